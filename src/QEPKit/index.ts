@@ -1,0 +1,2 @@
+/** The chat, conversation, contact, search and group screens. */
+export {};

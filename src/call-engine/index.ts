@@ -1,0 +1,2 @@
+/** Places, answers and ends calls. */
+export {};

@@ -1,0 +1,2 @@
+/** The call screens and the call service behind them. */
+export {};

@@ -1,0 +1,2 @@
+/** Rooms, devices and remote views for calls, as one object with callbacks. */
+export {};

@@ -1,0 +1,2 @@
+/** The real-time media client. */
+export {};
