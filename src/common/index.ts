@@ -1,2 +1,3 @@
 /** Small helpers that know nothing of chats or calls, each used by at least two rooms. */
-export {};
+export { isRecord, parseRecord, type JsonRecord } from "./json.ts";
+export { RecentKeys } from "./recent-keys.ts";

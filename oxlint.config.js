@@ -1,0 +1,60 @@
+/** Which rooms a room may import. Each is reached through its door alone: "#messaging", not a file behind it. */
+const ALLOWED_IMPORTS = {
+  app: ["QEPKit", "call-kit", "chat-engine"],
+  QEPKit: ["chat-engine"],
+  "call-kit": ["chat-engine", "call-engine"],
+  "chat-engine": ["messaging"],
+  "call-engine": ["messaging", "media-cloud"],
+  "media-cloud": ["media"],
+  media: [],
+  messaging: [],
+  common: [],
+};
+const ALLOWED_IMPORTS_OF_SERVICES = ["messaging/protocol"];
+
+const DEEPEST_FOLDER = 6;
+
+/** The rule for the files of one folder depth: there, that many "../" would lead out of the room. */
+function roomRule(folder, allowed, depth) {
+  const doors = ["common", ...allowed].map((room) => `#${room}`);
+  return {
+    files: [`${folder}/${"*/".repeat(depth)}*.{ts,vue}`],
+    rules: {
+      "no-restricted-imports": [
+        "error",
+        {
+          patterns: [
+            {
+              group: ["\\#*", "\\#*/**", ...doors.map((door) => `!${door}`)],
+              message: `${folder} may import ${doors.join(", ")} and nothing behind these doors.`,
+            },
+            {
+              regex: `^(\\./)?(\\.\\./){${depth + 1}}`,
+              message: "Other rooms are imported through their doors, such as #common.",
+            },
+          ],
+        },
+      ],
+    },
+  };
+}
+
+function roomRules(folder, allowed) {
+  return Array.from({ length: DEEPEST_FOLDER }, (_, depth) => roomRule(folder, allowed, depth));
+}
+
+export default {
+  plugins: ["typescript", "unicorn", "oxc", "import", "vue", "promise"],
+  categories: { correctness: "error" },
+  rules: {
+    "typescript/no-floating-promises": "error",
+    "typescript/no-explicit-any": "error",
+  },
+  ignorePatterns: ["dist"],
+  overrides: [
+    ...Object.entries(ALLOWED_IMPORTS).flatMap(([room, allowed]) =>
+      roomRules(`src/${room}`, allowed),
+    ),
+    ...roomRules("services", ALLOWED_IMPORTS_OF_SERVICES),
+  ],
+};

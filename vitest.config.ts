@@ -1,0 +1,12 @@
+import vue from "@vitejs/plugin-vue";
+import { defineConfig } from "vitest/config";
+
+export default defineConfig({
+  plugins: [vue()],
+  test: {
+    include: ["src/**/*.test.ts", "services/**/*.test.ts", "tools/**/*.test.ts"],
+    setupFiles: "tools/browser-globals.ts",
+    restoreMocks: true,
+    unstubGlobals: true,
+  },
+});
