@@ -1,0 +1,63 @@
+import type { ValueOf } from "./connection.ts";
+
+/** Codes with a meaning to the client. The service uses each of them for this case alone. */
+export const ErrorCode = {
+  OK: 0,
+
+  /** The client logs out locally, the app fetches a new signature and logs in again. */
+  SIGNATURE_EXPIRED: 70001,
+  /** These four log the client out as kicked. */
+  KICKED_BY_ADMINISTRATION: 20002,
+  KICKED_BY_ADMINISTRATION_TOO: 3006,
+  KICKED_BY_OTHER_ACCOUNT_LOG_IN: 3003,
+  KICKED_BY_OTHER_DEVICE_LOG_IN: 3002,
+
+  NOT_FRIENDS: 120001,
+  RISKY_CONTENT: 80001,
+  RISKY_PICTURE: 80004,
+
+  MODIFICATION_CONFLICT: 2480,
+  MODIFICATION_IN_LIVE_GROUP: 2481,
+  MESSAGE_NOT_FOUND: 20026,
+
+  BLOCKED_BY_RECEIVER: 20007,
+  MESSAGE_NOT_DELIVERABLE: 20006,
+  REVOKE_TOO_LATE: 20016,
+  GROUP_REVOKE_TOO_LATE: 10031,
+  SENDER_MUTED: 10017,
+  ANSWER_TOO_LARGE: 10018,
+  REACTION_LIMIT: 23005,
+  COMMUNITIES_UNAVAILABLE: 11000,
+  FRIEND_REQUEST_WAITS: 30539,
+  SEARCH_UNAVAILABLE: 60020,
+  SEARCH_BAD_PARAMETERS: 27003,
+  SEARCH_OVER_LIMIT: 60018,
+
+  /** Codes of our own service. */
+  SIGNATURE_REFUSED: 70100,
+  NOT_LOGGED_IN: 70101,
+  LOG_IN_REFUSED: 70102,
+  BAD_REQUEST: 70110,
+  WRONG_CHECKSUM: 70111,
+  FOREIGN_ACCOUNT: 70112,
+  UNKNOWN_USER: 70113,
+  UNKNOWN_COMMAND: 70114,
+  SERVICE_FAULT: 70115,
+  UNKNOWN_GROUP: 70116,
+  NOT_ALLOWED: 70117,
+  FRIEND_REQUEST_DENIED: 30516,
+  FRIEND_REQUEST_TO_ONESELF: 30501,
+  BLOCKED_BY_ONESELF: 30515,
+  BLOCKED_BY_OTHER: 30525,
+  FRIEND_REQUEST_NOT_FOUND: 30614,
+  FRIEND_NOT_FOUND: 30520,
+  FRIEND_GROUP_EXISTS: 32207,
+  FRIEND_GROUP_NOT_FOUND: 32208,
+} as const;
+export type ErrorCode = ValueOf<typeof ErrorCode>;
+
+/** Refused sends with a code in one of these ranges are not kept in the client's message list. */
+export const NOT_KEPT_SEND_ERRORS = [
+  { from: 10100, to: 10200 },
+  { from: 120001, to: 130000 },
+] as const;
