@@ -1,0 +1,4 @@
+/** Texts by their simplified-Chinese source text, grouped into namespaces. */
+export interface LanguageTable {
+  readonly [key: string]: string | LanguageTable;
+}
