@@ -1,2 +1,3 @@
 /** The chat's state store, the services that change it, and the registries that join the kits. */
-export {};
+export { emojiByKey, emojiTable } from "./translation/emoji-table.ts";
+export type { Emoji } from "./translation/emoji-table.ts";

@@ -1,3 +1,4 @@
+import { emojiTable } from "#chat-engine";
 import i18next from "i18next";
 import { expect, test } from "vitest";
 import { loadKitLanguages } from "./index.ts";
@@ -47,6 +48,17 @@ test("translations answer the source texts that the Chinese table has", () => {
   expect(Object.keys(englishPhrases)).toEqual(
     expect.arrayContaining(Object.keys(kitLanguages.zh_cn.Words)),
   );
+});
+
+test("emoji are named as in the table that texts are converted with", () => {
+  for (const { key, chineseName, englishName } of emojiTable) {
+    expect([key, kitLanguages.zh_cn.Emoji, kitLanguages.en.Emoji]).toEqual([
+      key,
+      expect.objectContaining({ [key]: chineseName }),
+      expect.objectContaining({ [key]: englishName }),
+    ]);
+  }
+  expect(Object.keys(kitLanguages.zh_cn.Emoji)).toEqual(emojiTable.map(({ key }) => key));
 });
 
 test("a page with one language finds its texts, and the Chinese text where a translation is missing", async () => {
