@@ -1,0 +1,9 @@
+/** One entry that the two-list picker offers: a person, or a conversation whose ID stands in `userID`. */
+export interface TransferCandidate {
+  readonly userID: string;
+  readonly nick?: string;
+  readonly avatar?: string;
+  /** Already there, and so not to be chosen. */
+  readonly isDisabled?: boolean;
+  readonly conversationID?: string;
+}

@@ -1,0 +1,6 @@
+import ChatScreen from "./components/QEPChat/ChatScreen.vue";
+import ContactScreen from "./components/QEPContact/ContactScreen.vue";
+import ConversationScreen from "./components/QEPConversation/ConversationScreen.vue";
+
+/** The screens that the app registers under their names. */
+export const kitComponents = { ChatScreen, ConversationScreen, ContactScreen };

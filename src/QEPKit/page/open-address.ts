@@ -1,0 +1,17 @@
+/**
+ * Opens an address that came with a message or a profile. It is the only way in which the screens do
+ * so: web addresses only, and the new page gets no hold on this one. Answers whether it was opened.
+ */
+export function openAddress(address: string, windowName = "_blank"): boolean {
+  if (!isWebAddress(address)) {
+    console.warn("openAddress: only http and https addresses can be opened.");
+    return false;
+  }
+  window.open(address, windowName, "noopener,noreferrer");
+  return true;
+}
+
+function isWebAddress(address: string): boolean {
+  if (!URL.canParse(address)) return false;
+  return ["http:", "https:"].includes(new URL(address).protocol);
+}
