@@ -1,0 +1,19 @@
+/** The folder that the app's public files are served from. Outside of a built page, as in benchmarks, there is none. */
+const publicFolder = (import.meta.env as ImportMetaEnv | undefined)?.BASE_URL ?? "/";
+
+/** Folders and files of the pictures that are found by name. Folder addresses end with a slash. */
+export const pictureAddresses = {
+  /** Files as in the emoji table. */
+  emoji: `${publicFolder}emoji/`,
+  /** A sticker's name and "@2x.png". */
+  stickers: `${publicFolder}stickers/`,
+  /** A group's type and ".svg". */
+  groupTypes: `${publicFolder}group-types/`,
+  /** "file-", a word for the kind of file, and ".svg". */
+  fileTypes: `${publicFolder}file-types/`,
+  /** "1.png" to "6.png", for people to choose from. */
+  presetAvatars: `${publicFolder}avatars/`,
+  defaultUser: `${publicFolder}avatars/user.png`,
+  defaultGroup: `${publicFolder}avatars/group.png`,
+  defaultSystem: `${publicFolder}avatars/system.png`,
+} as const;
