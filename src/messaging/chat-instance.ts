@@ -1,0 +1,71 @@
+import type { ChatConversation } from "./plugins/conversation/chat-conversation.ts";
+import type { EventListener } from "./core/events/event-emitter.ts";
+import type { ChatMessage } from "./message/chat-message.ts";
+import type { ChatResponse, MessagePriority, UserProfile } from "./records.ts";
+
+export interface CreateMessageOptions<Payload> {
+  readonly to: string;
+  readonly conversationType: string;
+  readonly payload: Payload;
+  readonly priority?: MessagePriority;
+  readonly cloudCustomData?: string;
+  readonly needReadReceipt?: boolean;
+  readonly receiverList?: string[];
+  readonly isSupportExtension?: boolean;
+  readonly customModerationConfigurationID?: string;
+}
+
+export interface MessageListPage {
+  readonly messageList: ChatMessage[];
+  readonly nextReqMessageID: string;
+  readonly isCompleted: boolean;
+}
+
+/**
+ * The client as the application sees it. Login and parameter faults throw a `ChatError` at the call;
+ * whatever the service refuses rejects with one. Each owner of an operation adds its line here.
+ */
+export interface ChatInstance {
+  login(options: {
+    userID: string;
+    userSig: string;
+  }): Promise<ChatResponse<Record<string, unknown>>>;
+  logout(): Promise<ChatResponse<object>>;
+  destroy(): Promise<void>;
+  isReady(): boolean;
+  getLoginUser(): string;
+  getServerTime(): number;
+
+  on(event: string, listener: EventListener, context?: unknown): void;
+  off(event: string, listener: EventListener, context?: unknown): void;
+  use(plugins: unknown): void;
+  setLogLevel(level: number): void;
+  callExperimentalAPI(name: string, options?: unknown): Promise<unknown>;
+
+  createTextMessage(options: CreateMessageOptions<{ text: string }>): ChatMessage;
+  createCustomMessage(
+    options: CreateMessageOptions<{ data?: string; description?: string; extension?: string }>,
+  ): ChatMessage;
+  sendMessage(
+    message: ChatMessage,
+    options?: object,
+  ): Promise<ChatResponse<{ message: ChatMessage }>>;
+  modifyMessage(message: ChatMessage): Promise<ChatResponse<{ message: ChatMessage }>>;
+  getMessageList(options: {
+    conversationID: string;
+    nextReqMessageID?: string;
+    count?: number;
+  }): Promise<ChatResponse<MessageListPage>>;
+  clearHistoryMessage(conversationID: string): Promise<ChatResponse<object>>;
+
+  getConversationList(
+    options?: unknown,
+  ): Promise<ChatResponse<{ conversationList: ChatConversation[] }>>;
+  getConversationProfile(
+    conversationID: string,
+  ): Promise<ChatResponse<{ conversation: ChatConversation }>>;
+
+  getMyProfile(): Promise<ChatResponse<UserProfile>>;
+  getUserProfile(options: { userIDList: string[] }): Promise<ChatResponse<UserProfile[]>>;
+  updateMyProfile(options: Partial<UserProfile>): Promise<ChatResponse<UserProfile>>;
+}

@@ -1,0 +1,56 @@
+import type {
+  ChatChannel,
+  ConversationModule,
+  LoginModule,
+  MessageModule,
+  ReportLog,
+  UserModule,
+} from "./core-services.ts";
+import { NotificationCenter } from "./events/notification-center.ts";
+import { ConversationStore } from "./stores/conversation-store.ts";
+import { GroupStore } from "./stores/group-store.ts";
+import { MessageStore } from "./stores/message-store.ts";
+import { CoreStore } from "./stores/record-store.ts";
+import { UserStore } from "./stores/user-store.ts";
+import { TaskScheduler } from "./timing/task-scheduler.ts";
+import { TimeManager } from "./timing/server-time.ts";
+
+const notificationCenter = new NotificationCenter();
+
+/**
+ * What all modules of the client share, one set for the life of the program. The state that needs
+ * nothing else is made here; the services from `channel` on are put in by whoever creates the client.
+ */
+export const ChatCore = {
+  notificationCenter,
+  store: new CoreStore(),
+  appStore: {
+    conversationStore: new ConversationStore(notificationCenter),
+    messageStore: new MessageStore(notificationCenter),
+    groupStore: new GroupStore(),
+    userStore: new UserStore(),
+  },
+  taskScheduler: new TaskScheduler(),
+  timeManager: new TimeManager(),
+} as ChatCore;
+
+export interface ChatCore {
+  readonly notificationCenter: NotificationCenter;
+  readonly store: CoreStore;
+  readonly appStore: AppStore;
+  readonly taskScheduler: TaskScheduler;
+  readonly timeManager: TimeManager;
+  ssoLog: ReportLog;
+  channel: ChatChannel;
+  message: MessageModule;
+  user: UserModule;
+  login: LoginModule;
+  conversation: ConversationModule;
+}
+
+export interface AppStore {
+  readonly conversationStore: ConversationStore;
+  readonly messageStore: MessageStore;
+  readonly groupStore: GroupStore;
+  readonly userStore: UserStore;
+}

@@ -1,0 +1,189 @@
+import type { ChatMessage, MessageOptions } from "../message/chat-message.ts";
+import type { MessageElement, MessageElementClass } from "../message/elements/message-element.ts";
+import type { ChatConversation } from "../plugins/conversation/chat-conversation.ts";
+import type { AnswerBody, CommandName, CommandRequest } from "../protocol/index.ts";
+import type { ConversationUpdateEntry, UserProfile } from "../records.ts";
+
+/** A request, an answer or a push: one frame of the connection. */
+export interface ProtocolData<Body = unknown> {
+  readonly head: {
+    readonly servcmd: string;
+    readonly seq: number;
+    readonly [field: string]: unknown;
+  };
+  readonly body: Body;
+}
+
+export interface SendOptions {
+  /** `seq` and `servcmd` of the head written together. Without it nobody waits for an answer. */
+  readonly requestId?: string;
+  readonly timeout?: number;
+  readonly canResend?: boolean;
+  readonly shouldRejectOnError?: boolean;
+}
+
+/** The only connection to the messaging service. */
+export interface ChatChannel {
+  init(): void;
+  dispose(): void;
+  connect(): void;
+  disconnect(): void;
+  reconnect(): void;
+  /** Resolves with the answer's body; rejects with a `FailedRequest`. */
+  sendPacket(packet: ProtocolData, options?: SendOptions): Promise<unknown>;
+  /** The check gets the last word of each command and refuses a send by throwing. */
+  registerBeforeSendInterceptor(check: (command: string) => void, context?: unknown): void;
+  getSocketAdapter(): { getId(): number } | undefined;
+  isPrivateNetWork(): boolean;
+  /** Ends every waiting request: its user is logged out. */
+  rejectPendingRequests(): void;
+}
+
+export interface LogDetails {
+  readonly error?: unknown;
+  readonly costTime?: number;
+  readonly eventType?: number;
+  readonly code?: number;
+  readonly message?: string;
+  readonly moreMessage?: string;
+  readonly uiPlatform?: number;
+  readonly startTime?: number;
+  readonly [field: string]: unknown;
+}
+
+type WriteLine = (method: string, message?: string, details?: LogDetails) => void;
+
+/** The one logger of the client: to the console, and in batches to the service. */
+export interface ReportLog {
+  readonly debug: WriteLine;
+  readonly info: WriteLine;
+  readonly warn: WriteLine;
+  readonly error: WriteLine;
+  /** Ask before building a costly debug text on the way of every message. */
+  isDebugOn(): boolean;
+  setLogLevel(level: number): void;
+  uploadSSOLogData(): Promise<void>;
+  reset(): void;
+}
+
+/** Sends a request by its command and resolves with the answer's body; rejects with a `FailedRequest`. */
+export type BuildAndSendPacket = <Name extends CommandName>(request: {
+  readonly servcmd: Name;
+  readonly data: CommandRequest<Name>;
+  readonly timeout?: number;
+}) => Promise<AnswerBody<Name>>;
+
+export interface MessageFactory {
+  registerElementClass(type: string, elementClass: MessageElementClass): void;
+  getElementClass(type: string): MessageElementClass | undefined;
+  createMessage(options: MessageOptions): ChatMessage;
+}
+
+/** What a notice of a changed message says. */
+export interface MessageModification {
+  readonly from: string;
+  readonly to?: string;
+  readonly groupID?: string;
+  readonly topicID?: string;
+  readonly elements: (MessageElement | null)[] | null;
+  readonly clientTime: number;
+  readonly random: number;
+  readonly sequence: number;
+  readonly time: number;
+  readonly messageVersion: number;
+  readonly cloudCustomData?: string;
+  readonly checkResult?: number;
+}
+
+export interface MessageDataHandler {
+  storeConversationMessage(message: ChatMessage, replace?: boolean): boolean;
+  deleteConversationMessage(message: ChatMessage): void;
+  deleteConversationMessageList(conversationID: string): void;
+  modifyConversationMessage(
+    conversationID: string,
+    modification: MessageModification,
+  ): { isUpdated: boolean; message: ChatMessage | null };
+  revokeMessage(revoked: {
+    conversationID: string;
+    sequence: number;
+    random?: number;
+    revoker: string;
+  }): ChatMessage | undefined;
+  findMessage(messageID: string): ChatMessage | null;
+  prependLocalMessageList(page: {
+    messageList: readonly ChatMessage[];
+    conversationID: string;
+  }): ChatMessage[];
+  storeSparseMessageList(messages: readonly ChatMessage[]): void;
+  getLocalMessageList(conversationID: string): ChatMessage[];
+  getSparseMessageList(conversationID: string): ChatMessage[];
+  getContinuousMessagesByConversation(): Map<string, Map<string, ChatMessage>>;
+  isInMessageList(message: ChatMessage): boolean;
+  getLatestMsgSentByMe(conversationID: string): ChatMessage | undefined;
+  getLatestMsgSentByPeer(conversationID: string): ChatMessage | undefined;
+  addRandomOfSentMessage(random: number): void;
+  removeRandomOfSentMessage(random: number): void;
+  /** True only for the current user's own messages: others may draw the same random number. */
+  isMessageSentByCurrentInstance(message: ChatMessage): boolean;
+  updateNickAndAvatarOfSentMessage(change: {
+    conversationID: string;
+    latestNick: string;
+    latestAvatar: string;
+    isSentByMe?: boolean;
+  }): void;
+}
+
+export interface MessageHelper {
+  autoIncrementIndex(userID: string): number;
+  filterValidMessages(messages: readonly ChatMessage[]): ChatMessage[];
+  parseServerPushMessage(wireMessage: unknown): MessageOptions;
+  parseServerGroupMessage(wireMessage: unknown): MessageOptions;
+  parseServerPushC2CModifyMessage(notice: unknown): MessageModification;
+  parseServerPushGroupModifyMessage(notice: unknown): MessageModification;
+  parseServerPushMessageElement(
+    body: unknown,
+  ): (MessageElement | null)[] | MessageElement | null | undefined;
+  shouldStoreMessage(message: ChatMessage): boolean;
+  updateConversationFields(change: {
+    conversationUpdateFields: Map<string, ConversationUpdateEntry>;
+    message: ChatMessage;
+  }): void;
+  createOfflinePushInfo(...args: never[]): unknown;
+  createAndroidPushInfo(...args: never[]): unknown;
+  createApnsPushInfo(...args: never[]): unknown;
+  getAndroidSoundName(...args: never[]): unknown;
+}
+
+/** The message services that modules and plug-ins share. The owners of each member add its exact type. */
+export interface MessageModule {
+  readonly messageHelper: MessageHelper;
+  readonly messageDataProtocol: object;
+  readonly messageFactory: MessageFactory;
+  readonly messageSender: object;
+  readonly messageAction: object;
+  readonly messageReceiver: object;
+  readonly messageDataHandler: MessageDataHandler;
+  readonly messageHistory: object;
+}
+
+export interface UserModule {
+  readonly userProfile: {
+    getUserProfile(options: { userIDList: string[] }): Promise<{ code: 0; data: UserProfile[] }>;
+    createProfile(userID: string, wireItems: readonly unknown[]): UserProfile;
+  };
+  readonly userStatus: object;
+}
+
+export interface LoginModule {
+  readonly loginAction: {
+    logout(reason?: number): Promise<unknown>;
+    handleLogoutCompleted(): void;
+  };
+  readonly kickedOutHandler: object;
+}
+
+export interface ConversationModule {
+  readonly syncConversationHandler: object;
+}
+
+export type { ChatConversation };

@@ -1,0 +1,146 @@
+import { EventEmitter, type EventListener } from "./event-emitter.ts";
+import { InnerEvent, InnerEventSubType, ServerPushCommand } from "./event-names.ts";
+import { getPushSubTypes } from "./push-subtypes.ts";
+
+type Filter = (payload: never) => boolean;
+
+interface FilteredListener {
+  readonly originalCallback: EventListener;
+  readonly filteredCallback: EventListener;
+  readonly filter: Filter;
+  readonly context: unknown;
+}
+
+interface FailedRequest {
+  readonly errorCode: number;
+}
+
+/**
+ * Where the client's parts tell each other what happened (inner events), and where the application
+ * hears about it (outer events). Message pushes and errors are told a second time under finer names,
+ * so that a listener names only the news that it wants.
+ */
+export class NotificationCenter {
+  readonly InnerEventSubType = InnerEventSubType;
+
+  private readonly innerEmitter = new EventEmitter();
+  private readonly outerEmitter = new EventEmitter();
+  private readonly filteredListeners = new Map<string, FilteredListener[]>();
+
+  subscribeInnerEvent(
+    event: string,
+    handler: EventListener,
+    context?: unknown,
+    filter?: Filter,
+  ): void;
+  subscribeInnerEvent(
+    event: string,
+    subType: string | number,
+    handler: EventListener,
+    context?: unknown,
+    filter?: Filter,
+  ): void;
+  subscribeInnerEvent(event: string, ...rest: unknown[]): void {
+    const { key, handler, context, filter } = readSubscription(event, rest);
+    if (!filter) {
+      this.innerEmitter.on(key, handler, context);
+      return;
+    }
+
+    const filteredCallback = (payload: never) => {
+      if (filter.call(context, payload)) handler.call(context, payload);
+    };
+    const listeners = this.filteredListeners.get(key) ?? [];
+    listeners.push({ originalCallback: handler, filteredCallback, filter, context });
+    this.filteredListeners.set(key, listeners);
+    this.innerEmitter.on(key, filteredCallback, context);
+  }
+
+  unSubscribeInnerEvent(event: string, handler: EventListener, context?: unknown): void;
+  unSubscribeInnerEvent(
+    event: string,
+    subType: string | number,
+    handler: EventListener,
+    context?: unknown,
+  ): void;
+  unSubscribeInnerEvent(event: string, ...rest: unknown[]): void {
+    const { key, handler, context } = readSubscription(event, rest);
+    const listeners = this.filteredListeners.get(key) ?? [];
+    const filtered = listeners.find(
+      (listener) => listener.originalCallback === handler && listener.context === context,
+    );
+    if (!filtered) {
+      this.innerEmitter.off(key, handler, context);
+      return;
+    }
+
+    this.innerEmitter.off(key, filtered.filteredCallback);
+    const remaining = listeners.filter((listener) => listener !== filtered);
+    if (remaining.length > 0) this.filteredListeners.set(key, remaining);
+    else this.filteredListeners.delete(key);
+  }
+
+  emitInnerEvent(event: string, payload?: unknown): void {
+    this.innerEmitter.emit(event, payload);
+
+    if (event === ServerPushCommand.ERROR) {
+      this.innerEmitter.emit(`${event}:${(payload as FailedRequest).errorCode}`, payload);
+    } else if (
+      event === ServerPushCommand.SERVER_PUSH_MESSAGE ||
+      event === ServerPushCommand.SERVER_PUSH_MESSAGE_MULTIPLE
+    ) {
+      this.emitPushedItems(payload);
+    }
+  }
+
+  subscribeOuterEvent(event: string, handler: EventListener, context?: unknown): void {
+    this.outerEmitter.on(event, handler, context);
+  }
+
+  unSubscribeOuterEvent(event: string, handler?: EventListener, context?: unknown): void {
+    this.outerEmitter.off(event, handler, context);
+  }
+
+  emitOuterEvent(event: string, payload?: unknown): void {
+    this.outerEmitter.emit(event, payload);
+  }
+
+  getOuterEventEmitter(): EventEmitter {
+    return this.outerEmitter;
+  }
+
+  /** Nothing that was subscribed before hears anything again. */
+  rest(): void {
+    this.innerEmitter.clear();
+    this.outerEmitter.clear();
+    this.filteredListeners.clear();
+  }
+
+  private emitPushedItems(packet: unknown): void {
+    const body = (packet as { body?: { Flag?: unknown; EventArray?: unknown } }).body;
+    if (!Array.isArray(body?.EventArray)) return;
+
+    for (const item of body.EventArray) {
+      // The push is already acknowledged: one broken item must not cost the items behind it.
+      try {
+        item.Flag = body.Flag;
+        for (const subType of getPushSubTypes(item)) {
+          this.innerEmitter.emit(`${InnerEvent.MESSAGE_PUSH}:${subType}`, item);
+        }
+      } catch (error) {
+        console.warn(`A pushed item could not be read and is left out: ${String(error)}`);
+      }
+    }
+  }
+}
+
+function readSubscription(event: string, rest: readonly unknown[]) {
+  const hasSubType = typeof rest[0] === "string" || typeof rest[0] === "number";
+  const [handler, context, filter] = hasSubType ? rest.slice(1) : rest;
+  return {
+    key: hasSubType ? `${event}:${rest[0]}` : event,
+    handler: handler as EventListener,
+    context,
+    filter: filter as Filter | undefined,
+  };
+}

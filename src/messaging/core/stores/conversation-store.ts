@@ -1,0 +1,41 @@
+import type { ChatConversation } from "../../plugins/conversation/chat-conversation.ts";
+import { InnerEvent } from "../events/event-names.ts";
+import type { NotificationCenter } from "../events/notification-center.ts";
+
+interface UpdateOptions {
+  readonly emit?: boolean;
+  readonly needSort?: boolean;
+}
+
+/** The conversations by ID, in the order in which they are shown. The Conversation plug-in keeps that order. */
+export class ConversationStore {
+  private readonly conversations = new Map<string, ChatConversation>();
+
+  constructor(private readonly notificationCenter: NotificationCenter) {}
+
+  getConversationMap(): Map<string, ChatConversation> {
+    return this.conversations;
+  }
+
+  getConversation(conversationID: string): ChatConversation | undefined {
+    return this.conversations.get(conversationID);
+  }
+
+  updateConversation(
+    conversationID: string,
+    fields: Partial<ChatConversation>,
+    { emit = true, needSort = false }: UpdateOptions = {},
+  ): void {
+    const conversation = this.conversations.get(conversationID);
+    if (!conversation || Object.keys(fields).length === 0) return;
+
+    Object.assign(conversation, fields);
+    if (emit) this.notificationCenter.emitInnerEvent(InnerEvent.CONVERSATION_UPDATED, { needSort });
+  }
+
+  deleteConversation(conversationID: string): void {
+    if (this.conversations.delete(conversationID)) {
+      this.notificationCenter.emitInnerEvent(InnerEvent.CONVERSATION_UPDATED);
+    }
+  }
+}

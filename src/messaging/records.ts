@@ -1,0 +1,125 @@
+/** The records that the messaging client hands to the application and keeps in its stores. */
+
+export interface ChatResponse<Data> {
+  readonly code: 0;
+  readonly data: Data;
+}
+
+export interface ProfileCustomField {
+  readonly key: string;
+  readonly value: unknown;
+}
+
+export interface UserProfile {
+  userID: string;
+  nick: string;
+  gender: string;
+  birthday: number;
+  location: string;
+  selfSignature: string;
+  allowType: string;
+  language: number;
+  avatar: string;
+  messageSettings: number;
+  adminForbidType: string;
+  level: number;
+  role: number;
+  lastUpdatedTime: number;
+  profileCustomField: ProfileCustomField[];
+}
+
+export type ConversationType = "C2C" | "GROUP" | "@KOV#SYSTEM";
+export type MessageFlow = "in" | "out";
+export type MessageStatus = "unSend" | "success" | "fail";
+export type MessagePriority = "High" | "Normal" | "Low" | "Lowest";
+
+export interface QuoteInfo {
+  readonly msgID: string;
+  readonly messageTime: number;
+  readonly messageSequence: number;
+}
+
+export interface RevokerInfo {
+  userID: string;
+  nick?: string;
+  avatar?: string;
+  reason?: string;
+  revoker?: string;
+  revokerFromUin?: unknown;
+}
+
+export interface ReadReceiptInfo {
+  readCount?: number;
+  unreadCount?: number;
+  isPeerRead?: boolean;
+  timestamp: number;
+}
+
+/** The summary of the latest message that a conversation shows. */
+export interface LastMessage {
+  lastTime: number;
+  lastSequence: number;
+  fromAccount: string;
+  messageForShow: string;
+  payload: object | null;
+  type: string;
+  isRevoked: boolean;
+  cloudCustomData: string;
+  onlineOnlyFlag: boolean;
+  nick: string;
+  nameCard: string;
+  version: number;
+  isPeerRead: boolean;
+  revoker: string | null;
+}
+
+/** A mention of the current user in a group that nobody has looked at yet. */
+export interface GroupAtInfo {
+  from: string;
+  groupID: string;
+  topicID?: string;
+  messageSequence: number;
+  atTypeArray: number[];
+  /** These two name the notice when it is cleared at the service; a mention from the group list has none. */
+  __random?: number;
+  __sequence?: number;
+}
+
+export interface GroupProfile {
+  groupID: string;
+  type: string;
+  name?: string;
+  avatar?: string;
+  isSupportTopic?: boolean;
+  nextMessageSeq?: number;
+  selfInfo: {
+    nameCard?: string;
+    role?: string;
+    messageRemindType?: string;
+    [field: string]: unknown;
+  };
+  lastMessage: object;
+  _groupAtInfoList?: readonly {
+    groupID: string;
+    groupAtType: number[];
+    sequence: number;
+    from: string;
+  }[];
+  [field: string]: unknown;
+}
+
+/** How one conversation changes by a batch of messages. An empty text leaves its last message alone. */
+export interface ConversationUpdateEntry {
+  conversationID: string;
+  type: ConversationType;
+  subType?: string;
+  unreadCount: number;
+  lastMessage: LastMessage | "";
+}
+
+/** What a request that was refused, or got no answer, rejects with inside the client. */
+export interface FailedRequest {
+  readonly errorCode: number;
+  readonly errorInfo: string;
+  readonly data?: unknown;
+}
