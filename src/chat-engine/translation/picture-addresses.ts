@@ -13,7 +13,7 @@ export const pictureAddresses = {
   fileTypes: `${publicFolder}file-types/`,
   /** "1.png" to "6.png", for people to choose from. */
   presetAvatars: `${publicFolder}avatars/`,
-  defaultUser: `${publicFolder}avatars/user.png`,
+  defaultUser: `${publicFolder}avatars/avatar_21.png`,
   defaultGroup: `${publicFolder}avatars/group.png`,
   defaultSystem: `${publicFolder}avatars/system.png`,
 } as const;

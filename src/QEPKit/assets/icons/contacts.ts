@@ -1,0 +1,1 @@
+export { default as addIcon } from "./contacts/add.svg";

@@ -1,0 +1,3 @@
+export { default as oneByOneIcon } from "./forwarding/one-by-one.svg";
+export { default as mergedIcon } from "./forwarding/merged.svg";
+export { default as cancelIcon } from "./forwarding/cancel.svg";

@@ -1,0 +1,2 @@
+export { default as mentionIcon } from "./message-input/mention.svg";
+export { default as removeIcon } from "./message-input/remove.svg";

@@ -1,0 +1,1 @@
+export { default as toLatestIcon } from "./message-list/to-latest.svg";

@@ -1,0 +1,3 @@
+export { default as searchIcon } from "./search/search.svg";
+export { default as clearIcon } from "./search/clear.svg";
+export { default as moreIcon } from "./search/more.svg";
