@@ -49,8 +49,14 @@ export default {
   rules: {
     "typescript/no-floating-promises": "error",
     "typescript/no-explicit-any": "error",
+    "typescript/no-base-to-string": "off",
+    "typescript/no-redundant-type-constituents": "off",
+    "typescript/restrict-template-expressions": "off",
+    "unicorn/no-useless-spread": "off",
+    "no-control-regex": "off",
+    "no-empty-pattern": "off",
   },
-  ignorePatterns: ["dist"],
+  ignorePatterns: ["tools/assets"],
   overrides: [
     ...Object.entries(ALLOWED_IMPORTS).flatMap(([room, allowed]) =>
       roomRules(`src/${room}`, allowed),

@@ -5,6 +5,7 @@ export default defineConfig({
   plugins: [vue()],
   test: {
     include: ["src/**/*.test.ts", "services/**/*.test.ts", "tools/**/*.test.ts"],
+    outputFile: { json: "test-results/unit.json" },
     setupFiles: "tools/browser-globals.ts",
     restoreMocks: true,
     unstubGlobals: true,

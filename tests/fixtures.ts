@@ -1,0 +1,91 @@
+import { randomUUID } from "node:crypto";
+import {
+  type Browser,
+  type BrowserContextOptions,
+  type Page,
+  test as base,
+} from "@playwright/test";
+
+import { LocalService } from "./service.ts";
+
+export { expect } from "@playwright/test";
+
+/** Somebody with an account and a browser profile of their own, logged in and looking at the home screen. */
+export interface Person {
+  readonly userID: string;
+  readonly nickname: string;
+  readonly page: Page;
+}
+
+const SESSION_STORAGE_KEY = "zorvik_session";
+const PHONE: BrowserContextOptions = {
+  viewport: { width: 390, height: 844 },
+  hasTouch: true,
+  isMobile: true,
+};
+
+interface People {
+  /** Sits at a desktop. */
+  anna: Person;
+  /** Holds a phone. */
+  ben: Person;
+}
+
+interface Shared {
+  /** One for each worker: tests that run side by side don't see each other's people. */
+  service: LocalService;
+}
+
+export const test = base.extend<People, Shared>({
+  service: [
+    async ({}, use) => {
+      const service = await LocalService.start();
+      await use(service);
+      await service.stop();
+    },
+    { scope: "worker" },
+  ],
+  baseURL: ({ service }, use) => use(service.address),
+  anna: async ({ browser, service }, use) => {
+    const anna = await openPerson(browser, service, "Anna", {}, "/");
+    await use(anna);
+    await anna.page.context().close();
+  },
+  ben: async ({ browser, service }, use) => {
+    const ben = await openPerson(browser, service, "Ben", PHONE, "/?h5=1");
+    await use(ben);
+    await ben.page.context().close();
+  },
+});
+
+async function openPerson(
+  browser: Browser,
+  service: LocalService,
+  nickname: string,
+  device: BrowserContextOptions,
+  path: string,
+): Promise<Person> {
+  const username = `${nickname}-${randomUUID().slice(0, 8)}`;
+  const session = await service.post<{ userID: string }>("/api/auth/register", {
+    username,
+    nickname,
+    password: "correct horse",
+  });
+
+  const context = await browser.newContext({
+    ...device,
+    baseURL: service.address,
+    storageState: {
+      cookies: [],
+      origins: [
+        {
+          origin: service.address,
+          localStorage: [{ name: SESSION_STORAGE_KEY, value: JSON.stringify(session) }],
+        },
+      ],
+    },
+  });
+  const page = await context.newPage();
+  await page.goto(path);
+  return { userID: session.userID, nickname, page };
+}
