@@ -32,7 +32,8 @@ export default defineConfig({
   },
   builder: {
     async buildApp(builder) {
-      await Promise.all(Object.values(builder.environments).map((part) => builder.build(part)));
+      const { client, service } = builder.environments;
+      await Promise.all([builder.build(client), builder.build(service)]);
       await writeBuildRecord();
     },
   },
