@@ -1,0 +1,4 @@
+import accountsMessagesAndPeople from "./0001-accounts-messages-people.sql?raw";
+
+/** In the order in which they run; one that was ever released is never changed. */
+export const migrations: readonly string[] = [accountsMessagesAndPeople];

@@ -1,0 +1,137 @@
+import {
+  COMMUNITY_SERVICE,
+  ErrorCode,
+  SERVICES_WITH_COMMUNITY_NAME,
+  type AnswerStatus,
+  type CommandAnswer,
+  type CommandName,
+  type CommandRequest,
+} from "#messaging/protocol";
+import type { Database } from "../database/database.ts";
+import { Call, type Caller, type Push } from "./call.ts";
+import { Refusal } from "./refusal.ts";
+import { isRecord, ownValue, type Check } from "./request-checks.ts";
+
+/*
+ * How to add a command: write its request and answer into `CommandMap` of the protocol, then add it to the `commands`
+ * of the class that owns its topic:
+ *
+ *     readonly commands = [
+ *       command("recentcontact.top", { OperationType: isOneOf(1, 2) }, (request, call) => {
+ *         ...                                    // change the database; a thrown `Refusal` undoes all of it
+ *         call.pushToOwnOthers({ RecentContactMod: [...] });   // or call.push(userId, item)
+ *         return {};                             // the status fields are added
+ *       }),
+ *     ];
+ *
+ * The handler sees only the fields that it names a check for. Pushes leave after the answer, in the order in which they
+ * were named, when everything is on disk. Whether one is kept for instances that are away is decided in pushes.ts.
+ * A new topic class is created in messaging.ts.
+ */
+
+export interface Command {
+  readonly name: CommandName;
+  answer(body: Record<string, unknown>, call: Call): object;
+}
+
+/** Classes that own a topic register their commands through this. */
+export interface Topic {
+  readonly commands: readonly Command[];
+}
+
+export interface Outcome {
+  readonly answer: AnswerStatus;
+  readonly pushes: readonly Push[];
+}
+
+interface CommandOptions {
+  /** The accounts at the top of the request name a message, not who acts: the handler checks them itself. */
+  readonly accountsNameMessage?: boolean;
+}
+
+/** Fields that name who acts. They come from outside, so they have to name the caller. */
+const ACTING_ACCOUNT_FIELDS = ["From_Account", "Deleter_Account", "Handle_Account"];
+
+export function command<
+  Name extends CommandName,
+  Field extends keyof CommandRequest<Name> & string = never,
+>(
+  name: Name,
+  checks: { readonly [F in Field]: Check<CommandRequest<Name>[F]> },
+  handle: (request: Pick<CommandRequest<Name>, Field>, call: Call) => CommandAnswer<Name>,
+  { accountsNameMessage = false }: CommandOptions = {},
+): Command {
+  const fields = Object.entries(checks) as [string, Check<unknown>][];
+  return {
+    name,
+    answer(body, call) {
+      if (!accountsNameMessage) refuseForeignAccounts(body, call.userId);
+      for (const [field, check] of fields) {
+        if (!check(ownValue(body, field))) {
+          throw new Refusal(ErrorCode.BAD_REQUEST, `${field} of ${name} is missing or malformed`);
+        }
+      }
+      return handle(body as Pick<CommandRequest<Name>, Field>, call);
+    },
+  };
+}
+
+function refuseForeignAccounts(body: Record<string, unknown>, userId: string): void {
+  for (const field of ACTING_ACCOUNT_FIELDS) {
+    const account = ownValue(body, field);
+    if (account !== undefined && account !== userId) throw new Refusal(ErrorCode.FOREIGN_ACCOUNT);
+  }
+}
+
+/** Finds the handler of a command and runs it: wholly, or not at all. */
+export class CommandTable {
+  private readonly commands = new Map<string, Command>();
+
+  constructor(
+    private readonly database: Database,
+    topics: readonly Topic[],
+  ) {
+    for (const { commands } of topics) {
+      for (const added of commands) {
+        if (this.commands.has(added.name)) throw new Error(`${added.name} is registered twice`);
+        this.commands.set(added.name, added);
+      }
+    }
+  }
+
+  run(name: string, body: unknown, caller: Caller): Outcome {
+    const found = this.find(name);
+    if (!found) return refused(new Refusal(ErrorCode.UNKNOWN_COMMAND));
+    if (!isRecord(body)) return refused(new Refusal(ErrorCode.BAD_REQUEST));
+
+    const call = new Call(caller);
+    try {
+      const answer = this.database.change(() => found.answer(body, call));
+      return { answer: { ErrorCode: 0, ActionStatus: "OK", ...answer }, pushes: call.pushes };
+    } catch (error) {
+      if (error instanceof Refusal) return refused(error);
+
+      console.error(`${found.name} failed:`, error);
+      return refused(new Refusal(ErrorCode.SERVICE_FAULT));
+    }
+  }
+
+  /** Commands of communities and topics arrive under another service name and have the same handler. */
+  private find(name: string): Command | undefined {
+    const [service, method] = name.split(".", 2);
+    if (service !== COMMUNITY_SERVICE) return this.commands.get(name);
+
+    for (const plainService of SERVICES_WITH_COMMUNITY_NAME) {
+      const found = this.commands.get(`${plainService}.${method}`);
+      if (found) return found;
+    }
+    return undefined;
+  }
+}
+
+function refused({ code, message }: Refusal): Outcome {
+  return {
+    answer: { ErrorCode: code, ErrorInfo: message, ActionStatus: "FAIL" },
+    pushes: [],
+  };
+}

@@ -1,0 +1,142 @@
+import { ErrorCode } from "#messaging/protocol";
+
+interface ErrorText {
+  readonly chinese: string;
+  readonly english: string;
+}
+
+/**
+ * What users read. The client downloads these texts and prefers them to what an answer says.
+ * "$replacement1" and "$replacement2" are filled in by the client.
+ */
+export const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<
+  number | string,
+  ErrorText
+>([
+  ["RepeatLogin", { chinese: "您已登录", english: "You are already logged in" }],
+  [2024, { chinese: "请先登录", english: "Please log in first" }],
+  [2025, { chinese: "正在登录，请稍候", english: "Log-in is under way" }],
+  [2100, { chinese: "消息发送失败", english: "The message was not sent" }],
+  [
+    2101,
+    {
+      chinese: "$replacement1 未加入直播群 $replacement2，不能发送消息",
+      english: "$replacement1 has not joined the live group $replacement2",
+    },
+  ],
+  [2105, { chinese: "请传入消息对象", english: "This is not a message" }],
+  [2106, { chinese: "会话类型无效", english: "The type of conversation is invalid" }],
+  [2108, { chinese: "文件为空", english: "The file is empty" }],
+  [2110, { chinese: "消息撤回失败", english: "The message was not recalled" }],
+  [2111, { chinese: "消息删除失败", english: "The message was not deleted" }],
+  [2112, { chinese: "未能全部标为已读", english: "Not everything was marked as read" }],
+  [2114, { chinese: "没有需要发送回执的消息", english: "No message asks for a receipt" }],
+  [2115, { chinese: "请在社群的话题中发送消息", english: "Write to a topic of this community" }],
+  [2116, { chinese: "群系统通知不能删除", english: "Group notices can't be deleted" }],
+  [2480, { chinese: "消息已被他人修改，请重试", english: "Somebody else changed the message" }],
+  [2481, { chinese: "直播群消息不能修改", english: "Messages of live groups can't be changed" }],
+  [2500, { chinese: "会话不存在", english: "The conversation doesn't exist" }],
+  [2501, { chinese: "用户或群组不存在", english: "The user or group doesn't exist" }],
+  [2801, { chinese: "网络超时，请稍后重试", english: "The network is slow. Please try again" }],
+  [2995, { chinese: "不支持的业务命令", english: "This business command isn't allowed" }],
+  [
+    2996,
+    { chinese: "操作过于频繁，请稍后重试", english: "Too many requests. Please wait a little" },
+  ],
+
+  [ErrorCode.SIGNATURE_EXPIRED, { chinese: "登录已过期", english: "The log-in has expired" }],
+  [ErrorCode.SIGNATURE_REFUSED, { chinese: "登录信息无效", english: "The log-in is invalid" }],
+  [ErrorCode.NOT_LOGGED_IN, { chinese: "请先登录", english: "Please log in first" }],
+  [
+    ErrorCode.LOG_IN_REFUSED,
+    { chinese: "暂时无法登录，请稍后重试", english: "Log-in isn't possible right now" },
+  ],
+  [ErrorCode.BAD_REQUEST, { chinese: "请求格式不正确", english: "The request is malformed" }],
+  [
+    ErrorCode.WRONG_CHECKSUM,
+    { chinese: "数据校验失败，请重试", english: "The data arrived damaged" },
+  ],
+  [
+    ErrorCode.FOREIGN_ACCOUNT,
+    { chinese: "不能以他人身份操作", english: "You can't act for somebody else" },
+  ],
+  [ErrorCode.UNKNOWN_USER, { chinese: "用户不存在", english: "The user doesn't exist" }],
+  [ErrorCode.UNKNOWN_GROUP, { chinese: "群组不存在", english: "The group doesn't exist" }],
+  [ErrorCode.UNKNOWN_COMMAND, { chinese: "暂不支持该功能", english: "This isn't supported yet" }],
+  [
+    ErrorCode.SERVICE_FAULT,
+    { chinese: "服务异常，请稍后重试", english: "Something went wrong. Please try again" },
+  ],
+  [ErrorCode.NOT_ALLOWED, { chinese: "没有操作权限", english: "You aren't allowed to do this" }],
+
+  [ErrorCode.MESSAGE_NOT_FOUND, { chinese: "消息不存在", english: "The message doesn't exist" }],
+  [
+    ErrorCode.MESSAGE_NOT_DELIVERABLE,
+    { chinese: "消息无法送达", english: "The message can't be delivered" },
+  ],
+  [
+    ErrorCode.BLOCKED_BY_RECEIVER,
+    { chinese: "消息已发出，但被对方拒收", english: "The receiver doesn't accept your messages" },
+  ],
+  [ErrorCode.NOT_FRIENDS, { chinese: "对方不是您的好友", english: "You aren't friends" }],
+  [ErrorCode.SENDER_MUTED, { chinese: "您已被禁言", english: "You are muted" }],
+  [
+    ErrorCode.REVOKE_TOO_LATE,
+    { chinese: "消息已过撤回时间", english: "It is too late to recall the message" },
+  ],
+  [
+    ErrorCode.GROUP_REVOKE_TOO_LATE,
+    { chinese: "消息已过撤回时间", english: "It is too late to recall the message" },
+  ],
+
+  [
+    ErrorCode.FRIEND_REQUEST_WAITS,
+    { chinese: "好友申请已发送", english: "The friend request was sent" },
+  ],
+  [
+    ErrorCode.FRIEND_REQUEST_DENIED,
+    { chinese: "对方拒绝添加好友", english: "This user accepts no friend requests" },
+  ],
+  [
+    ErrorCode.FRIEND_REQUEST_TO_ONESELF,
+    { chinese: "不能添加自己为好友", english: "You can't add yourself" },
+  ],
+  [
+    ErrorCode.FRIEND_REQUEST_NOT_FOUND,
+    { chinese: "好友申请不存在", english: "The friend request doesn't exist" },
+  ],
+  [
+    ErrorCode.FRIEND_NOT_FOUND,
+    { chinese: "对方不是您的好友", english: "This user isn't your friend" },
+  ],
+  [
+    ErrorCode.BLOCKED_BY_ONESELF,
+    { chinese: "对方在您的黑名单中", english: "You have blocked this user" },
+  ],
+  [
+    ErrorCode.BLOCKED_BY_OTHER,
+    { chinese: "您在对方的黑名单中", english: "This user has blocked you" },
+  ],
+  [
+    ErrorCode.FRIEND_GROUP_EXISTS,
+    { chinese: "好友分组已存在", english: "The friend group exists already" },
+  ],
+  [
+    ErrorCode.FRIEND_GROUP_NOT_FOUND,
+    { chinese: "好友分组不存在", english: "The friend group doesn't exist" },
+  ],
+]);
+
+/** What an answer with this code says. */
+export function errorText(code: number): string {
+  return ERROR_TEXTS.get(code)?.chinese ?? `Error ${code}`;
+}
+
+/** The downloadable table: one "key:text" per line, each ended by a semicolon. */
+export function errorTextTable(): string {
+  const lines = [];
+  for (const [code, { chinese, english }] of ERROR_TEXTS) {
+    lines.push(`${code}_cn:${chinese};`, `${code}_en:${english};`, `${code}:${chinese};`);
+  }
+  return `${lines.join("\n")}\n`;
+}

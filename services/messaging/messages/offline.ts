@@ -1,0 +1,9 @@
+import type { Database } from "../../database/database.ts";
+import type { Command, Topic } from "../commands.ts";
+
+/** Answers what a user missed. */
+export class OfflineMessages implements Topic {
+  readonly commands: readonly Command[] = [];
+
+  constructor(readonly database: Database) {}
+}

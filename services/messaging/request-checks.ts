@@ -1,0 +1,54 @@
+/** Tells whether a value that came from outside is what a handler expects. */
+export type Check<Value> = (value: unknown) => value is Value;
+
+/** User and group IDs, tags and other short texts that end up in the database's keys. */
+const MAX_ID_LENGTH = 512;
+
+export function isText(value: unknown): value is string {
+  return typeof value === "string";
+}
+
+export function isId(value: unknown): value is string {
+  return typeof value === "string" && value !== "" && value.length <= MAX_ID_LENGTH;
+}
+
+export function isWholeNumber(value: unknown): value is number {
+  return Number.isSafeInteger(value);
+}
+
+/** For content that is passed on as it came. */
+export function isAnything(_value: unknown): _value is unknown {
+  return true;
+}
+
+export function isOneOf<Value extends string | number>(...values: readonly Value[]): Check<Value> {
+  return (value): value is Value => values.includes(value as Value);
+}
+
+/** The client leaves out empty fields. */
+export function isOptional<Value>(check: Check<Value>): Check<Value | undefined> {
+  return (value): value is Value | undefined => value === undefined || check(value);
+}
+
+export function isListOf<Item>(check: Check<Item>, maxLength = 1000): Check<Item[]> {
+  return (value): value is Item[] =>
+    Array.isArray(value) && value.length <= maxLength && value.every(check);
+}
+
+/** Checks the named fields; others are let through and ignored by the handlers. */
+export function isRecordOf<Item>(checks: {
+  [Field in keyof Item]: Check<Item[Field]>;
+}): Check<Item> {
+  const fields = Object.entries(checks) as [string, Check<unknown>][];
+  return (value): value is Item =>
+    isRecord(value) && fields.every(([field, check]) => check(ownValue(value, field)));
+}
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+/** Never answers what a record inherits, such as "constructor". */
+export function ownValue(record: Record<string, unknown>, field: string): unknown {
+  return Object.hasOwn(record, field) ? record[field] : undefined;
+}
