@@ -1,47 +1,54 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtemp, rm } from "node:fs/promises";
-import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { createInterface } from "node:readline";
 
 const SERVICE_PROGRAM = "dist/service/index.js";
 
 /** The built service on a free port, with an empty data folder of its own. */
 export class LocalService {
   static async start(settings: Record<string, string> = {}): Promise<LocalService> {
-    const dataFolder = await mkdtemp(join(tmpdir(), "zorvik-"));
-    const port = await findFreePort();
-    const service = new LocalService(`http://localhost:${port}`, dataFolder, {
-      PORT: String(port),
-      DATA_DIR: dataFolder,
-      TEST_HOOKS: "1",
-      ...settings,
-    });
+    const service = new LocalService(await mkdtemp(join(tmpdir(), "zorvik-")), settings);
     await service.resume();
     return service;
   }
 
+  private port = "0";
   private program?: ChildProcess;
 
   private constructor(
-    readonly address: string,
     private readonly dataFolder: string,
     private readonly settings: Record<string, string>,
   ) {}
 
-  /** Starts the service again after `pause`, with the data that it had. */
+  /** Where the page opens. */
+  get address(): string {
+    return `http://localhost:${this.port}`;
+  }
+
+  /** Starts the service again after a pause, with the data and the port that it had. */
   async resume(): Promise<void> {
-    const program = spawn(process.execPath, [SERVICE_PROGRAM], {
-      env: { ...process.env, ...this.settings },
+    this.program = spawn(process.execPath, [SERVICE_PROGRAM], {
+      env: {
+        ...process.env,
+        PORT: this.port,
+        DATA_DIR: this.dataFolder,
+        TEST_HOOKS: "1",
+        ...this.settings,
+      },
       stdio: ["ignore", "pipe", "inherit"],
     });
-    this.program = program;
 
-    const isReady = once(program.stdout, "data").then(() => true);
-    const hasEnded = once(program, "exit").then(() => false);
-    if (!(await Promise.race([isReady, hasEnded])))
-      throw new Error("The service ended instead of starting");
+    for await (const line of createInterface(this.program.stdout!)) {
+      const port = /:(\d+)/.exec(line)?.[1];
+      if (!port) continue;
+
+      this.port = port;
+      return;
+    }
+    throw new Error("The service ended without telling its address");
   }
 
   /** Ends the service as a machine that restarts does; people stay on their pages. */
@@ -68,14 +75,4 @@ export class LocalService {
     if (!answer.ok) throw new Error(`${path} was refused: ${answer.message}`);
     return answer.data;
   }
-}
-
-async function findFreePort(): Promise<number> {
-  const server = createServer().listen(0, "127.0.0.1");
-  await once(server, "listening");
-  const address = server.address();
-  server.close();
-  await once(server, "close");
-  if (!address || typeof address === "string") throw new Error("There is no free port");
-  return address.port;
 }
