@@ -41,14 +41,14 @@ export class LocalService {
       stdio: ["ignore", "pipe", "inherit"],
     });
 
-    for await (const line of createInterface(this.program.stdout!)) {
-      const port = /:(\d+)/.exec(line)?.[1];
-      if (!port) continue;
+    const [firstLine] = (await Promise.race([
+      once(createInterface(this.program.stdout!), "line"),
+      once(this.program, "exit"),
+    ])) as unknown[];
+    const port = /:(\d+)/.exec(String(firstLine))?.[1];
+    if (!port) throw new Error(`The service did not tell its address, but: ${firstLine}`);
 
-      this.port = port;
-      return;
-    }
-    throw new Error("The service ended without telling its address");
+    this.port = port;
   }
 
   /** Ends the service as a machine that restarts does; people stay on their pages. */
