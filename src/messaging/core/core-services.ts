@@ -28,14 +28,22 @@ export interface ChatChannel {
   dispose(): void;
   connect(): void;
   disconnect(): void;
+  /** Replaces the connection at once, by one to the next address. */
   reconnect(): void;
-  /** Resolves with the answer's body; rejects with a `FailedRequest`. */
-  sendPacket(packet: ProtocolData, options?: SendOptions): Promise<unknown>;
+  /** Replaces a connection that is open but of no use, such as one on which the login failed, after a pause. */
+  reconnectLater(): void;
+  /** Resolves with the answer's body; rejects with a `FailedRequest`. Throws when a check refuses the request. */
+  sendPacket(
+    packet: ProtocolData,
+    options: SendOptions & { readonly requestId: string },
+  ): Promise<unknown>;
+  /** Without a request ID nobody waits, and there is no promise. */
+  sendPacket(packet: ProtocolData, options?: SendOptions): Promise<unknown> | undefined;
   /** The check gets the last word of each command and refuses a send by throwing. */
   registerBeforeSendInterceptor(check: (command: string) => void, context?: unknown): void;
   getSocketAdapter(): { getId(): number } | undefined;
   isPrivateNetWork(): boolean;
-  /** Ends every waiting request: its user is logged out. */
+  /** Ends every waiting request of a user who is logged out. */
   rejectPendingRequests(): void;
 }
 
