@@ -4,6 +4,7 @@ import { ConversationList } from "./conversations/list.ts";
 import { ConversationPins } from "./conversations/pins.ts";
 import { ReadState } from "./conversations/read-state.ts";
 import { RemindTypes } from "./conversations/remind-types.ts";
+import { Deliveries } from "./deliveries.ts";
 import { GroupMessages } from "./messages/groups.ts";
 import { MessageHistory } from "./messages/history.ts";
 import { MessageModification } from "./messages/modification.ts";
@@ -21,6 +22,7 @@ export interface Messaging {
   readonly positions: Positions;
   readonly profiles: Profiles;
   readonly friends: Friends;
+  readonly deliveries: Deliveries;
   readonly commands: CommandTable;
 }
 
@@ -31,12 +33,13 @@ export function createMessaging(database: Database): Messaging {
   const blacklist = new Blacklist(database);
   const friends = new Friends(database);
   const conversations = new ConversationList(database);
+  const deliveries = new Deliveries(database);
 
   const commands = new CommandTable(database, [
     new OneToOneMessages(database),
     new GroupMessages(database),
     new MessageHistory(database),
-    new OfflineMessages(database),
+    new OfflineMessages(database, deliveries),
     new MessageModification(database),
     conversations,
     new ReadState(database),
@@ -48,5 +51,5 @@ export function createMessaging(database: Database): Messaging {
     new FriendGroups(database),
     blacklist,
   ]);
-  return { positions, profiles, friends, commands };
+  return { positions, profiles, friends, deliveries, commands };
 }
