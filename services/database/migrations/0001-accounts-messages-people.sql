@@ -104,14 +104,19 @@ CREATE TABLE blacklist (
 
 -- Log-ins ---------------------------------------------------------------------------------------------------------
 
+-- One row per logged-in client; a client that reconnects keeps it.
 CREATE TABLE instances (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   user_id TEXT NOT NULL,
+  -- What the client calls itself, the same on every reconnection.
+  client_id TEXT NOT NULL,
   platform INTEGER NOT NULL,
   -- SHA-256 of the session key.
-  key_hash BLOB NOT NULL UNIQUE,
+  key_hash TEXT NOT NULL UNIQUE,
   expires_at INTEGER NOT NULL,
-  last_seen_at INTEGER NOT NULL
+  last_seen_at INTEGER NOT NULL,
+  -- Once the log-in has ended, its key gets this error code until it expires.
+  end_code INTEGER
 );
 
 CREATE TABLE status_subscriptions (
@@ -119,6 +124,7 @@ CREATE TABLE status_subscriptions (
   user_id TEXT NOT NULL,
   PRIMARY KEY (instance_id, user_id)
 ) WITHOUT ROWID;
+CREATE INDEX status_subscribers ON status_subscriptions (user_id);
 
 -- Pushes that no request of the client replaces, until they are acknowledged.
 CREATE TABLE kept_pushes (
