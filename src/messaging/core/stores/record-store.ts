@@ -1,3 +1,5 @@
+import { IN_ALIPAY_MINI_APP, IN_MINI_APP, MINI_APP_NAMESPACE } from "../utils/platform.ts";
+
 /** The client's own identity and options, set when it is created. */
 export interface InstanceInfo {
   sdkAppId: number;
@@ -62,4 +64,27 @@ export class CoreStore {
   reset(): void {
     this.clear();
   }
+
+  /** The text stored under a key; an empty record where nothing can be stored. */
+  getStorage(key: string): unknown {
+    if (IN_ALIPAY_MINI_APP) {
+      return (MINI_APP_NAMESPACE.getStorageSync({ key }) as { data?: unknown }).data;
+    }
+    if (IN_MINI_APP) return MINI_APP_NAMESPACE.getStorageSync(key);
+    return hasLocalStorage() ? localStorage.getItem(key) : {};
+  }
+
+  setStorage(key: string, value: unknown): void {
+    const data = JSON.stringify(value);
+    if (IN_ALIPAY_MINI_APP) MINI_APP_NAMESPACE.setStorageSync({ key, data });
+    else if (IN_MINI_APP) MINI_APP_NAMESPACE.setStorageSync(key, data);
+    else if (hasLocalStorage()) localStorage.setItem(key, data);
+  }
+}
+
+/** A browser without cookies refuses the mere look at its local storage. */
+function hasLocalStorage(): boolean {
+  return (
+    typeof window !== "undefined" && navigator.cookieEnabled && typeof localStorage !== "undefined"
+  );
 }

@@ -1,0 +1,38 @@
+import { ChatCore } from "../client-hub.ts";
+import { isInternational } from "../shared/site.ts";
+
+/** Where the downloaded table of error texts is kept. */
+export const ERROR_TEXT_STORAGE_KEY = "errorMessage";
+
+export interface StoredErrorTexts {
+  readonly errorMessage?: Readonly<Record<string, string>>;
+  readonly errorMessageSavedTime?: number;
+}
+
+export interface ErrorTextQuery {
+  readonly code?: number | string;
+  readonly replacement1?: string;
+  readonly replacement2?: string;
+}
+
+/** The text for an error code in the language of the service's site, or an empty one. */
+export function getErrorMessage({ code, replacement1, replacement2 }: ErrorTextQuery = {}): string {
+  const stored = ChatCore.store.getStorage(ERROR_TEXT_STORAGE_KEY);
+  if (!code || !stored || typeof stored !== "string") return "";
+
+  try {
+    const texts = new Map(
+      Object.entries((JSON.parse(stored) as StoredErrorTexts | null)?.errorMessage ?? {}),
+    );
+    const text = texts.get(`${code}_${isInternational() ? "en" : "cn"}`) || texts.get(String(code));
+    return fillIn(fillIn(text || "", "$replacement1", replacement1), "$replacement2", replacement2);
+  } catch (error) {
+    console.warn("Error parsing stored error messages:", error);
+    return "";
+  }
+}
+
+/** The function keeps a "$&" in a user ID what it is. */
+function fillIn(text: string, placeholder: string, replacement?: string): string {
+  return replacement ? text.replace(placeholder, () => replacement) : text;
+}

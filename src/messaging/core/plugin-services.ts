@@ -1,0 +1,100 @@
+import {
+  ApiManager,
+  registerApi,
+  registerExperimentalAPI,
+  registerInterceptor,
+  registerValidateConfig,
+  requireAuth,
+} from "./api/api-registry.ts";
+import { NEED_LOG_API } from "./api/logged-operations.ts";
+import { validateParameters } from "./api/parameter-rules.ts";
+import { ChatCore } from "./client-hub.ts";
+import * as sharedConstants from "./constants/internal-constants.ts";
+import { TYPES } from "./constants/public-types.ts";
+import { ChatError } from "./errors/chat-error.ts";
+import { ERROR_CODE } from "./errors/error-codes.ts";
+import { getErrorMessage } from "./errors/error-text-lookup.ts";
+import { EVENT, InnerEvent, InnerEventSubType, SignalingEvent } from "./events/event-names.ts";
+import { calcBodyCRC } from "./packets/body-checksum.ts";
+import { filterProtocolDataInvalidFields } from "./packets/body-cleaning.ts";
+import * as packets from "./packets/packet-builder.ts";
+import { buildAndSendPacket } from "./shared/community-requests.ts";
+import * as conversationIDs from "./shared/conversation-ids.ts";
+import { deepMerge } from "./shared/counting-merge.ts";
+import { updateGroupAtInfo } from "./shared/group-mentions.ts";
+import { setGroupTipsUserInfo } from "./shared/group-tip-author.ts";
+import { getCurrentUserID, isUnlimitedAVChatRoom } from "./shared/instance-options.ts";
+import { buildLastMessage, getMessagePreviewText, t } from "./shared/last-message.ts";
+import { getHostSite, isInternational } from "./shared/site.ts";
+import * as utils from "./utils/index.ts";
+import { registerWorkflowStep, WorkflowManager } from "./workflows/workflow-manager.ts";
+import { WORKFLOW_DEFINITIONS, WORKFLOW_NAME, WORKFLOW_STEP } from "./workflows/workflow-table.ts";
+
+/** All that a plug-in gets of the client, and its only way in. */
+export type PluginCore = ReturnType<typeof createPluginCore>;
+
+export function createPluginCore() {
+  const { taskScheduler, timeManager } = ChatCore;
+  const packetFunctions = {
+    ...packets,
+    calcBodyCRC,
+    filterProtocolDataInvalidFields,
+    getHostSite,
+    taskScheduler,
+    timeManager,
+  };
+  return {
+    ...ChatCore,
+    InnerEvent,
+    InnerEventSubType,
+    OuterEvent: EVENT,
+    OuterConstant: TYPES,
+    SignalingEvent,
+    apiMap: ApiManager.getInstance().getApiMap(),
+    utils,
+    constants: {
+      ...sharedConstants,
+      ERROR_CODE,
+      InnerEvent,
+      NEED_LOG_API,
+      OuterConstant: TYPES,
+      OuterEvent: EVENT,
+      SignalingEvent,
+      WORKFLOW_DEFINITIONS,
+      WORKFLOW_NAME,
+      WORKFLOW_STEP,
+    },
+    helper: {
+      ...utils,
+      ...packetFunctions,
+      ChatError,
+      registerApi,
+      registerExperimentalAPI,
+      registerInterceptor,
+      registerValidateConfig,
+      registerWorkflowStep,
+    },
+    common: {
+      ...conversationIDs,
+      ...packetFunctions,
+      ChatError,
+      WorkflowManager,
+      buildAndSendPacket,
+      buildLastMessage,
+      deepMerge,
+      getCurrentUserID,
+      getErrorMessage,
+      getMessagePreviewText,
+      isInternational,
+      isUnlimitedAVChatRoom,
+      registerInterceptor,
+      registerValidateConfig,
+      requireAuth,
+      setGroupTipsUserInfo,
+      t,
+      updateGroupAtInfo,
+      validateParameters,
+      workflowManager: WorkflowManager.getInstance(),
+    },
+  };
+}

@@ -1,0 +1,259 @@
+import crc32 from "crc-32";
+
+import { ChatCore } from "../client-hub.ts";
+import type { LogDetails, ReportLog } from "../core-services.ts";
+import { InnerEvent } from "../events/event-names.ts";
+import {
+  generateSSOLogProtocolData,
+  getCommonHead,
+  getRequestId,
+} from "../packets/packet-builder.ts";
+import { IN_BROWSER, IN_MINI_APP, IS_IE, MINI_APP_NAMESPACE } from "../utils/platform.ts";
+import { safeStringify } from "../utils/safe-json.ts";
+import { LineThrottle, type ThrottleLimits } from "./line-throttle.ts";
+import {
+  ReportLevel,
+  type ReportRecordOptions,
+  SSOLogData,
+  type WireReportRecord,
+} from "./report-record.ts";
+
+/** What the console shows: the lines of this level and above. */
+export const LogLevel = { Debug: 0, Info: 1, Warn: 2, Error: 3, None: 4 } as const;
+type PrintedLevel = Exclude<(typeof LogLevel)[keyof typeof LogLevel], typeof LogLevel.None>;
+
+const LEVEL_NAMES = ["DEBUG", "INFO", "WARN", "ERROR"] as const;
+const CONSOLE_METHODS = ["debug", "info", "warn", "error"] as const;
+/** Debug lines hold arguments, message texts among them: they never leave the device. */
+const REPORT_LEVELS = [
+  undefined,
+  ReportLevel.Info,
+  ReportLevel.Warning,
+  ReportLevel.Error,
+] as const;
+
+const PREFIX = "Zorvik messaging";
+const PREFIX_STYLE = "background:#0abf5b; padding:1px; border-radius:3px; color: #fff";
+
+const TASK_ID = "report-logger";
+const TASK_INTERVAL_MS = 1000;
+const MAX_QUEUE_LENGTH = 200;
+
+interface Settings {
+  readonly threshold: number;
+  readonly waitingMs: number;
+  readonly levels: readonly number[];
+  readonly suppressedApplications: readonly number[];
+  readonly reportedTinyIDs: readonly string[];
+  readonly throttleForAll: ThrottleLimits;
+  readonly throttleForLine: ThrottleLimits;
+}
+
+/** The client's logger: prints to the console and reports to the service in batches. */
+export class SSOLogModule implements ReportLog {
+  private settings = readSettings(new Map());
+  private consoleLevel: number = LogLevel.Debug;
+  private isDebugWanted = false;
+  private queue: WireReportRecord[] = [];
+  private lastUploadTime = Date.now();
+  private latestRecords = new Map<string, SSOLogData>();
+  private throttle = new LineThrottle();
+
+  /** Begins to work for a client. Lines are also taken before. */
+  init(): void {
+    ChatCore.notificationCenter.subscribeInnerEvent(
+      InnerEvent.CLOUD_CONFIG_UPDATE,
+      this.handleCloudConfig,
+      this,
+    );
+    ChatCore.taskScheduler.addTask({
+      id: TASK_ID,
+      intervalMs: TASK_INTERVAL_MS,
+      callback: this.uploadWhenDue,
+      context: this,
+    });
+    ChatCore.store.set("instance", readPageInformation());
+  }
+
+  readonly debug = (method: string, message = "", details?: LogDetails): void =>
+    this.write(LogLevel.Debug, method, message, details);
+  readonly info = (method: string, message = "", details?: LogDetails): void =>
+    this.write(LogLevel.Info, method, message, details);
+  readonly warn = (method: string, message = "", details?: LogDetails): void =>
+    this.write(LogLevel.Warn, method, message, details);
+  readonly error = (method: string, message = "", details?: LogDetails): void =>
+    this.write(LogLevel.Error, method, message, details);
+
+  /** Only when somebody has asked for debug lines: printing one for each message costs more than the message. */
+  isDebugOn(): boolean {
+    return this.isDebugWanted;
+  }
+
+  setLogLevel(level: number): void {
+    if (!(Object.values(LogLevel) as number[]).includes(level)) return;
+
+    this.consoleLevel = level;
+    this.isDebugWanted = level === LogLevel.Debug;
+  }
+
+  createSSOLogData(options: ReportRecordOptions = {}): SSOLogData {
+    const record = new SSOLogData(this, options);
+    this.latestRecords.set(record.method, record);
+    return record;
+  }
+
+  /** The latest record made for a method. */
+  getSSOLogData(method: string): SSOLogData | Record<never, never> {
+    return this.latestRecords.get(method) ?? {};
+  }
+
+  pushToLogQueue(record?: WireReportRecord): void {
+    if (!record) return;
+
+    this.queue.push(record);
+    if (this.queue.length >= this.settings.threshold) void this.uploadSSOLogData();
+  }
+
+  async uploadSSOLogData(): Promise<void> {
+    if (this.queue.length === 0) return;
+
+    const batch = this.queue;
+    this.queue = [];
+    this.lastUploadTime = Date.now();
+    const header = getCommonHead();
+    const events = this.isSuppressed()
+      ? []
+      : batch.filter(({ level }) => this.settings.levels.includes(level));
+    if (events.length === 0 || !header.user_id) return;
+
+    try {
+      const packet = generateSSOLogProtocolData({
+        servcmd: "imopenstat.kov_web_report_v2",
+        data: { Header: header, Event: events },
+      });
+      await ChatCore.channel.sendPacket(packet, { requestId: getRequestId(packet.head) });
+    } catch (error) {
+      this.takeBack(batch);
+      this.debug("uploadSSOLogData", safeStringify(error));
+    }
+    this.lastUploadTime = Date.now();
+  }
+
+  reset(): void {
+    console.log("SSO_LOG_MODULE.reset");
+    ChatCore.taskScheduler.removeTask(TASK_ID);
+    ChatCore.notificationCenter.unSubscribeInnerEvent(
+      InnerEvent.CLOUD_CONFIG_UPDATE,
+      this.handleCloudConfig,
+      this,
+    );
+    void this.uploadSSOLogData();
+    this.lastUploadTime = 0;
+    this.queue = [];
+    this.latestRecords = new Map();
+    this.throttle = new LineThrottle();
+    this.settings = readSettings(new Map());
+    this.setLogLevel(LogLevel.Debug);
+    this.isDebugWanted = false;
+  }
+
+  private write(
+    level: PrintedLevel,
+    method: string,
+    message: string,
+    details: LogDetails | undefined,
+  ): void {
+    if (level >= this.consoleLevel) print(level, method, message, details);
+
+    const reportLevel = REPORT_LEVELS[level];
+    if (!reportLevel || !this.settings.levels.includes(reportLevel)) return;
+
+    const { throttleForAll, throttleForLine } = this.settings;
+    const key = getLineKey(method, message, details);
+    if (!this.throttle.accept(key, throttleForAll, throttleForLine)) return;
+
+    const record = this.createSSOLogData({ message, ...details, method });
+    record.level = Math.max(record.level, reportLevel);
+    record.end();
+  }
+
+  private uploadWhenDue(): void {
+    const isDue = Date.now() - this.lastUploadTime >= this.settings.waitingMs;
+    if (isDue) void this.uploadSSOLogData();
+  }
+
+  private isSuppressed(): boolean {
+    const { suppressedApplications, reportedTinyIDs } = this.settings;
+    const application = ChatCore.store.get("instance")?.sdkAppId ?? 0;
+    const tinyID = String(ChatCore.store.get("login")?.tinyID);
+    return suppressedApplications.includes(application) && !reportedTinyIDs.includes(tinyID);
+  }
+
+  private takeBack(batch: readonly WireReportRecord[]): void {
+    this.queue.unshift(...batch);
+    const surplus = this.queue.length - MAX_QUEUE_LENGTH;
+    if (surplus <= 0) return;
+
+    this.queue.splice(0, surplus);
+    this.debug("uploadSSOLogData", `log queue overflow, dropped ${surplus} oldest logs`);
+  }
+
+  private handleCloudConfig(): void {
+    this.settings = readSettings(ChatCore.store.get("cloudConfig") ?? new Map());
+  }
+}
+
+function print(
+  level: PrintedLevel,
+  method: string,
+  message: string,
+  details: LogDetails | undefined,
+): void {
+  const now = new Date();
+  const time = [now.getHours(), now.getMinutes(), now.getSeconds(), now.getMilliseconds()].join(
+    ":",
+  );
+  const text = `[${time}] <${LEVEL_NAMES[level]}> [${method}] ${message}`;
+  if (IS_IE || IN_MINI_APP) {
+    console[CONSOLE_METHODS[level]](`${PREFIX} ${text}`);
+    return;
+  }
+  const params = details ? ` params: ${safeStringify(details)}` : "";
+  console[CONSOLE_METHODS[level]]("%c%s%c%s", PREFIX_STYLE, PREFIX, "", ` ${text}${params}`);
+}
+
+/** The same for two lines that differ only in how long something took. */
+function getLineKey(method: string, message: string, details?: LogDetails): number {
+  return crc32.str(method + message + safeStringify({ ...details, costTime: "" }));
+}
+
+/** The service's settings are texts: whatever is no number above 0 there leaves the default. */
+function readSettings(config: ReadonlyMap<string, string>): Settings {
+  const readNumber = (key: string, byDefault: number) => {
+    const value = Number(config.get(key));
+    return Number.isFinite(value) && value > 0 ? value : byDefault;
+  };
+  const readList = (key: string) => (config.get(key) || "").split(",").filter(Boolean);
+  const levels = readList("evt_rpt_level").map(Number).filter(Number.isFinite);
+  return {
+    threshold: readNumber("evt_rpt_threshold", 20),
+    waitingMs: readNumber("evt_rpt_waiting", 60_000),
+    levels: levels.length > 0 ? levels : Object.values(ReportLevel),
+    suppressedApplications: readList("evt_rpt_sdkappid_bl").map(Number),
+    reportedTinyIDs: readList("evt_rpt_tinyid_wl"),
+    throttleForAll: {
+      windowMs: readNumber("evt_rpt_global_throttle_time", 60_000),
+      maxCount: readNumber("evt_rpt_global_throttle_count", 200),
+    },
+    throttleForLine: {
+      windowMs: readNumber("evt_rpt_single_throttle_time", 60_000),
+      maxCount: readNumber("evt_rpt_single_throttle_count", 5),
+    },
+  };
+}
+
+/** The address goes without query and fragment: they may hold what nobody else should know. */
+function readPageInformation(): { appId?: string; envVersion?: string; href?: string } {
+  if (IN_BROWSER) return { href: location.origin + location.pathname };
+  return IN_MINI_APP ? (MINI_APP_NAMESPACE.getAccountInfoSync?.().miniProgram ?? {}) : {};
+}

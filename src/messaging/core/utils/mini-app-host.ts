@@ -1,0 +1,48 @@
+interface HostRequest {
+  readonly url: string;
+  readonly data?: unknown;
+  readonly method?: string;
+  readonly timeout?: number;
+  readonly header?: Readonly<Record<string, string>>;
+  readonly success?: (answer: { readonly data: unknown }) => void;
+  readonly fail?: (error: unknown) => void;
+  readonly complete?: () => void;
+  readonly multiple?: boolean;
+}
+
+/** One open socket of a mini-app host. */
+export interface HostSocketTask {
+  send(options: { readonly data: unknown; readonly fail?: (error: unknown) => void }): void;
+  close(options?: object): void;
+  onOpen(listener: (event: unknown) => void): void;
+  onMessage(listener: (event: { readonly data: unknown }) => void): void;
+  onClose(listener: (event: unknown) => void): void;
+  onError(listener: (error: unknown) => void): void;
+}
+
+interface HostNetworkState {
+  readonly isConnected: boolean;
+  readonly networkType: string;
+}
+
+/** What the client uses of the API object of a mini-app host. Hosts differ in what they offer. */
+export interface MiniAppHost {
+  getSystemInfoSync(): {
+    readonly platform?: string;
+    readonly system?: string;
+    readonly uniRuntimeVersion?: string;
+  };
+  connectSocket(options: HostRequest): HostSocketTask;
+  request(options: HostRequest): unknown;
+  getStorageSync(key: unknown): unknown;
+  setStorageSync(key: unknown, value?: string): void;
+  getAccountInfoSync?(): {
+    readonly miniProgram: { readonly appId: string; readonly envVersion: string };
+  };
+  onShow?(listener: () => void): void;
+  onHide?(listener: () => void): void;
+  onAppShow?(listener: () => void): void;
+  onAppHide?(listener: () => void): void;
+  onNetworkStatusChange(listener: (state: HostNetworkState) => void): void;
+  offNetworkStatusChange?(listener: (state: HostNetworkState) => void): void;
+}

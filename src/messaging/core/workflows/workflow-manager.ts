@@ -1,0 +1,105 @@
+import { ChatCore } from "../client-hub.ts";
+import { WORKFLOW_DEFINITIONS, type WorkflowName, type WorkflowStepId } from "./workflow-table.ts";
+import { type WorkflowHandler, WorkflowRun, type WorkflowStep } from "./workflow-run.ts";
+
+/**
+ * Runs what follows a login, a reconnection or a new message. Modules and plug-ins bring the handlers of
+ * the steps; the table says what waits for what.
+ */
+export class WorkflowManager {
+  private static instance?: WorkflowManager;
+
+  static getInstance(): WorkflowManager {
+    return (this.instance ??= new WorkflowManager());
+  }
+
+  static setInstance(manager: WorkflowManager): void {
+    this.instance = manager;
+  }
+
+  private readonly workflows = new Map<string, readonly WorkflowStep[]>();
+  /** Every run holds the object that was there at its start; a reset marks that one and brings a new one. */
+  private cancelToken = { isCancelled: false };
+
+  init(): void {
+    for (const [name, definitions] of Object.entries(WORKFLOW_DEFINITIONS)) {
+      if (this.workflows.has(name)) continue;
+
+      const steps = definitions.map((definition) => ({
+        definition,
+        handler: undefined,
+        waitsFor: 0,
+        canStart: true,
+      }));
+      planSteps(steps);
+      this.workflows.set(name, steps);
+    }
+  }
+
+  /** The first handler of a step stays. */
+  registerWorkflowStep(
+    workflow: WorkflowName,
+    stepId: WorkflowStepId,
+    handler: WorkflowHandler,
+    context?: unknown,
+  ): void {
+    const steps = this.workflows.get(workflow);
+    const step = steps?.find(({ definition }) => definition.stepId === stepId);
+    if (!steps || !step) {
+      const text = steps
+        ? `Step '${stepId}' not defined in workflow '${workflow}'`
+        : `Workflow '${workflow}' not defined in core`;
+      ChatCore.ssoLog.debug("registerWorkflowStep", text);
+      return;
+    }
+    if (step.handler) return;
+
+    step.handler = context === undefined ? handler : (handler.bind(context) as WorkflowHandler);
+    planSteps(steps);
+  }
+
+  /** Resolves when everything that could run has run, also after failures. */
+  executeWorkflow(workflow: WorkflowName, data?: unknown): Promise<void> {
+    const steps = this.workflows.get(workflow);
+    if (!steps) return Promise.resolve();
+
+    return new WorkflowRun(workflow, steps, data, this.cancelToken).start();
+  }
+
+  /** Stops all runs from starting further steps. */
+  reset(): void {
+    this.cancelToken.isCancelled = true;
+    this.cancelToken = { isCancelled: false };
+  }
+
+  /** Until the next `init` nothing runs and nothing can be registered. */
+  destroy(): void {
+    this.reset();
+    this.workflows.clear();
+  }
+}
+
+/** Works out once, and not for each run, what every step waits for. A set of steps is a number with a bit for each. */
+function planSteps(steps: readonly WorkflowStep[]): void {
+  for (const step of steps) {
+    const { dependency, skipIfDependencyMissing = true } = step.definition;
+    const dependencies = [dependency ?? []].flat();
+    const isAnyMissing = dependencies.some((id) => !steps[indexOf(steps, id)]?.handler);
+    step.canStart = !isAnyMissing || !skipIfDependencyMissing;
+    // A single missing step is nothing to wait for; one of a list is done once its turn has come.
+    const waitsForNothing = isAnyMissing && !Array.isArray(dependency);
+    step.waitsFor = waitsForNothing
+      ? 0
+      : dependencies.reduce((mask, id) => mask | (1 << indexOf(steps, id)), 0);
+  }
+}
+
+function indexOf(steps: readonly WorkflowStep[], stepId: WorkflowStepId): number {
+  return steps.findIndex(({ definition }) => definition.stepId === stepId);
+}
+
+export function registerWorkflowStep(
+  ...registration: Parameters<WorkflowManager["registerWorkflowStep"]>
+): void {
+  WorkflowManager.getInstance().registerWorkflowStep(...registration);
+}
