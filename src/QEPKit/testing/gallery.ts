@@ -1,0 +1,8 @@
+/** Shows every common component in its states: serve it with the development server and add "?h5=1" for phones. */
+import { createApp } from "vue";
+import { loadKitLanguages, QEPChatKit, type KitLanguage } from "#QEPKit";
+import Gallery from "./Gallery.vue";
+
+const language = new URLSearchParams(location.search).get("language") ?? "zh_cn";
+QEPChatKit.init(await loadKitLanguages(language as KitLanguage));
+createApp(Gallery).mount("#app");
