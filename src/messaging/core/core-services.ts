@@ -1,8 +1,9 @@
 import type { ChatMessage, MessageOptions } from "../message/chat-message.ts";
-import type { MessageElement, MessageElementClass } from "../message/elements/message-element.ts";
+import type { MessageElementClass } from "../message/elements/message-element.ts";
+import type { ElementList } from "../message/parsing/elements.ts";
 import type { ChatConversation } from "../plugins/conversation/chat-conversation.ts";
 import type { AnswerBody, CommandName, CommandRequest } from "../protocol/index.ts";
-import type { ConversationUpdateEntry, UserProfile } from "../records.ts";
+import type { UserProfile } from "../records.ts";
 
 /** A request, an answer or a push: one frame of the connection. */
 export interface ProtocolData<Body = unknown> {
@@ -93,7 +94,7 @@ export interface MessageModification {
   readonly to?: string;
   readonly groupID?: string;
   readonly topicID?: string;
-  readonly elements: (MessageElement | null)[] | null;
+  readonly elements: ElementList | null;
   readonly clientTime: number;
   readonly random: number;
   readonly sequence: number;
@@ -141,26 +142,8 @@ export interface MessageDataHandler {
   }): void;
 }
 
-export interface MessageHelper {
-  autoIncrementIndex(userID: string): number;
-  filterValidMessages(messages: readonly ChatMessage[]): ChatMessage[];
-  parseServerPushMessage(wireMessage: unknown): MessageOptions;
-  parseServerGroupMessage(wireMessage: unknown): MessageOptions;
-  parseServerPushC2CModifyMessage(notice: unknown): MessageModification;
-  parseServerPushGroupModifyMessage(notice: unknown): MessageModification;
-  parseServerPushMessageElement(
-    body: unknown,
-  ): (MessageElement | null)[] | MessageElement | null | undefined;
-  shouldStoreMessage(message: ChatMessage): boolean;
-  updateConversationFields(change: {
-    conversationUpdateFields: Map<string, ConversationUpdateEntry>;
-    message: ChatMessage;
-  }): void;
-  createOfflinePushInfo(...args: never[]): unknown;
-  createAndroidPushInfo(...args: never[]): unknown;
-  createApnsPushInfo(...args: never[]): unknown;
-  getAndroidSoundName(...args: never[]): unknown;
-}
+/** What everybody needs who makes messages from wire records. */
+export type MessageHelper = typeof import("../message/message-helper.ts").messageHelper;
 
 /** The message services that modules and plug-ins share. The owners of each member add its exact type. */
 export interface MessageModule {

@@ -1,4 +1,6 @@
+import { ChatCore } from "../core/client-hub.ts";
 import { TYPES } from "../core/constants/public-types.ts";
+import type { GroupMessageGroupInfo, Mention } from "../protocol/index.ts";
 import type {
   ConversationType,
   MessageFlow,
@@ -8,7 +10,15 @@ import type {
   ReadReceiptInfo,
   RevokerInfo,
 } from "../records.ts";
+import { type ElementList, toWireElements } from "./parsing/elements.ts";
+import { readSharedText } from "./parsing/wire-values.ts";
 import type { ElementCheck, MessageElement, WireElement } from "./elements/message-element.ts";
+
+export interface MessageControlInfo {
+  readonly excludedFromLastMessage?: boolean;
+  readonly excludedFromUnreadCount?: boolean;
+  readonly excludedFromContentModeration?: boolean;
+}
 
 /** What a message is built from: by the caller for an own one, by the wire parsers for a received one. */
 export interface MessageOptions {
@@ -31,7 +41,7 @@ export interface MessageOptions {
   cloudCustomData?: string;
   protocol?: string;
   quoteInfo?: QuoteInfo;
-  atUserList?: string[];
+  atUserList?: readonly string[];
   receiverList?: string[];
   status?: MessageStatus;
   isRead?: boolean;
@@ -44,46 +54,43 @@ export interface MessageOptions {
   isSystemMessage?: boolean;
   messageLifeTime?: number;
   onlineOnlyFlag?: boolean;
-  messageControlInfo?: { excludedFromLastMessage?: boolean; excludedFromUnreadCount?: boolean };
+  messageControlInfo?: MessageControlInfo;
   customModerationConfigurationID?: string;
   needReadReceipt?: boolean | number;
   readReceiptInfo?: ReadReceiptInfo;
   isSupportExtension?: boolean | number;
   /** The logged-in user, by whom the message tells whether it is an own one. */
   currentUser?: string;
-  groupProfile?: WireGroupInfo;
+  groupProfile?: Partial<GroupMessageGroupInfo>;
   readReceiptSentByPeer?: number;
   timestamp?: number;
   payload?: unknown;
-  elements?: readonly (MessageElement | null)[] | null;
-}
-
-/** What a group message on the wire tells of its group and sender. */
-export interface WireGroupInfo {
-  readonly GroupType?: string;
-  readonly From_AccountNick?: unknown;
-  readonly From_AccountHeadurl?: unknown;
-  readonly MsgFrom_AccountExtraInfo?: { readonly NameCard?: unknown };
+  elements?: ElementList | MessageElement | null;
 }
 
 const SYSTEM_TINY_ID = "144115198244471703";
 const MAX_RANDOM = 99_999_999;
 const PLACE_OF_REVOKED_MESSAGE = 2;
 const REVOKED_FLAG_BITS = 8;
+const HIGHEST_HARMLESS_CHECK_RESULT = 1;
+const NO_PAYLOAD = Object.freeze({});
 
 /**
  * A message, sent or received. The local lists, the events and the caller all hold the same object;
  * later changes (read, revoked, modified) are made on it.
+ *
+ * A client keeps many thousands of these. So only what differs from message to message is a field of its
+ * own; everything declared behind these fields has its usual value on the prototype, below the class. Both
+ * kinds are read and written alike, and `for … in` finds both.
  */
 export class ChatMessage {
-  ID = "";
   conversationID: string | null = null;
   conversationType: ConversationType;
-  conversationSubType?: string;
+  conversationSubType: string | undefined;
   from: string | null;
-  to?: string;
-  flow?: MessageFlow;
-  senderTinyID?: string;
+  to: string | undefined;
+  flow: MessageFlow | undefined;
+  senderTinyID: string | undefined;
   nick: string;
   avatar: string;
   nameCard: string;
@@ -92,40 +99,43 @@ export class ChatMessage {
   sequence: number;
   clientSequence: number;
   random: number;
-  priority: MessagePriority;
   type = "";
-  payload: object = {};
+  payload: object = NO_PAYLOAD;
   cloudCustomData: string;
-  protocol: string;
-  quoteInfo?: QuoteInfo;
-  atUserList: string[];
   status: MessageStatus;
   isRead: boolean;
   isPeerRead = false;
-  isDeleted = false;
-  isResend = false;
-  isRevoked: boolean;
-  revokerInfo: RevokerInfo;
-  revoker: string;
-  revokeReason: string;
-  version: number;
-  isModified: boolean;
-  hasRiskContent: boolean;
-  isPlaceMessage: number;
-  isSystemMessage: boolean;
-  isBroadcastMessage = false;
-  messageLifeTime?: number;
-  needReadReceipt: boolean;
-  readReceiptInfo: ReadReceiptInfo;
-  isSupportExtension: boolean;
-  _elements?: (MessageElement | null)[];
-  _groupAtInfoList: object[] = [];
-  _receiverList?: string[];
-  _onlineOnlyFlag: boolean;
-  _isExcludedFromLastMessage: boolean;
-  _isExcludedFromUnreadCount: boolean;
-  _relayFlag = false;
-  _cmConfigID?: string;
+  _elements: ElementList | undefined = undefined;
+
+  declare priority: MessagePriority;
+  declare protocol: string;
+  declare quoteInfo?: QuoteInfo;
+  declare atUserList: readonly string[];
+  declare isDeleted: boolean;
+  declare isResend: boolean;
+  declare isRevoked: boolean;
+  /** Messages share the record of defaults: give a message a new record instead of changing its fields. */
+  declare revokerInfo: Readonly<RevokerInfo>;
+  declare revoker: string;
+  declare revokeReason: string;
+  declare version: number;
+  declare isModified: boolean;
+  declare hasRiskContent: boolean;
+  declare isPlaceMessage: number;
+  declare isSystemMessage: boolean;
+  declare isBroadcastMessage: boolean;
+  declare messageLifeTime?: number;
+  declare needReadReceipt: boolean;
+  /** Shared like `revokerInfo`. */
+  declare readReceiptInfo: Readonly<ReadReceiptInfo>;
+  declare isSupportExtension: boolean;
+  declare _groupAtInfoList: readonly Mention[];
+  declare _receiverList?: string[];
+  declare _onlineOnlyFlag: boolean;
+  declare _isExcludedFromLastMessage: boolean;
+  declare _isExcludedFromUnreadCount: boolean;
+  declare _relayFlag: boolean;
+  declare _cmConfigID?: string;
 
   constructor(options: MessageOptions) {
     this.conversationType = options.conversationType ?? TYPES.CONV_C2C;
@@ -138,53 +148,31 @@ export class ChatMessage {
     this.avatar = options.avatar ?? "";
     this.nameCard = options.nameCard ?? "";
     this.time = options.time ?? Math.ceil(Date.now() / 1000);
-    this.clientTime = options.clientTime ?? 0;
+    this.clientTime = options.clientTime ?? ChatCore.timeManager.getServerTimeSeconds();
     this.sequence = options.sequence ?? 0;
     this.clientSequence = options.clientSequence ?? this.sequence;
     this.random = options.random ?? Math.round(Math.random() * MAX_RANDOM);
-    this.priority = options.priority ?? "Normal";
     this.cloudCustomData = options.cloudCustomData ?? "";
-    this.protocol = options.protocol ?? "JSON";
-    this.quoteInfo = options.quoteInfo;
-    this.atUserList = options.atUserList ?? [];
-    this._receiverList = options.receiverList;
     this.status = options.status ?? "success";
     this.isRead = options.isRead ?? false;
-    this.isPlaceMessage = options.isPlaceMessage ?? 0;
-    this.isRevoked =
-      this.isPlaceMessage === PLACE_OF_REVOKED_MESSAGE ||
-      options.messageFlagBits === REVOKED_FLAG_BITS;
-    this.revokerInfo = options.revokerInfo ?? { userID: "", nick: "", avatar: "" };
-    this.revoker = this.revokerInfo.revoker ?? "";
-    this.revokeReason = options.revokeReason ?? "";
-    this.version = options.messageVersion ?? 0;
-    this.isModified = this.version !== 0;
-    this.hasRiskContent = (options.checkResult ?? 0) > 1;
-    this.isSystemMessage = options.isSystemMessage ?? false;
-    this.messageLifeTime = options.messageLifeTime;
-    this._onlineOnlyFlag = options.onlineOnlyFlag ?? false;
-    this._isExcludedFromLastMessage = options.messageControlInfo?.excludedFromLastMessage === true;
-    this._isExcludedFromUnreadCount = options.messageControlInfo?.excludedFromUnreadCount === true;
-    this._cmConfigID = options.customModerationConfigurationID;
-    this.needReadReceipt = isOn(options.needReadReceipt);
-    this.readReceiptInfo = options.readReceiptInfo ?? { timestamp: 0 };
-    this.isSupportExtension = isOn(options.isSupportExtension);
+    this.takeRareOptions(options);
 
     this.reInitialize(options.currentUser);
-    if (this.conversationType === TYPES.CONV_C2C && this.needReadReceipt) {
-      this.readReceiptInfo.isPeerRead = options.readReceiptSentByPeer === 1;
-      this.readReceiptInfo.timestamp = options.timestamp ?? 0;
-    }
     if (options.groupProfile) this.takeGroupInfo(options.groupProfile);
   }
 
-  getElements(): (MessageElement | null)[] | undefined {
+  /** The sender's number, the time on the sender's clock and the random number tell a message from all others. */
+  get ID(): string {
+    return `${this.senderTinyID}-${this.clientTime}-${this.random}`;
+  }
+
+  getElements(): ElementList | undefined {
     return this._elements;
   }
 
   /** The first element is what the screens show as the message's type and payload. */
-  setElement(element: MessageElement | readonly (MessageElement | null)[]): void {
-    this._elements = Array.isArray(element) ? [...element] : [element as MessageElement];
+  setElement(element: MessageElement | ElementList): void {
+    this._elements = Array.isArray(element) ? element : [element];
     const [first] = this._elements;
     if (!first) return;
 
@@ -193,7 +181,7 @@ export class ChatMessage {
   }
 
   transformElementsToServerFormat(): WireElement[] | null {
-    return this._elements?.flatMap((element) => element?.transformToServerFormat() ?? []) ?? null;
+    return this._elements ? toWireElements(this._elements) : null;
   }
 
   setRelayFlag(flag: boolean): void {
@@ -221,32 +209,123 @@ export class ChatMessage {
       }
     }
 
-    if (this.conversationType === TYPES.CONV_SYSTEM) {
-      this.conversationID = TYPES.CONV_SYSTEM;
-    } else {
-      const peer = this.conversationType === TYPES.CONV_C2C && !isOwn ? this.from : this.to;
-      this.conversationID = peer ? this.conversationType + peer : null;
-    }
+    const peer = this.conversationType === TYPES.CONV_C2C && !isOwn ? this.from : this.to;
+    if (this.conversationType === TYPES.CONV_SYSTEM) this.conversationID = TYPES.CONV_SYSTEM;
+    else this.conversationID = peer ? readSharedText(this.conversationType + peer) : null;
     this.generateMessageID();
   }
 
+  /** The ID follows the fields that it is made of; only the system has no number of its own to bring. */
   generateMessageID(): void {
     if (this.from === TYPES.CONV_SYSTEM) this.senderTinyID = SYSTEM_TINY_ID;
-    this.ID = `${this.senderTinyID}-${this.clientTime}-${this.random}`;
   }
 
   setIsRead(flag: boolean): void {
     this.isRead = flag;
   }
 
-  private takeGroupInfo(group: WireGroupInfo): void {
+  /** Writes only what is not at its usual value, so that an ordinary message stays small. */
+  private takeRareOptions(options: MessageOptions): void {
+    if (options.priority && options.priority !== this.priority) this.priority = options.priority;
+    if (options.protocol) this.protocol = options.protocol;
+    if (options.quoteInfo) this.quoteInfo = options.quoteInfo;
+    if (options.atUserList?.length) this.atUserList = options.atUserList;
+    if (options.receiverList) this._receiverList = options.receiverList;
+    if (options.isPlaceMessage) this.isPlaceMessage = options.isPlaceMessage;
+    if (
+      options.isPlaceMessage === PLACE_OF_REVOKED_MESSAGE ||
+      options.messageFlagBits === REVOKED_FLAG_BITS
+    ) {
+      this.isRevoked = true;
+    }
+    if (options.revokerInfo) {
+      this.revokerInfo = options.revokerInfo;
+      this.revoker = options.revokerInfo.revoker ?? "";
+    }
+    if (options.revokeReason) this.revokeReason = options.revokeReason;
+    if (options.messageVersion) {
+      this.version = options.messageVersion;
+      this.isModified = true;
+    }
+    if ((options.checkResult ?? 0) > HIGHEST_HARMLESS_CHECK_RESULT) this.hasRiskContent = true;
+    if (options.isSystemMessage) this.isSystemMessage = true;
+    if (options.messageLifeTime !== undefined) this.messageLifeTime = options.messageLifeTime;
+    if (options.onlineOnlyFlag) this._onlineOnlyFlag = true;
+    if (options.messageControlInfo) this.takeControlInfo(options.messageControlInfo);
+    if (options.customModerationConfigurationID) {
+      this._cmConfigID = options.customModerationConfigurationID;
+    }
+    if (isOn(options.isSupportExtension)) this.isSupportExtension = true;
+    if (options.readReceiptInfo) this.readReceiptInfo = options.readReceiptInfo;
+    if (isOn(options.needReadReceipt)) this.expectReadReceipt(options);
+  }
+
+  private takeControlInfo(control: MessageControlInfo): void {
+    if (control.excludedFromLastMessage === true) this._isExcludedFromLastMessage = true;
+    if (control.excludedFromUnreadCount === true) this._isExcludedFromUnreadCount = true;
+  }
+
+  private expectReadReceipt(options: MessageOptions): void {
+    this.needReadReceipt = true;
+    this.readReceiptInfo =
+      this.conversationType === TYPES.CONV_C2C
+        ? {
+            ...this.readReceiptInfo,
+            isPeerRead: options.readReceiptSentByPeer === 1,
+            timestamp: options.timestamp ?? 0,
+          }
+        : { ...this.readReceiptInfo };
+  }
+
+  private takeGroupInfo(group: Partial<GroupMessageGroupInfo>): void {
     const nameCard = group.MsgFrom_AccountExtraInfo?.NameCard;
-    if (typeof group.From_AccountNick === "string") this.nick = group.From_AccountNick;
-    if (typeof group.From_AccountHeadurl === "string") this.avatar = group.From_AccountHeadurl;
-    if (typeof nameCard === "string") this.nameCard = nameCard;
-    this.conversationSubType = group.GroupType;
+    if (typeof group.From_AccountNick === "string") {
+      this.nick = readSharedText(group.From_AccountNick);
+    }
+    if (typeof group.From_AccountHeadurl === "string") {
+      this.avatar = readSharedText(group.From_AccountHeadurl);
+    }
+    if (typeof nameCard === "string") this.nameCard = readSharedText(nameCard);
+    this.conversationSubType = readSharedText(group.GroupType);
   }
 }
+
+const USUAL_VALUES: Partial<ChatMessage> = {
+  priority: "Normal",
+  protocol: "JSON",
+  quoteInfo: undefined,
+  atUserList: Object.freeze([]),
+  isDeleted: false,
+  isResend: false,
+  isRevoked: false,
+  revokerInfo: Object.freeze({ userID: "", nick: "", avatar: "" }),
+  revoker: "",
+  revokeReason: "",
+  version: 0,
+  isModified: false,
+  hasRiskContent: false,
+  isPlaceMessage: 0,
+  isSystemMessage: false,
+  isBroadcastMessage: false,
+  messageLifeTime: undefined,
+  needReadReceipt: false,
+  readReceiptInfo: Object.freeze({
+    readCount: undefined,
+    unreadCount: undefined,
+    isPeerRead: undefined,
+    timestamp: 0,
+  }),
+  isSupportExtension: false,
+  _groupAtInfoList: Object.freeze([]),
+  _receiverList: undefined,
+  _onlineOnlyFlag: false,
+  _isExcludedFromLastMessage: false,
+  _isExcludedFromUnreadCount: false,
+  _relayFlag: false,
+  _cmConfigID: undefined,
+};
+Object.assign(ChatMessage.prototype, USUAL_VALUES);
+Object.defineProperty(ChatMessage.prototype, "ID", { enumerable: true });
 
 const lastIndexByUser = new Map<string, number>();
 
@@ -257,6 +336,7 @@ export function autoIncrementIndex(userID: string): number {
   const last = lastIndexByUser.get(userID);
   const next = last === undefined ? startIndex(new Date()) : last + 1;
   lastIndexByUser.set(userID, next);
+  if (last === undefined) console.log(`autoIncrementIndex start index:${next}`);
   return next;
 }
 

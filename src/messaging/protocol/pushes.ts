@@ -90,6 +90,8 @@ interface ModifiedMessage {
   MsgBody: MessageElement[];
   MsgVersion: number;
   CloudCustomData: string;
+  /** Above 1 means risky content. */
+  MsgCheckResult?: number;
 }
 
 export interface ModifiedC2cMessagePush {

@@ -1,0 +1,50 @@
+import { ChatCore } from "../../core/client-hub.ts";
+import type { MessageElement, WireElement } from "../elements/message-element.ts";
+
+const RECEIVED_BODY = Symbol("received body");
+
+/**
+ * The content of a message. An element of unknown type is null here, but whoever changes the message must
+ * send it back unchanged, or it is gone for everybody: such a list keeps the body that it was made from.
+ */
+export type ElementList = (MessageElement | null)[] & {
+  readonly [RECEIVED_BODY]?: readonly WireElement[];
+};
+
+/** Takes the body of a message, or the single element that stands for it in a group tip. */
+export function parseServerPushMessageElement(
+  body: readonly WireElement[] | null | undefined,
+): ElementList | null;
+export function parseServerPushMessageElement(
+  body: WireElement | readonly WireElement[] | object | null | undefined,
+): ElementList | MessageElement | null | undefined;
+export function parseServerPushMessageElement(
+  body: WireElement | readonly WireElement[] | object | null | undefined,
+): ElementList | MessageElement | null | undefined {
+  if (!body) return null;
+  if (!Array.isArray(body)) return parseElement(body as WireElement);
+
+  const elements: ElementList = [];
+  for (const wireElement of body as readonly WireElement[]) {
+    const element = parseElement(wireElement) ?? null;
+    if (!element) Object.defineProperty(elements, RECEIVED_BODY, { value: body });
+    elements.push(element);
+  }
+  return elements;
+}
+
+/** The wire form of the whole list, elements of unknown type included. */
+export function toWireElements(elements: Readonly<ElementList>): WireElement[] {
+  return elements.map((element, index) => {
+    const wireElement = element?.transformToServerFormat() ?? elements[RECEIVED_BODY]?.[index];
+    if (!wireElement) throw new Error(`Element ${index} of the message has no content to send`);
+
+    return wireElement;
+  });
+}
+
+function parseElement(element: WireElement): MessageElement | undefined {
+  return ChatCore.message.messageFactory
+    .getElementClass(element.MsgType)
+    ?.parseServerPushElement(element);
+}
