@@ -52,6 +52,8 @@ export default {
     "typescript/no-base-to-string": "off",
     "typescript/no-redundant-type-constituents": "off",
     "typescript/restrict-template-expressions": "off",
+    // The event hub takes a method and its object apart.
+    "typescript/unbound-method": "off",
     "unicorn/no-useless-spread": "off",
     "no-control-regex": "off",
     "no-empty-pattern": "off",
