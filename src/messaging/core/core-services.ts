@@ -3,6 +3,7 @@ import type { MessageElementClass } from "../message/elements/message-element.ts
 import type { ElementList } from "../message/parsing/elements.ts";
 import type { ChatConversation } from "../plugins/conversation/chat-conversation.ts";
 import type { AnswerBody, CommandName, CommandRequest } from "../protocol/index.ts";
+import type { ReportRecordOptions, SSOLogData } from "./report-log/report-record.ts";
 import type { UserProfile } from "../records.ts";
 
 /** A request, an answer or a push: one frame of the connection. */
@@ -71,7 +72,10 @@ export interface ReportLog {
   /** Ask before building a costly debug text on the way of every message. */
   isDebugOn(): boolean;
   setLogLevel(level: number): void;
+  /** A record without a console line. Its `end` hands it over for upload. */
+  createSSOLogData(options?: ReportRecordOptions): SSOLogData;
   uploadSSOLogData(): Promise<void>;
+  init(): void;
   reset(): void;
 }
 

@@ -1,0 +1,104 @@
+import type { ReportLog } from "../../core-services.ts";
+import type { PluginCore } from "../../plugin-services.ts";
+
+const EVENT_TYPE_SCREENS = 30;
+const EVENT_TYPE_FEATURES = 31;
+
+interface RoomEngineEvent {
+  readonly eventId?: number;
+  readonly eventCode?: number;
+  readonly eventResult?: number;
+  readonly eventMessage?: string;
+  readonly moreMessage?: string;
+  readonly extensionMessage?: string;
+}
+
+/** Puts what people open and use in the screens into the client's reports. */
+class UsageReport {
+  readonly name = "DataReport";
+
+  private core!: PluginCore;
+  /** Each feature is told once for each login. */
+  private readonly _reportedAtomicStoreIDs = new Set<string | number>();
+
+  install(core: PluginCore): void {
+    this.core = core;
+    for (const name of ["reportModalView", "reportQEPFeatureUsage", "reportRoomEngineEvent"]) {
+      core.helper.registerExperimentalAPI(name, this);
+    }
+    core.notificationCenter.subscribeInnerEvent(core.InnerEvent.LOGOUT, this.reset, this);
+    core.notificationCenter.subscribeInnerEvent(core.InnerEvent.DESTROY, this.dispose, this);
+  }
+
+  reportModalView(text: unknown): void {
+    this.attempt("reportModalView", (ssoLog) => {
+      if (typeof text !== "string") throw new Error("reportModalView data is not a string");
+
+      ssoLog
+        .createSSOLogData({
+          method: "reportModalView",
+          message: text,
+          eventType: EVENT_TYPE_SCREENS,
+        })
+        .end(true);
+    });
+  }
+
+  reportQEPFeatureUsage(usage: { readonly atomicStoreID?: string | number }): void {
+    this.attempt("reportQEPFeatureUsage", (ssoLog) => {
+      const { atomicStoreID } = usage;
+      if (!atomicStoreID || this._reportedAtomicStoreIDs.has(atomicStoreID)) return;
+
+      ssoLog.info("reportQEPFeatureUsage", `atomicStoreID: ${atomicStoreID}`, {
+        method: "reportQEPFeatureUsage",
+        eventType: EVENT_TYPE_FEATURES,
+        code: atomicStoreID as number,
+      });
+      this._reportedAtomicStoreIDs.add(atomicStoreID);
+    });
+  }
+
+  reportRoomEngineEvent(event: RoomEngineEvent): void {
+    this.attempt("reportRoomEngineEvent", (ssoLog) => {
+      const { safeStringify } = this.core.utils;
+      ssoLog.debug(
+        "reportRoomEngineEvent",
+        `reportRoomEngineEvent Report: ${safeStringify(event)}`,
+      );
+      ssoLog
+        .createSSOLogData({
+          method: event.extensionMessage,
+          code: event.eventId,
+          message: event.eventMessage,
+          costTime: event.eventCode,
+          uiPlatform: event.eventResult,
+          moreMessage: event.moreMessage,
+          eventType: EVENT_TYPE_SCREENS,
+        })
+        .end(true);
+    });
+  }
+
+  /** A report that fails must not disturb what it reports on. */
+  private attempt(method: string, report: (ssoLog: ReportLog) => void): void {
+    const { ssoLog, utils } = this.core;
+    try {
+      report(ssoLog);
+    } catch (error) {
+      ssoLog.debug(method, `${method} Report failed: ${utils.safeStringify(error)}`);
+    }
+  }
+
+  private reset(): void {
+    this._reportedAtomicStoreIDs.clear();
+  }
+
+  private dispose(): void {
+    const { InnerEvent, notificationCenter } = this.core;
+    notificationCenter.unSubscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
+    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
+    this.reset();
+  }
+}
+
+export const DataReport = new UsageReport();
