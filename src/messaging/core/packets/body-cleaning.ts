@@ -1,3 +1,5 @@
+import { isSafeKey } from "../utils/safe-keys.ts";
+
 /** Copies a request's data without fields that have no value. */
 export function filterProtocolDataInvalidFields(data: unknown): unknown {
   if (typeof data !== "object" || data === null) return data;
@@ -5,7 +7,7 @@ export function filterProtocolDataInvalidFields(data: unknown): unknown {
 
   return Object.fromEntries(
     Object.entries(data)
-      .filter(([, value]) => hasValue(value))
+      .filter(([key, value]) => isSafeKey(key) && hasValue(value))
       .map(([key, value]) => [key, filterProtocolDataInvalidFields(value)]),
   );
 }

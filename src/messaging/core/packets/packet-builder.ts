@@ -1,5 +1,4 @@
 import {
-  PLATFORM_WEB,
   REQUEST_HEAD_CONSTANTS,
   type CommandName,
   type CommandRequest,
@@ -7,17 +6,18 @@ import {
 import { ChatCore } from "../client-hub.ts";
 import { VERSION } from "../constants/internal-constants.ts";
 import type { ProtocolData } from "../core-services.ts";
+import { platform } from "../utils/platform.ts";
+import { randomInt } from "../utils/random.ts";
 import { calcBodyCRC } from "./body-checksum.ts";
 import { filterProtocolDataInvalidFields } from "./body-cleaning.ts";
 
 const LAST_SEQUENCE = 0x8fffffff;
-const SEQUENCE_START_RANGE = 100_000_000;
 const REPORTING_CLIENT_TYPE = 30;
 
 const { ver, websdkappid, websdkversion, sdkability, sdkability_ext, tjgID } =
   REQUEST_HEAD_CONSTANTS;
 
-let sequence = randomSequenceStart();
+let sequence = randomInt();
 
 /** Commands that the protocol knows have their fields checked; plug-ins may bring further ones. */
 export interface PacketContent<Name extends string> {
@@ -37,7 +37,7 @@ export function generateProtocolData<Name extends string>({
     head: {
       servcmd,
       ver,
-      platform: PLATFORM_WEB,
+      platform,
       websdkappid,
       websdkversion,
       a2: login.a2Key || undefined,
@@ -80,7 +80,7 @@ export function generateBvsSpecifiedData<Name extends string>(
 
 /** The number of the next packet, of whatever kind. */
 export function generateSequence(): number {
-  sequence = sequence < LAST_SEQUENCE ? sequence + 1 : randomSequenceStart();
+  sequence = sequence < LAST_SEQUENCE ? sequence + 1 : randomInt();
   return sequence;
 }
 
@@ -98,7 +98,7 @@ export function getCommonHead() {
     sdk_version: VERSION,
     tiny_id: Number(login.tinyID),
     user_id: login.userId || ChatCore.store.get("webPush")?.userId,
-    platform: PLATFORM_WEB,
+    platform,
     instance_id: instance.instanceId,
     trace_id: Date.now(),
   };
@@ -118,7 +118,7 @@ function buildSessionlessPacket<Name extends string>(
     head: {
       servcmd,
       ver,
-      platform: PLATFORM_WEB,
+      platform,
       websdkappid,
       websdkversion,
       sdkappid: instance.sdkAppId,
@@ -146,8 +146,4 @@ function readIdentity() {
 
 function getLocalSeconds(): number {
   return Math.floor(Date.now() / 1000);
-}
-
-function randomSequenceStart(): number {
-  return Math.floor(Math.random() * SEQUENCE_START_RANGE);
 }

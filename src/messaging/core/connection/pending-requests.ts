@@ -1,0 +1,83 @@
+import type { FailedRequest } from "../../records.ts";
+import type { ProtocolData, SendOptions } from "../core-services.ts";
+
+/** A user who waits for a message to leave sees a bad connection for as long before it counts as failed. */
+const DEFAULT_REQUEST_TIMEOUT_MS = 30_000;
+
+export interface PendingRequest {
+  readonly resolve: (body: unknown) => void;
+  readonly reject: (failure: FailedRequest) => void;
+  /** When the request was sent last. */
+  timestamp: number;
+  readonly uplinkData: string;
+  readonly timeout: number;
+  readonly canResend: boolean;
+  readonly requestHead: ProtocolData["head"];
+  readonly shouldRejectOnError: boolean;
+}
+
+/** The requests that wait for an answer, in the order in which they were sent. */
+export class PendingRequests {
+  private readonly requests = new Map<string, PendingRequest>();
+
+  /** Resolves or rejects when the request is taken out and settled. */
+  add(
+    requestId: string,
+    requestHead: ProtocolData["head"],
+    uplinkData: string,
+    {
+      timeout = DEFAULT_REQUEST_TIMEOUT_MS,
+      canResend = true,
+      shouldRejectOnError = true,
+    }: SendOptions,
+  ): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      this.requests.set(requestId, {
+        resolve,
+        reject,
+        timestamp: Date.now(),
+        uplinkData,
+        timeout,
+        canResend,
+        requestHead,
+        shouldRejectOnError,
+      });
+    });
+  }
+
+  get size(): number {
+    return this.requests.size;
+  }
+
+  /** Takes out the request that an answer belongs to. */
+  take({ seq, servcmd }: ProtocolData["head"]): PendingRequest | undefined {
+    if (this.requests.size === 0) return undefined;
+
+    const requestId = `${seq}${servcmd}`;
+    const request = this.requests.get(requestId);
+    if (request) this.requests.delete(requestId);
+    return request;
+  }
+
+  /** Gives every request that may be sent again a fresh time limit, and its text; the others fail. */
+  restart(failure: FailedRequest): string[] {
+    this.rejectWhere((request) => !request.canResend, failure);
+    return Array.from(this.requests.values(), (request) => {
+      request.timestamp = Date.now();
+      return request.uplinkData;
+    });
+  }
+
+  /** Answers how many were rejected. */
+  rejectWhere(
+    isConcerned: (request: PendingRequest) => boolean,
+    failure: Omit<FailedRequest, "data">,
+  ): number {
+    const concerned = [...this.requests].filter(([, request]) => isConcerned(request));
+    for (const [requestId, request] of concerned) {
+      this.requests.delete(requestId);
+      request.reject({ ...failure, data: { requestId } });
+    }
+    return concerned.length;
+  }
+}
