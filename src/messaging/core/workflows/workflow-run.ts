@@ -119,9 +119,8 @@ export class WorkflowRun {
     const { errorCode, errorInfo } = (error ?? {}) as { errorCode?: number; errorInfo?: string };
     const functionName = `[Workflow].${this.name}.${stepId}`;
     const message = errorInfo || `${functionName} failed`;
-    ChatCore.ssoLog.error(functionName, message, {
-      error: new ChatError({ functionName, code: errorCode, message }),
-    });
+    const details = { error: new ChatError({ functionName, code: errorCode, message }) };
+    ChatCore.ssoLog.error(functionName, message, details);
     if (this.isLogged) {
       const duration = Date.now() - startTime;
       this.logStep(index, `failed at ${now()} (${duration}ms) ${safeStringify(error)}`);
@@ -129,13 +128,8 @@ export class WorkflowRun {
     if (this.hasFailed) return;
 
     this.hasFailed = true;
-    ChatCore.ssoLog.error(
-      "executeWorkflow",
-      `[Workflow ${this.name}] Failed execution at ${now()}`,
-      {
-        error,
-      },
-    );
+    const text = `[Workflow ${this.name}] Failed execution at ${now()}`;
+    ChatCore.ssoLog.error("executeWorkflow", text, details);
   }
 
   private finish(): void {
