@@ -1,4 +1,62 @@
 /** The chat's state store, the services that change it, and the registries that join the kits. */
+import "./engine/mounted-modules.ts";
+
+export { QEPCore } from "./core-kit/core.ts";
+export type { KitEventListener } from "./core-kit/event-manager.ts";
+export type { ExtensionItem, ExtensionProvider } from "./core-kit/extension-manager.ts";
+export { KitConstants } from "./core-kit/kit-constants.ts";
+export { QEPLogin } from "./core-kit/login-bridge.ts";
+export type { LoginContext, LoginOptions } from "./core-kit/login-bridge.ts";
+export type { CallableService, ServiceCall, ServiceCallback } from "./core-kit/service-manager.ts";
+
+export { QEPChatEngine } from "./engine/chat-engine.ts";
+export type { EngineLoginOptions } from "./engine/chat-engine.ts";
+export { EngineErrorCode, SearchResultType } from "./engine/error-codes.ts";
+export type { EngineError, SearchKind } from "./engine/error-codes.ts";
+export { PlatformInfo } from "./engine/platform-info.ts";
+export { QEPReport, ReportedFeature } from "./engine/usage-report.ts";
+
+export { QEPStore } from "./store/store.ts";
+export type {
+  StoreKey,
+  StoreState,
+  StoreUpdate,
+  StoreValue,
+  StoreWatchers,
+  SubStoreName,
+} from "./store/store.ts";
+export type { JumpTarget, SenderInfo } from "./store/chat-store.ts";
+export type {
+  FoundGroup,
+  FoundMessages,
+  FoundUser,
+  SearchParams,
+  SearchResult,
+} from "./store/search-store.ts";
+export type { BlacklistEntry, ShownUserStatus } from "./store/user-store.ts";
+
+export { ConversationModel } from "./models/conversation-model.ts";
+export { GroupModel } from "./models/group-model.ts";
+export { MessageModel } from "./models/message-model.ts";
+export type { MessageReaction } from "./models/message-model.ts";
+
+export { QEPConversationService } from "./conversations/conversation-service.ts";
+export { QEPFriendService } from "./friends/friend-service.ts";
+export type {
+  FriendApplication,
+  FriendGroup,
+  FriendProfile,
+  ShownFriendGroup,
+} from "./friends/friend-records.ts";
+export { QEPGroupService } from "./groups/group-service.ts";
+export { QEPChatService } from "./messages/chat-service.ts";
+export type { MessageContent, TextPart } from "./messages/message-handler.ts";
+export type * from "./messages/message-options.ts";
+export { QEPSearch } from "./search/cloud-search.ts";
+export { QEPUserService } from "./users/user-service.ts";
+
 export { emojiByKey, emojiTable } from "./translation/emoji-table.ts";
 export type { Emoji } from "./translation/emoji-table.ts";
 export { pictureAddresses } from "./translation/picture-addresses.ts";
+export { QEPTranslateService } from "./translation/translate-service.ts";
+export type { LanguageTable } from "./translation/translate-service.ts";

@@ -51,6 +51,8 @@ export interface ChatInstance {
     options?: object,
   ): Promise<ChatResponse<{ message: ChatMessage }>>;
   modifyMessage(message: ChatMessage): Promise<ChatResponse<{ message: ChatMessage }>>;
+  /** What a call invitation or its answer says; there once the Signaling plug-in is installed. */
+  getSignalingInfo?(message: ChatMessage): object | undefined;
   getMessageList(options: {
     conversationID: string;
     nextReqMessageID?: string;

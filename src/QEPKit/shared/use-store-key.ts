@@ -1,7 +1,11 @@
-import { QEPStore } from "#chat-engine";
+import {
+  QEPStore,
+  type StoreKey,
+  type StoreValue,
+  type StoreWatchers,
+  type SubStoreName,
+} from "#chat-engine";
 import { getCurrentScope, onScopeDispose, shallowRef, triggerRef, type ShallowRef } from "vue";
-
-type SubStore = Parameters<QEPStore["watch"]>[0];
 
 /**
  * The current value of one key of the chat's state, for the life of the calling component.
@@ -9,7 +13,16 @@ type SubStore = Parameters<QEPStore["watch"]>[0];
  * The store hands out the same records again after changing them, so every notice counts as a change,
  * and the records are never wrapped: `===` between them means what it says.
  */
-export function useStoreKey<T>(subStore: SubStore, key: string): Readonly<ShallowRef<T>> {
+export function useStoreKey<Name extends SubStoreName, Key extends StoreKey<Name>>(
+  subStore: Name,
+  key: Key,
+): Readonly<ShallowRef<StoreValue<Name, Key>>>;
+/** For the records whose shape only the screens know. */
+export function useStoreKey<T>(subStore: SubStoreName, key: string): Readonly<ShallowRef<T>>;
+export function useStoreKey<Name extends SubStoreName>(
+  subStore: Name,
+  key: StoreKey<Name>,
+): Readonly<ShallowRef<unknown>> {
   const store = QEPStore.getInstance();
   const value = shallowRef<unknown>();
   let isAnswered = false;
@@ -19,10 +32,11 @@ export function useStoreKey<T>(subStore: SubStore, key: string): Readonly<Shallo
     if (Object.is(next, value.value)) triggerRef(value);
     else value.value = next;
   };
-  store.watch(subStore, { [key]: follow });
+  const watchers = { [key]: follow } as StoreWatchers<Name>;
+  store.watch(subStore, watchers);
   // Empty lists are not announced to a new watcher.
   if (!isAnswered) value.value = store.getData(subStore, key);
 
-  if (getCurrentScope()) onScopeDispose(() => store.unwatch(subStore, { [key]: follow }));
-  return value as Readonly<ShallowRef<T>>;
+  if (getCurrentScope()) onScopeDispose(() => store.unwatch(subStore, watchers));
+  return value;
 }

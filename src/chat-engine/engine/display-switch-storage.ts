@@ -1,0 +1,37 @@
+const KEY_PREFIX = "chat_engine_";
+
+/** The user's display switches outlive the page. A page that may not store anything works without them. */
+export function setStorageItem(key: string, value: unknown, isPrefixed = true): void {
+  if (!isStorageUsable()) return;
+
+  try {
+    localStorage.setItem(storedKey(key, isPrefixed), JSON.stringify(value) ?? "undefined");
+  } catch (error) {
+    console.warn("Storage.setStorageItem error:", error);
+  }
+}
+
+export function getStorageItem(key: string, isPrefixed = true): unknown {
+  if (!isStorageUsable()) return undefined;
+
+  try {
+    const text = localStorage.getItem(storedKey(key, isPrefixed));
+    return text === null || text === "undefined" ? undefined : JSON.parse(text);
+  } catch (error) {
+    console.warn("Storage.getStorageItem error:", error);
+    return undefined;
+  }
+}
+
+function storedKey(key: string, isPrefixed: boolean): string {
+  return isPrefixed ? KEY_PREFIX + key : key;
+}
+
+function isStorageUsable(): boolean {
+  try {
+    return navigator.cookieEnabled && Boolean(globalThis.localStorage);
+  } catch {
+    // Reading the property itself fails where the browser forbids storage.
+    return false;
+  }
+}

@@ -1,0 +1,54 @@
+/** What the engine's own failures are: plain records, told apart from the messaging client's errors by their code. */
+export interface EngineError {
+  readonly code: number;
+  readonly message: string;
+}
+
+export const EngineErrorCode = {
+  NOT_INIT: {
+    code: -100000,
+    message: "QEPChatEngine 初始化未完成，请确认 QEPChatEngine.login 接口调用是否正常。",
+  },
+  INVALID_CONV_ID: { code: -100001, message: "会话 ID 无效" },
+  CONV_ID_SAME: { code: -100002, message: "您切换的是同一个会话 ID" },
+  CONV_NOT_EXIST: { code: -100003, message: "会话不存在" },
+  GET_MSG_LIST_ERROR: { code: -100004, message: "Chat SDK is not ready." },
+  MISMATCH_TYPE_AND_PAYLOAD: { code: -100005, message: "type 与 payload 不匹配." },
+} as const satisfies Record<string, EngineError>;
+
+/** Why the service refused to modify a message, with the line for the log. */
+export const ModifyMessageErrorCode = {
+  MSG_MODIFY_CONFLICT: {
+    code: 2480,
+    message: "MODIFY_MESSAGE_ERROR,修改消息发生冲突, data.message 是最新的消息",
+  },
+  MSG_MODIFY_DISABLED_IN_AVCHATROOM: {
+    code: 2481,
+    message: "MODIFY_MESSAGE_ERROR,不支持修改直播群消息.",
+  },
+  MODIFY_MESSAGE_NOT_EXIST: { code: 20026, message: "MODIFY_MESSAGE_ERROR,消息不存在." },
+} as const satisfies Record<string, EngineError>;
+
+/** The notice that somebody is typing travels as a custom message with these values. */
+export const TypingConstants = {
+  BUSINESS_ID: "user_typing_status",
+  STATUS_START: 1,
+  STATUS_END: 0,
+  VERSION: 1,
+  ACTION_START_ID: 14,
+  ACTION_END_ID: 0,
+  ACTION_START: "EIMAMSG_InputStatus_Ing",
+  ACTION_END: "EIMAMSG_InputStatus_End",
+  NEED_TYPING: 1,
+} as const;
+
+export const SearchResultType = {
+  MESSAGE: "message",
+  CHAT_MESSAGE: "chat_message",
+  USER: "user",
+  GROUP: "group",
+} as const;
+export type SearchKind = (typeof SearchResultType)[keyof typeof SearchResultType];
+
+/** The status type of a user whose online status is no longer followed. */
+export const UNSUB_USER = -1;

@@ -1,0 +1,60 @@
+import { parseRecord, type JsonRecord } from "#common";
+
+const CALL_BUSINESS_ID = 1;
+
+/** What kind of step in a call's life a signaling message stands for. */
+export const CallAction = { INVITE: 1, CANCEL: 2, ACCEPT: 3, REJECT: 4, NO_ANSWER: 5 } as const;
+
+/** A message that travels between the clients of a call, and stays in the chat as the call's record. */
+export interface CallSignaling {
+  readonly actionType: number;
+  readonly inviter: string;
+  readonly inviteeList: readonly string[];
+  /** Empty for a call between two. */
+  readonly groupID: string;
+  readonly command: string;
+  /** Who began the call, by the description inside. */
+  readonly caller: string;
+  readonly isBusy: boolean;
+  /** Whether the record has been put on its side already. */
+  readonly isConsumed: boolean;
+  /** In seconds; missing until the call has ended. */
+  readonly duration: number | undefined;
+}
+
+/** Reads a custom message's data, which other clients have written. Anything else than a call gives undefined. */
+export function readCallSignaling(data: unknown): CallSignaling | undefined {
+  const signaling = parseRecord(data);
+  if (signaling?.businessID !== CALL_BUSINESS_ID) return undefined;
+
+  const call = parseRecord(signaling.data) ?? {};
+  const details = asRecord(call.data);
+  return {
+    actionType: Number(signaling.actionType),
+    inviter: asText(signaling.inviter),
+    inviteeList: asTexts(signaling.inviteeList),
+    groupID: asText(signaling.groupID),
+    command: asText(details.cmd),
+    caller: asText(details.inviter),
+    isBusy: call.line_busy === "line_busy" || details.message === "lineBusy",
+    isConsumed: details.consumed === true,
+    duration: asSeconds(call.call_end),
+  };
+}
+
+function asRecord(value: unknown): JsonRecord {
+  return typeof value === "object" && value !== null ? (value as JsonRecord) : {};
+}
+
+function asText(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+function asTexts(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((entry) => typeof entry === "string") : [];
+}
+
+function asSeconds(value: unknown): number | undefined {
+  const seconds = typeof value === "string" && value ? Number(value) : value;
+  return typeof seconds === "number" && seconds >= 0 ? Math.trunc(seconds) : undefined;
+}

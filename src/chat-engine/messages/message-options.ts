@@ -1,0 +1,48 @@
+import type { ChatConversation, ChatMessage, CreateMessageOptions } from "#messaging";
+
+/** How a new message is made. Without a target it goes to the open conversation. */
+export type NewMessageOptions<Payload> = Partial<CreateMessageOptions<Payload>> & {
+  readonly payload: Payload;
+};
+
+export interface SendOptions {
+  readonly onlineUserOnly?: boolean;
+  readonly offlinePushInfo?: object;
+  readonly [option: string]: unknown;
+}
+
+export type ForwardTarget = Pick<ChatConversation, "conversationID" | "type">;
+
+/** `params` goes into every new message. A member named by a conversation ID holds that target's send options. */
+export interface ForwardOptions extends SendOptions {
+  readonly needMerge?: boolean;
+  readonly params?: object;
+  readonly mergeInfo?: {
+    readonly title?: string;
+    readonly abstractList?: readonly string[];
+    readonly compatibleText?: string;
+  };
+}
+
+export interface MessageExtension {
+  readonly key: string;
+  readonly value: string;
+}
+
+/**
+ * Why messages come into the list: "edit" replaces listed ones, "unshift" is an older page, "push" comes
+ * from another part of the app.
+ */
+export type MessageListChange = "edit" | "resend" | "send" | "push" | "received" | "unshift";
+
+export interface ReactionChange {
+  readonly messageID: string;
+  readonly reactionList: readonly {
+    readonly reactionID: string;
+    readonly totalUserCount: number;
+    readonly partialUserList: readonly object[];
+    readonly reactedByMyself: boolean;
+  }[];
+}
+
+export type SentMessage = { readonly message: ChatMessage };

@@ -1,0 +1,259 @@
+import { parseRecord } from "#common";
+import type { ChatConversation, ChatResponse } from "#messaging";
+
+import { EngineServiceBase } from "../engine/engine-reference.ts";
+import { emojiByKey } from "../translation/emoji-table.ts";
+import { pictureAddresses } from "../translation/picture-addresses.ts";
+import { copyPublicFields } from "./public-fields.ts";
+import { relativeTime } from "./relative-time.ts";
+import { isWebAddress } from "./web-address.ts";
+
+const MOST_COUNTED_MESSAGES = 99;
+
+/** What a conversation shows in place of its last message once the user has lost the group. */
+const textKeyByOperationType = new Map([
+  [4, "QEPConversation.您已被群管理员移出群聊"],
+  [5, "QEPConversation.该群聊已被解散"],
+  [8, "QEPConversation.您已退出该群聊"],
+]);
+
+const MENTION_OF_ME = 1;
+const MENTION_OF_ALL = 2;
+const MENTION_OF_ALL_AND_ME = 3;
+
+/** The messaging client may sum up a message in English, whatever language the user reads. */
+const textKeyByEnglishSummary = new Map([
+  ["[Image]", "QEPChat.[图片]"],
+  ["[Voice]", "QEPChat.[语音]"],
+  ["[Video]", "QEPChat.[视频]"],
+  ["[File]", "QEPChat.[文件]"],
+  ["[Location]", "QEPChat.[位置]"],
+  ["[Animated Sticker]", "QEPChat.[动画表情]"],
+  ["[Custom Messages]", "QEPChat.[自定义消息]"],
+  ["[Group Notification]", "QEPChat.[群提示消息]"],
+  ["[Group System Message]", "QEPChat.[群系统消息]"],
+  ["[Chat Record]", "QEPChat.[聊天记录]"],
+  ["[Chat History]", "QEPChat.[聊天记录]"],
+]);
+
+/** A conversation as the screens show it. */
+export class ConversationModel extends EngineServiceBase {
+  declare conversationID: string;
+  declare type: ChatConversation["type"];
+  declare subType: string;
+  declare unreadCount: number;
+  declare lastMessage: ChatConversation["lastMessage"];
+  declare peerReadTime: number;
+  declare groupAtInfoList: ChatConversation["groupAtInfoList"];
+  declare remark: string;
+  declare isPinned: boolean;
+  declare messageRemindType?: string;
+  declare markList: number[];
+  declare customData: string;
+  declare conversationGroupList: string[];
+  declare draftText: string;
+  declare userProfile?: ChatConversation["userProfile"];
+  declare groupProfile?: ChatConversation["groupProfile"];
+
+  /** As it was when the model was made. */
+  isMuted: boolean;
+  /** How the user lost the group: 4 removed, 5 dismissed, 8 quit; 0 when it can be used. */
+  operationType = 0;
+  readonly _conversation: ChatConversation;
+
+  constructor(conversation: ChatConversation) {
+    super();
+    this._conversation = conversation;
+    this.updateProperties(conversation);
+    const { MSG_REMIND_ACPT_NOT_NOTE, MSG_REMIND_DISCARD } = this.getEngine().TYPES;
+    this.isMuted =
+      conversation.messageRemindType === MSG_REMIND_ACPT_NOT_NOTE ||
+      conversation.messageRemindType === MSG_REMIND_DISCARD;
+  }
+
+  updateProperties(conversation: ChatConversation): void {
+    copyPublicFields(conversation, this);
+  }
+
+  updateOperationType(operationType: number): void {
+    this.operationType = operationType;
+  }
+
+  getConversation(): ChatConversation {
+    return this._conversation;
+  }
+
+  deleteConversation(clearHistoryMessage = true): Promise<ChatResponse<unknown>> {
+    return this.getEngine().QEPConversation.deleteConversation({
+      conversationIDList: [this.conversationID],
+      clearHistoryMessage,
+    });
+  }
+
+  pinConversation(): Promise<ChatResponse<unknown>> {
+    const { conversationID, isPinned } = this;
+    return this.getEngine().QEPConversation.pinConversation({
+      conversationID,
+      isPinned: !isPinned,
+    });
+  }
+
+  /** Switches the notifications of this conversation off, or on again. */
+  muteConversation(): Promise<ChatResponse<unknown>> {
+    const { TYPES, QEPConversation } = this.getEngine();
+    const messageRemindType = this.isMuted
+      ? TYPES.MSG_REMIND_ACPT_AND_NOTE
+      : TYPES.MSG_REMIND_ACPT_NOT_NOTE;
+    const target =
+      this.type === TYPES.CONV_C2C
+        ? { userIDList: [this.conversationID.slice(TYPES.CONV_C2C.length)] }
+        : { groupID: this.conversationID.slice(TYPES.CONV_GROUP.length) };
+    return QEPConversation.muteConversation({ ...target, messageRemindType });
+  }
+
+  setMessageRead(): Promise<ChatResponse<unknown>> {
+    return this.getEngine().QEPConversation.setMessageRead(this.conversationID);
+  }
+
+  getAvatar(): string {
+    const { TYPES } = this.getEngine();
+    const { userProfile, groupProfile } = this;
+    switch (this.type) {
+      case TYPES.CONV_C2C:
+        return webAddressOr(userProfile?.avatar, pictureAddresses.defaultUser);
+      case TYPES.CONV_GROUP:
+        return webAddressOr(groupProfile?.avatar, pictureAddresses.defaultGroup);
+      case TYPES.CONV_SYSTEM:
+        return webAddressOr(groupProfile?.avatar, pictureAddresses.defaultSystem);
+      default:
+        return "";
+    }
+  }
+
+  getShowName(): string {
+    const { TYPES } = this.getEngine();
+    const { userProfile, groupProfile } = this;
+    switch (this.type) {
+      case TYPES.CONV_C2C:
+        return this.remark || userProfile?.nick || userProfile?.userID || "";
+      case TYPES.CONV_GROUP:
+        return groupProfile?.name || groupProfile?.groupID || "";
+      case TYPES.CONV_SYSTEM:
+        return this.t("系统通知");
+      default:
+        return "";
+    }
+  }
+
+  /** "[有人@我]" and the like, while there are unread messages. */
+  getGroupAtInfo(): string {
+    if (!(this.unreadCount > 0)) return "";
+
+    const kinds = (this.groupAtInfoList ?? []).map(({ atTypeArray }) => atTypeArray?.[0]);
+    const ofMe = `[${this.t("QEPConversation.有人@我")}]`;
+    const ofAll = `[${this.t("QEPConversation.@所有人")}]`;
+    switch (kinds.findLast((kind) => kind !== undefined && kind !== 0)) {
+      case MENTION_OF_ME:
+        return ofMe;
+      case MENTION_OF_ALL:
+        return ofAll;
+      case MENTION_OF_ALL_AND_ME:
+        return ofAll + ofMe;
+      default:
+        return "";
+    }
+  }
+
+  getLastMessage(key: "time" | "text"): string | undefined {
+    if (key === "time") return this.getLastMessageTime();
+    if (key === "text") return this.getLastMessageText();
+
+    console.warn(`ConversationModel.getLastMessage key:${String(key)} is invalid.`);
+    return undefined;
+  }
+
+  getLastMessageTime(): string {
+    return relativeTime(this.lastMessage?.lastTime ?? 0, (key) => this.t(key));
+  }
+
+  /** The line below the conversation's name: a draft, else why the group is lost, else the last message. */
+  getLastMessageText(): string {
+    if (this.draftText) return draftSummary(this.draftText);
+
+    const operationTextKey = textKeyByOperationType.get(this.operationType);
+    if (operationTextKey) return this.t(operationTextKey);
+
+    const { TYPES, QEPChat } = this.getEngine();
+    const { lastMessage } = this;
+    if (!lastMessage) return "";
+
+    if (lastMessage.type === TYPES.MSG_CUSTOM) {
+      const callText = QEPChat.messageHandler.handleCallKitSignaling(lastMessage);
+      if (callText) return callText;
+    }
+    const content = lastMessage.isRevoked
+      ? this.t("QEPChat.撤回了一条消息")
+      : this.getLastMessageContent();
+    const isGroup = this.type === TYPES.CONV_GROUP;
+    if (isGroup && lastMessage.type === TYPES.MSG_GRP_TIP) return content;
+
+    const sender = isGroup ? this.getLastSenderName() : "";
+    return this.getUnreadTag() + (sender ? `${sender}:` : "") + content;
+  }
+
+  /** Shows the emoji of a text by their names. */
+  decodeTextMessage(text: string): string {
+    return text && text.replaceAll(/\[[^[\]]+\]/g, (run) => this.getEmojiName(run));
+  }
+
+  private getEmojiName(run: string): string {
+    const emoji = emojiByKey.get(run);
+    if (!emoji) return run;
+
+    const translation = this.t(`Emoji.${run}`);
+    const isTranslated = translation && translation !== run && !translation.startsWith("Emoji.");
+    return isTranslated ? translation : emoji.chineseName;
+  }
+
+  private getLastMessageContent(): string {
+    const { type, payload, messageForShow } = this.lastMessage;
+    if (type === this.getEngine().TYPES.MSG_TEXT) {
+      return this.decodeTextMessage((payload as { text?: string } | null)?.text ?? "");
+    }
+    const textKey = textKeyByEnglishSummary.get(messageForShow);
+    return textKey ? this.t(textKey) : messageForShow;
+  }
+
+  /** How many messages wait in a conversation that does not notify. */
+  private getUnreadTag(): string {
+    const { unreadCount, messageRemindType } = this._conversation;
+    const { MSG_REMIND_ACPT_NOT_NOTE } = this.getEngine().TYPES;
+    if (!(unreadCount > 0) || messageRemindType !== MSG_REMIND_ACPT_NOT_NOTE) return "";
+
+    const count = unreadCount > MOST_COUNTED_MESSAGES ? `${MOST_COUNTED_MESSAGES}+` : unreadCount;
+    return `[${count}${this.t("QEPConversation.条")}]`;
+  }
+
+  private getLastSenderName(): string {
+    const { fromAccount, nameCard, nick } = this.lastMessage;
+    const engine = this.getEngine();
+    if (fromAccount === engine.getMyUserID()) return this.t("QEPConversation.我");
+
+    const remark = engine.QEPFriend.getFriendRemark([fromAccount])[fromAccount];
+    return remark || nameCard || nick || fromAccount;
+  }
+
+  private t(key: string): string {
+    return this.getEngine().QEPTranslate.t(key);
+  }
+}
+
+function webAddressOr(address: string | undefined, defaultAddress: string): string {
+  return isWebAddress(address) ? address : defaultAddress;
+}
+
+/** Drafts are JSON texts that a screen has written, with a summary for the list. */
+function draftSummary(draftText: string): string {
+  const summary = parseRecord(draftText)?.abstract;
+  return typeof summary === "string" ? summary : "";
+}

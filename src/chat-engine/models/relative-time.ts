@@ -1,0 +1,35 @@
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
+const WEEK_MS = 7 * DAY_MS;
+
+/** The units from the longest to the shortest, with the ages that are told in them. */
+const units = [
+  { length: WEEK_MS, most: 4, name: "time.周" },
+  { length: DAY_MS, most: 6, name: "time.天" },
+  { length: HOUR_MS, most: 23, name: "time.小时" },
+  { length: MINUTE_MS, most: 59, name: "time.分钟" },
+];
+
+/**
+ * How long ago something was, such as " 5 分钟前". Between two units (after 23 hours, before a full day)
+ * and after four weeks the date stands in its place.
+ */
+export function relativeTime(seconds: number, translate: (key: string) => string): string {
+  const age = Date.now() - seconds * 1000;
+  if (!(seconds > 0) || age < 0) return "";
+
+  for (const { length, most, name } of units) {
+    const count = age / length;
+    if (count >= 1 && count <= most) {
+      return ` ${Math.trunc(count)} ${translate(name)}${translate("time.前")}`;
+    }
+  }
+  return age <= MINUTE_MS ? translate("time.刚刚") : dateText(new Date(seconds * 1000));
+}
+
+function dateText(date: Date): string {
+  const month = String(date.getMonth() + 1).padStart(2, "0");
+  const day = String(date.getDate()).padStart(2, "0");
+  return `${date.getFullYear()}-${month}-${day}`;
+}

@@ -1,0 +1,49 @@
+import { SubStore } from "./sub-store.ts";
+
+export interface ApplicationState {
+  enableTyping: boolean;
+  enableConversationDraft: boolean;
+  /** Whether messages that arrive in the open conversation count as read. */
+  enableAutoMessageRead: boolean;
+  isOfficial: boolean;
+  /** The messaging client's version. */
+  SDKVersion: string;
+  /** First steps that the user has done. */
+  tasks: Record<OnboardingTask, boolean>;
+}
+
+export type OnboardingTask =
+  | "sendMessage"
+  | "revokeMessage"
+  | "modifyNickName"
+  | "groupChat"
+  | "muteGroup"
+  | "dismissGroup"
+  | "call"
+  | "searchCloudMessage"
+  | "customerService"
+  | "translateTextMessage";
+
+export class ApplicationStore extends SubStore<ApplicationState> {
+  constructor() {
+    super(() => ({
+      enableTyping: true,
+      enableConversationDraft: true,
+      enableAutoMessageRead: true,
+      isOfficial: false,
+      SDKVersion: "3.0.0",
+      tasks: {
+        sendMessage: false,
+        revokeMessage: false,
+        modifyNickName: false,
+        groupChat: false,
+        muteGroup: false,
+        dismissGroup: false,
+        call: false,
+        searchCloudMessage: false,
+        customerService: false,
+        translateTextMessage: false,
+      },
+    }));
+  }
+}

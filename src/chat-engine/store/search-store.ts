@@ -1,0 +1,80 @@
+import type { GroupProfile, UserProfile } from "#messaging";
+
+import type { ConversationModel } from "../models/conversation-model.ts";
+import type { GroupModel } from "../models/group-model.ts";
+import type { MessageModel } from "../models/message-model.ts";
+import { SubStore } from "./sub-store.ts";
+
+export interface SearchState {
+  searchMessagesResult: SearchResult<FoundMessages>;
+  searchChatMessagesResult: SearchResult<FoundMessages>;
+  searchUserResult: SearchResult<FoundUser>;
+  searchGroupResult: SearchResult<FoundGroup>;
+  searchMessageParams: SearchParams;
+  searchChatMessageParams: SearchParams;
+  searchUserParams: SearchParams;
+  searchGroupParams: SearchParams;
+  error: unknown;
+
+  currentSearchInputValue?: string;
+  currentSearchMessageTime?: unknown;
+  currentSearchMessageType?: unknown;
+  currentSearchingStatus?: unknown;
+  isShowInConversationSearch?: boolean;
+}
+
+export interface SearchResult<Entry> {
+  resultList: Entry[];
+  hasMore: boolean;
+  cursor: string;
+  /** What was asked for; none before the first search. */
+  params: SearchParams | undefined;
+  totalCount: number;
+}
+
+export interface SearchParams {
+  readonly keyword?: string;
+  readonly keywordList?: readonly string[];
+  readonly keywordListMatchType?: string;
+  readonly conversationID?: string;
+  readonly cursor?: string;
+  readonly count?: number;
+  readonly [option: string]: unknown;
+}
+
+/** The messages found in one conversation, newest first. */
+export interface FoundMessages {
+  readonly conversation?: ConversationModel;
+  readonly messageList: readonly MessageModel[];
+  readonly [field: string]: unknown;
+}
+
+export interface FoundUser {
+  readonly profile: UserProfile;
+  readonly relation: string;
+}
+
+export interface FoundGroup {
+  readonly groupInfo: GroupModel | GroupProfile;
+  readonly conversation?: ConversationModel;
+}
+
+export class SearchStore extends SubStore<SearchState> {
+  constructor() {
+    super(() => ({
+      searchMessagesResult: noResult(),
+      searchChatMessagesResult: noResult(),
+      searchUserResult: noResult(),
+      searchGroupResult: noResult(),
+      searchMessageParams: {},
+      searchChatMessageParams: {},
+      searchUserParams: {},
+      searchGroupParams: {},
+      error: null,
+    }));
+  }
+}
+
+function noResult<Entry>(): SearchResult<Entry> {
+  return { resultList: [], hasMore: false, cursor: "", params: undefined, totalCount: 0 };
+}
