@@ -5,16 +5,18 @@ import { defineConfig } from "vite";
 
 import project from "./package.json" with { type: "json" };
 
-const buildId = Date.now().toString(36);
-const servicePort = process.env.PORT ?? "8787";
-const serviceAddress = `http://127.0.0.1:${servicePort}`;
+const BUILD_ID = Date.now().toString(36);
+
+/** What `npm run dev` leaves to the service beside it. */
+const SERVICE_PATHS = "^/(api|binfo|files|im|info|test|v3)/?";
+const SERVICE_ADDRESS = `http://127.0.0.1:${process.env.PORT ?? 8787}`;
 
 /** One build makes two things: the page in dist/page, and the service in dist/service. */
 export default defineConfig({
   root: projectPath("src/app"),
   base: "./",
   plugins: [vue()],
-  define: { "import.meta.env.BUILD_ID": JSON.stringify(buildId) },
+  define: { "import.meta.env.BUILD_ID": JSON.stringify(BUILD_ID) },
   environments: {
     client: {
       build: { outDir: projectPath("dist/page"), emptyOutDir: true },
@@ -39,13 +41,13 @@ export default defineConfig({
   },
   server: {
     fs: { allow: [projectPath(".")] },
-    proxy: { "/api": serviceAddress },
+    proxy: { [SERVICE_PATHS]: { target: SERVICE_ADDRESS, ws: true } },
   },
 });
 
 /** Comes last: an open page that sees a new build ID reloads at once, and must find the new page complete. */
 async function writeBuildRecord(): Promise<void> {
-  const record = { buildId, version: project.version, builtAt: new Date().toISOString() };
+  const record = { buildId: BUILD_ID, version: project.version, builtAt: new Date().toISOString() };
   await writeFile(projectPath("dist/page/version.json"), JSON.stringify(record));
 }
 

@@ -1,7 +1,11 @@
 /** npm run dev: the page with changes shown at once, beside a service that starts again when its code changes. */
 import { spawn } from "node:child_process";
-import { createBuilder, createServer } from "vite";
 
+import { installPackages } from "./install-packages.js";
+
+await installPackages();
+
+const { createBuilder, createServer } = await import("vite");
 const builder = await createBuilder({
   logLevel: "warn",
   environments: { service: { build: { watch: {} } } },
