@@ -15,11 +15,12 @@ export interface PushOptions {
   readonly position?: number;
 }
 
-/** News for all instances of a user but one. */
+/** News for all instances of a user, all but one, or a single one. */
 export interface Push extends PushOptions {
   readonly userId: string;
   readonly item: PushItem;
-  readonly exceptInstanceId: number;
+  readonly exceptInstanceId?: number;
+  readonly onlyInstanceId?: number;
 }
 
 /** One request under way: who acts, and what others are told when the answer has left. */
@@ -35,7 +36,7 @@ export class Call implements Caller {
 
   /** Tells every instance of a user, the acting one too when it is the caller's. */
   push(userId: string, item: PushItem, options?: PushOptions): void {
-    this.pushes.push({ userId, item, exceptInstanceId: NO_INSTANCE, ...options });
+    this.pushes.push({ userId, item, ...options });
   }
 
   /** Tells the caller's other instances. */

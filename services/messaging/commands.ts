@@ -1,4 +1,6 @@
+import { isRecord } from "#common";
 import {
+  BUSINESS_SERVICES,
   COMMUNITY_SERVICE,
   ErrorCode,
   SERVICES_WITH_COMMUNITY_NAME,
@@ -10,7 +12,7 @@ import {
 import type { Database } from "../database/database.ts";
 import { Call, type Caller, type Push } from "./call.ts";
 import { Refusal } from "./refusal.ts";
-import { isRecord, ownValue, type Check } from "./request-checks.ts";
+import { ownValue, type Check } from "./request-checks.ts";
 
 /*
  * How to add a command: write its request and answer into `CommandMap` of the protocol, then add it to the `commands`
@@ -101,7 +103,7 @@ export class CommandTable {
 
   run(name: string, body: unknown, caller: Caller): Outcome {
     const found = this.find(name);
-    if (!found) return refused(new Refusal(ErrorCode.UNKNOWN_COMMAND));
+    if (!found) return answerWithoutHandler(name);
     if (!isRecord(body)) return refused(new Refusal(ErrorCode.BAD_REQUEST));
 
     const call = new Call(caller);
@@ -127,6 +129,15 @@ export class CommandTable {
     }
     return undefined;
   }
+}
+
+/** The application's own commands go to services that are not here; their callers want to hear that it went well. */
+function answerWithoutHandler(name: string): Outcome {
+  const [service] = name.split(".", 1);
+  if (!BUSINESS_SERVICES.some((known) => known === service)) {
+    return refused(new Refusal(ErrorCode.UNKNOWN_COMMAND));
+  }
+  return { answer: { ErrorCode: ErrorCode.OK, ErrorInfo: "" }, pushes: [] };
 }
 
 function refused({ code, message }: Refusal): Outcome {

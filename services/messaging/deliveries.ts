@@ -37,8 +37,8 @@ export class Deliveries {
     if (this.upToDateInstances.has(instanceId)) this.raise(userId, position);
   }
 
-  /** The instance is away and misses messages from now on. */
-  handleLostConnection(instanceId: number): void {
+  /** The instance may have missed messages before it logged in. */
+  handleLogIn({ instanceId }: Caller): void {
     this.upToDateInstances.delete(instanceId);
   }
 

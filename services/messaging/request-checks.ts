@@ -1,3 +1,5 @@
+import { isRecord } from "#common";
+
 /** Tells whether a value that came from outside is what a handler expects. */
 export type Check<Value> = (value: unknown) => value is Value;
 
@@ -42,10 +44,6 @@ export function isRecordOf<Item>(checks: {
   const fields = Object.entries(checks) as [string, Check<unknown>][];
   return (value): value is Item =>
     isRecord(value) && fields.every(([field, check]) => check(ownValue(value, field)));
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 /** Never answers what a record inherits, such as "constructor". */

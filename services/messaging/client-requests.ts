@@ -1,0 +1,212 @@
+import { isRecord } from "#common";
+import { ErrorCode, type AnswerStatus, type LogInAnswer } from "#messaging/protocol";
+import type { SignatureCheck } from "../accounts/user-signature.ts";
+import type { Database } from "../database/database.ts";
+import type { ClientConnection, ClientRequest, RequestHandler } from "./connection.ts";
+import type { Instance } from "./log-ins.ts";
+import type { Messaging } from "./messaging.ts";
+import { Refusal } from "./refusal.ts";
+import { ownValue } from "./request-checks.ts";
+
+/** Answered to everybody, since they come before a log-in or without a name. */
+const OPEN_COMMANDS = new Set(["heartbeat.alive", "imopenstat.kov_web_report_v2"]);
+
+export interface LogInSettings {
+  readonly presenceIntervalSeconds: number;
+  checkSignature(signature: string, userId: string, appId: number): SignatureCheck;
+}
+
+/** Finds out who asks, lets clients log in and out, and hands everything else to the command table. */
+export class ClientRequests implements RequestHandler {
+  /** How many log-ins of a user are still to be refused. */
+  private readonly refusals = new Map<string, number>();
+
+  constructor(
+    private readonly database: Database,
+    private readonly messaging: Messaging,
+    private readonly settings: LogInSettings,
+  ) {}
+
+  handleRequest(connection: ClientConnection, request: ClientRequest): void {
+    if (OPEN_COMMANDS.has(request.command)) {
+      connection.answer(request, { ErrorCode: ErrorCode.OK });
+      return;
+    }
+    try {
+      this.handleClientRequest(connection, request);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      this.answerWhenSaved(connection, request, {
+        ErrorCode: error.code,
+        ErrorInfo: error.message,
+      });
+    }
+  }
+
+  handleClosed(connection: ClientConnection): void {
+    if (connection.instance) this.messaging.logIns.disconnect(connection.instance, connection);
+  }
+
+  /** Lets the next log-ins of a user fail. */
+  refuseLogIns(userId: string, times: number): void {
+    this.refusals.set(userId, times);
+  }
+
+  private handleClientRequest(connection: ClientConnection, request: ClientRequest): void {
+    switch (request.command) {
+      case "im_open_status.wslogin":
+        return this.logIn(connection, request);
+      case "im_open_status.wslogout":
+        return this.logOut(connection, request);
+      case "openim.ws_msg_push_ack":
+        return this.confirmPush(connection, request);
+      default:
+        return this.runCommand(connection, request);
+    }
+  }
+
+  private runCommand(connection: ClientConnection, request: ClientRequest): void {
+    const { command, sequence, body } = request;
+    const instance = this.identify(connection, request);
+    const earlierAnswer = instance.answers.find(command, sequence);
+    if (earlierAnswer) {
+      connection.send(earlierAnswer);
+      return;
+    }
+
+    const { answer, pushes } = this.messaging.commands.run(command, body, instance);
+    const deliver = this.messaging.pushes.prepare(pushes);
+    this.database.whenSaved((failure) => {
+      if (failure) {
+        connection.answer(request, { ErrorCode: ErrorCode.SERVICE_FAULT });
+        return;
+      }
+      instance.answers.add(command, sequence, connection.answer(request, answer));
+      deliver();
+    });
+  }
+
+  private logIn(connection: ClientConnection, request: ClientRequest): void {
+    const { logIns, deliveries, pushes } = this.messaging;
+    const { instance, key } = this.enter(connection, request);
+    const answer = this.welcome(instance, key);
+
+    this.database.whenSaved((failure) => {
+      if (failure) {
+        connection.answer(request, { ErrorCode: ErrorCode.SERVICE_FAULT });
+        return;
+      }
+      if (connection.instance !== instance) this.handleClosed(connection);
+      connection.instance = instance;
+      connection.sessionKey = key;
+
+      connection.answer(request, answer);
+      deliveries.handleLogIn(instance);
+      logIns.connect(instance, connection);
+      pushes.resendKept(instance);
+    });
+  }
+
+  /** A client that was here before shows its session key, a new one a signature of the account service. */
+  private enter(
+    connection: ClientConnection,
+    request: ClientRequest,
+  ): { instance: Instance; key: string } {
+    const { a2, identifier: userId, usersig: signature, sdkappid: appId } = request.head;
+    if (typeof a2 === "string") {
+      const instance = this.identify(connection, request);
+      this.refuseWhenTold(instance.userId);
+      return { instance, key: a2 };
+    }
+    if (typeof userId !== "string" || typeof signature !== "string" || typeof appId !== "number") {
+      throw new Refusal(ErrorCode.NOT_LOGGED_IN);
+    }
+
+    const check = this.settings.checkSignature(signature, userId, appId);
+    if (check.state === "expired") throw new Refusal(ErrorCode.SIGNATURE_EXPIRED);
+    if (check.state === "refused") throw new Refusal(ErrorCode.SIGNATURE_REFUSED);
+    this.refuseWhenTold(userId);
+    return this.messaging.logIns.create({
+      userId,
+      clientId: connection.clientId,
+      platform: connection.platform,
+      expiresAt: Math.ceil(check.expiresAtMs / 1000),
+    });
+  }
+
+  private welcome(instance: Instance, key: string): AnswerStatus & LogInAnswer {
+    const { profiles, status, positions } = this.messaging;
+    const user = profiles.briefOf(instance.userId);
+    if (!user) throw new Refusal(ErrorCode.UNKNOWN_USER);
+    return {
+      ErrorCode: ErrorCode.OK,
+      ErrorInfo: "",
+      ActionStatus: "OK",
+      TinyId: user.tinyId,
+      A2Key: key,
+      InstId: instance.instanceId,
+      TimeStamp: positions.now(),
+      HelloInterval: this.settings.presenceIntervalSeconds,
+      CustomStatus: status.encodedCustomStatusOf(instance.userId),
+    };
+  }
+
+  private refuseWhenTold(userId: string): void {
+    const times = this.refusals.get(userId) ?? 0;
+    if (times <= 0) return;
+
+    this.refusals.set(userId, times - 1);
+    throw new Refusal(ErrorCode.LOG_IN_REFUSED);
+  }
+
+  /** Always a success: a client that was kicked or never known wants out as well. The socket lives on. */
+  private logOut(connection: ClientConnection, request: ClientRequest): void {
+    const { a2: key } = request.head;
+    const instance =
+      typeof key === "string" ? this.messaging.logIns.findByKey(key) : connection.instance;
+    if (instance) this.messaging.logIns.end(instance);
+    if (instance === connection.instance) {
+      connection.instance = undefined;
+      connection.sessionKey = undefined;
+    }
+    this.answerWhenSaved(connection, request, { ErrorCode: ErrorCode.OK });
+  }
+
+  /** Never answered. */
+  private confirmPush({ instance }: ClientConnection, { body }: ClientRequest): void {
+    const sessionData = isRecord(body) ? ownValue(body, "SessionData") : undefined;
+    if (instance && typeof sessionData === "string") {
+      this.messaging.pushes.handleConfirmed(instance, sessionData);
+    }
+  }
+
+  /** After a reconnection requests may come before the log-in; the session key says whose they are. */
+  private identify(connection: ClientConnection, { head }: ClientRequest): Instance {
+    const { a2: key, identifier } = head;
+    if (typeof key !== "string") throw new Refusal(ErrorCode.NOT_LOGGED_IN);
+    if (identifier !== undefined) {
+      throw new Refusal(ErrorCode.BAD_REQUEST, "identifier and a2 exclude each other");
+    }
+
+    const { logIns } = this.messaging;
+    const instance = key === connection.sessionKey ? connection.instance : logIns.findByKey(key);
+    if (!instance) throw new Refusal(ErrorCode.SIGNATURE_EXPIRED);
+    if (instance.endCode !== null) throw new Refusal(instance.endCode);
+    if (logIns.hasExpired(instance)) throw new Refusal(ErrorCode.SIGNATURE_EXPIRED);
+
+    if (!connection.instance) {
+      connection.instance = instance;
+      connection.sessionKey = key;
+    }
+    logIns.handleSeen(instance);
+    return instance;
+  }
+
+  private answerWhenSaved(
+    connection: ClientConnection,
+    request: ClientRequest,
+    answer: AnswerStatus,
+  ): void {
+    this.database.whenSaved(() => connection.answer(request, answer));
+  }
+}

@@ -1,0 +1,23 @@
+import { crc32 } from "node:zlib";
+import { MESSAGING_APP_ID } from "../settings.ts";
+import { command, type Topic } from "./commands.ts";
+
+const ASK_AGAIN_AFTER_SECONDS = 3600;
+
+/** Answers the settings that the service gives its clients. */
+export class Configuration implements Topic {
+  readonly commands = [
+    command("im_sdk_config_mgr.fetch_config", {}, () => {
+      const settings = JSON.stringify({});
+      return {
+        int32_error_code: 0,
+        str_error_message: "",
+        str_json_config: settings,
+        uint32_expired_time: ASK_AGAIN_AFTER_SECONDS,
+        uint32_sdkappid: MESSAGING_APP_ID,
+        // Other settings have another version.
+        uint64_version: crc32(settings),
+      };
+    }),
+  ];
+}

@@ -1,0 +1,59 @@
+import { crc32, deflateSync } from "node:zlib";
+import { isRecord, type JsonRecord } from "#common";
+import { COMPRESSED_FRAME_MARK } from "#messaging/protocol";
+
+/** Smaller frames gain nothing from it. */
+const COMPRESS_FROM_BYTES = 2048;
+
+const BODY_START = Buffer.from(',"body":');
+const COMPRESSED_MARK = Buffer.from(COMPRESSED_FRAME_MARK);
+
+export interface RequestFrame {
+  readonly head: JsonRecord;
+  readonly body: unknown;
+}
+
+/** Reads what a client sent: one JSON record of head and body. Anything else gives undefined. */
+export function readFrame(bytes: Buffer): RequestFrame | undefined {
+  let packet: unknown;
+  try {
+    packet = JSON.parse(bytes.toString());
+  } catch {
+    return undefined;
+  }
+  if (!isRecord(packet) || !isRecord(packet.head)) return undefined;
+  return { head: packet.head, body: packet.body };
+}
+
+/** Tells whether the body arrived as it was sent. The client counts over the text as it stands in the frame. */
+export function hasRightChecksum(frame: RequestFrame, bytes: Buffer): boolean {
+  const checksum = frame.head.cs;
+  if (!checksum) return true;
+
+  const start = bytes.indexOf(BODY_START) + BODY_START.length;
+  return checksum === crc32(bytes.subarray(start, bytes.lastIndexOf("}")));
+}
+
+/** One packet for any number of sockets, written out once for each kind of them. */
+export class OutgoingFrame {
+  private binary: Buffer | undefined;
+
+  constructor(private readonly text: string) {}
+
+  asText(): string {
+    return this.text;
+  }
+
+  asBinary(): Buffer {
+    return (this.binary ??= compressWhenLarge(Buffer.from(this.text)));
+  }
+}
+
+function compressWhenLarge(bytes: Buffer): Buffer {
+  if (bytes.length < COMPRESS_FROM_BYTES) return bytes;
+  return Buffer.concat([COMPRESSED_MARK, deflateSync(bytes, { level: 1 })]);
+}
+
+export function packetFrame(command: string, sequence: number, body: object): OutgoingFrame {
+  return new OutgoingFrame(JSON.stringify({ head: { servcmd: command, seq: sequence }, body }));
+}

@@ -1,0 +1,178 @@
+import { ErrorCode, UserStatus, type StatusError, type StatusPush } from "#messaging/protocol";
+import type { Database, Statement } from "../../database/database.ts";
+import type { Push } from "../call.ts";
+import { command, type Topic } from "../commands.ts";
+import { errorText } from "../error-texts.ts";
+import type { LogIns } from "../log-ins.ts";
+import type { Pushes } from "../pushes.ts";
+import { isId, isListOf, isOptional, isText, isWholeNumber } from "../request-checks.ts";
+import type { Profiles } from "./profiles.ts";
+
+/** Most lost connections are back before anybody has to hear of them. */
+const OFFLINE_DELAY_MS = 5000;
+
+const MAX_ASKED_USERS = 500;
+const MAX_SUBSCRIBED_USERS = 100;
+
+/** Knows who is online and tells those who want to know. */
+export class OnlineStatus implements Topic {
+  readonly commands = [
+    command("im_open_status.wshello", {}, () => ({})),
+
+    command("im_open_status.ws_set_custom_status", { CustomStatus: isText }, (request, call) => {
+      this.updateCustomStatus.run(request.CustomStatus, call.userId);
+      call.pushes.push(...this.pushesAbout(call.userId));
+      return {};
+    }),
+
+    command(
+      "im_open_status.ws_get_user_status",
+      { To_Account: isListOf(isId, MAX_ASKED_USERS) },
+      ({ To_Account: userIds }) => ({
+        UserStatusList: userIds
+          .filter((userId) => this.profiles.briefOf(userId))
+          .map((userId) => ({
+            To_Account: userId,
+            Status: this.statusOf(userId),
+            CustomStatus: this.encodedCustomStatusOf(userId),
+            Detail: this.platformsOf(userId).map((platform) => ({
+              Platform: platform,
+              Status: "Online" as const,
+            })),
+          })),
+        ErrorList: this.errorsOfUnknown(userIds),
+      }),
+    ),
+
+    command(
+      "im_open_status.ws_status_subscribe",
+      { To_Account: isListOf(isId, MAX_SUBSCRIBED_USERS) },
+      ({ To_Account: userIds }, { instanceId }) => {
+        for (const userId of userIds) {
+          if (this.profiles.briefOf(userId)) this.insertSubscription.run(instanceId, userId);
+        }
+        return { ErrorList: this.errorsOfUnknown(userIds) };
+      },
+    ),
+
+    command(
+      "im_open_status.ws_status_unsubscribe",
+      { To_Account: isOptional(isListOf(isId)), UnsubscribeAll: isOptional(isWholeNumber) },
+      ({ To_Account: userIds = [], UnsubscribeAll: isAll }, { instanceId }) => {
+        if (isAll) this.deleteAllSubscriptions.run(instanceId);
+        for (const userId of userIds) this.deleteSubscription.run(instanceId, userId);
+        return { ErrorList: [] };
+      },
+    ),
+  ];
+
+  /** What subscribers were told last. */
+  private readonly toldStatus = new Map<string, UserStatus>();
+
+  private readonly readCustomStatus: Statement<{ text: string }>;
+  private readonly updateCustomStatus: Statement;
+  private readonly insertSubscription: Statement;
+  private readonly deleteSubscription: Statement;
+  private readonly deleteAllSubscriptions: Statement;
+  private readonly readSubscribers: Statement<{ userId: string; instanceId: number }>;
+
+  constructor(
+    database: Database,
+    private readonly profiles: Profiles,
+    private readonly logIns: LogIns,
+    private readonly pushes: Pushes,
+  ) {
+    this.readCustomStatus = database.prepare(
+      "SELECT custom_status AS text FROM users WHERE user_id = ?",
+    );
+    this.updateCustomStatus = database.prepare(
+      "UPDATE users SET custom_status = ? WHERE user_id = ?",
+    );
+    this.insertSubscription = database.prepare(
+      "INSERT OR IGNORE INTO status_subscriptions (instance_id, user_id) VALUES (?, ?)",
+    );
+    this.deleteSubscription = database.prepare(
+      "DELETE FROM status_subscriptions WHERE instance_id = ? AND user_id = ?",
+    );
+    this.deleteAllSubscriptions = database.prepare(
+      "DELETE FROM status_subscriptions WHERE instance_id = ?",
+    );
+    this.readSubscribers = database.prepare(
+      `SELECT i.user_id AS userId, i.id AS instanceId
+       FROM status_subscriptions s JOIN instances i ON i.id = s.instance_id WHERE s.user_id = ?`,
+    );
+
+    logIns.onPresenceChange((userId) => this.handlePresenceChange(userId));
+    logIns.onEnd(({ instanceId }) =>
+      database.change(() => this.deleteAllSubscriptions.run(instanceId)),
+    );
+  }
+
+  /** Base64 of UTF-8, as in everything that the service sends. */
+  encodedCustomStatusOf(userId: string): string {
+    return Buffer.from(this.readCustomStatus.get(userId)?.text ?? "").toString("base64");
+  }
+
+  private handlePresenceChange(userId: string): void {
+    if (this.presentStatusOf(userId) !== UserStatus.USER_STATUS_OFFLINE) this.tellChange(userId);
+    else setTimeout(() => this.tellChange(userId), OFFLINE_DELAY_MS).unref();
+  }
+
+  private tellChange(userId: string): void {
+    const status = this.presentStatusOf(userId);
+    if (this.toldStatus.get(userId) === status) return;
+
+    this.toldStatus.set(userId, status);
+    this.pushes.send(this.pushesAbout(userId));
+  }
+
+  /** The same answer that subscribers got, also in the seconds after a lost connection. */
+  private statusOf(userId: string): UserStatus {
+    return this.toldStatus.get(userId) ?? this.presentStatusOf(userId);
+  }
+
+  private presentStatusOf(userId: string): UserStatus {
+    const instances = [...this.logIns.instancesOf(userId)];
+    if (instances.length === 0) return UserStatus.USER_STATUS_UNLOGINED;
+    return instances.some((instance) => instance.connection)
+      ? UserStatus.USER_STATUS_ONLINE
+      : UserStatus.USER_STATUS_OFFLINE;
+  }
+
+  private platformsOf(userId: string): string[] {
+    const connected = [...this.logIns.instancesOf(userId)].some(({ connection }) => connection);
+    return connected ? ["Web"] : [];
+  }
+
+  private pushesAbout(userId: string): Push[] {
+    const subscribers = this.readSubscribers.all(userId);
+    if (subscribers.length === 0) return [];
+
+    const item: StatusPush = {
+      UserStatusList: [
+        {
+          To_Account: userId,
+          Status: this.statusOf(userId),
+          CustomStatus: this.encodedCustomStatusOf(userId),
+          Platform: this.platformsOf(userId),
+        },
+      ],
+    };
+    return subscribers.map((subscriber) => ({
+      userId: subscriber.userId,
+      onlyInstanceId: subscriber.instanceId,
+      item,
+    }));
+  }
+
+  private errorsOfUnknown(userIds: readonly string[]): StatusError[] {
+    return userIds
+      .filter((userId) => !this.profiles.briefOf(userId))
+      .map((userId) => ({
+        To_Account: userId,
+        Invalid_Account: userId,
+        ErrorCode: ErrorCode.UNKNOWN_USER,
+        ErrorInfo: errorText(ErrorCode.UNKNOWN_USER),
+      }));
+  }
+}

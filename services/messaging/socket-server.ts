@@ -1,0 +1,71 @@
+import type { IncomingMessage } from "node:http";
+import type { Duplex } from "node:stream";
+import type { Socket } from "node:net";
+import { SocketPath } from "#messaging/protocol";
+import { WebSocketServer } from "ws";
+import { ClientConnection, type RequestHandler } from "./connection.ts";
+
+const MAX_FRAME_BYTES = 1024 * 1024;
+const MAX_CLIENT_ID_LENGTH = 64;
+
+/** Clients send a sign of life more often than this. */
+const SILENCE_LIMIT_MS = 60_000;
+const SILENCE_CHECK_INTERVAL_MS = 10_000;
+
+/** Opens the messaging sockets on the server that also serves the page. */
+export class SocketServer {
+  private readonly server = new WebSocketServer({
+    noServer: true,
+    maxPayload: MAX_FRAME_BYTES,
+    // Large frames are compressed inside, in the way that the client reads.
+    perMessageDeflate: false,
+  });
+  private readonly connections = new Set<ClientConnection>();
+  private readonly silenceCheck = setInterval(
+    () => this.closeSilent(),
+    SILENCE_CHECK_INTERVAL_MS,
+  ).unref();
+
+  constructor(private readonly handler: RequestHandler) {}
+
+  handleUpgrade(request: IncomingMessage, socket: Duplex, firstBytes: Buffer): void {
+    const [path, query] = (request.url ?? "").split("?", 2);
+    const parameters = new URLSearchParams(query);
+    const clientId = parameters.get("instanceid") ?? "";
+    const isKnownPath = path === SocketPath.Text || path === SocketPath.Binary;
+    if (!isKnownPath || !clientId || clientId.length > MAX_CLIENT_ID_LENGTH) {
+      socket.end("HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n");
+      return;
+    }
+
+    this.server.handleUpgrade(request, socket, firstBytes, (webSocket) => {
+      const connection = new ClientConnection(
+        clientId,
+        Number(parameters.get("platform")) || 0,
+        path === SocketPath.Binary,
+        webSocket,
+        socket as Socket,
+        {
+          handleRequest: (from, clientRequest) => this.handler.handleRequest(from, clientRequest),
+          handleClosed: (closed) => {
+            this.connections.delete(closed);
+            this.handler.handleClosed(closed);
+          },
+        },
+      );
+      this.connections.add(connection);
+    });
+  }
+
+  close(): void {
+    clearInterval(this.silenceCheck);
+    for (const connection of this.connections) connection.close();
+  }
+
+  private closeSilent(): void {
+    const limit = Date.now() - SILENCE_LIMIT_MS;
+    for (const connection of this.connections) {
+      if (connection.isSilentSince(limit)) connection.close();
+    }
+  }
+}
