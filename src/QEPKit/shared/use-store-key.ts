@@ -1,3 +1,5 @@
+import { getCurrentScope, onScopeDispose, shallowRef, triggerRef, type ShallowRef } from "vue";
+
 import {
   QEPStore,
   type StoreKey,
@@ -5,7 +7,6 @@ import {
   type StoreWatchers,
   type SubStoreName,
 } from "#chat-engine";
-import { getCurrentScope, onScopeDispose, shallowRef, triggerRef, type ShallowRef } from "vue";
 
 /**
  * The current value of one key of the chat's state, for the life of the calling component.
@@ -16,23 +17,17 @@ import { getCurrentScope, onScopeDispose, shallowRef, triggerRef, type ShallowRe
 export function useStoreKey<Name extends SubStoreName, Key extends StoreKey<Name>>(
   subStore: Name,
   key: Key,
-): Readonly<ShallowRef<StoreValue<Name, Key>>>;
-/** For the records whose shape only the screens know. */
-export function useStoreKey<T>(subStore: SubStoreName, key: string): Readonly<ShallowRef<T>>;
-export function useStoreKey<Name extends SubStoreName>(
-  subStore: Name,
-  key: StoreKey<Name>,
-): Readonly<ShallowRef<unknown>> {
+): Readonly<ShallowRef<StoreValue<Name, Key>>> {
   const store = QEPStore.getInstance();
-  const value = shallowRef<unknown>();
+  const value = shallowRef() as ShallowRef<StoreValue<Name, Key>>;
   let isAnswered = false;
 
-  const follow = (next: unknown): void => {
+  const follow = (next: StoreValue<Name, Key>): void => {
     isAnswered = true;
     if (Object.is(next, value.value)) triggerRef(value);
     else value.value = next;
   };
-  const watchers = { [key]: follow } as StoreWatchers<Name>;
+  const watchers = { [key]: follow } as unknown as StoreWatchers<Name>;
   store.watch(subStore, watchers);
   // Empty lists are not announced to a new watcher.
   if (!isAnswered) value.value = store.getData(subStore, key);
