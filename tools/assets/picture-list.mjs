@@ -127,13 +127,13 @@ export const stickerPacks = {
   ],
 };
 
-/** By group type, each on a ground of its own colour. */
+/** By group type: a line icon, on a ground between two colours. */
 export const groupTypePictures = {
-  Public: { picture: "globe-with-meridians", ground: "#dcebff" },
-  ChatRoom: { picture: "headphone", ground: "#e9e4ff" },
-  Private: { picture: "briefcase", ground: "#ffeeda" },
-  AVChatRoom: { picture: "studio-microphone", ground: "#ffe1e8" },
-  Community: { picture: "megaphone", ground: "#dcf6e6" },
+  Public: { icon: "globe", colors: ["#5cb0ff", "#0366d6"] },
+  ChatRoom: { icon: "headphones", colors: ["#a496ff", "#6a55e0"] },
+  Private: { icon: "briefcase", colors: ["#ffbe63", "#ee8519"] },
+  AVChatRoom: { icon: "mic", colors: ["#ff93a8", "#e4446a"] },
+  Community: { icon: "megaphone", colors: ["#5dd596", "#17985a"] },
 };
 
 /** By the word of the file's kind: the colour of its page, and what is drawn on it. */
@@ -148,7 +148,7 @@ export const fileTypePictures = {
   presentation: { color: "#e8663c", icon: "presentation" },
   sheet: { color: "#2f9e5b", icon: "table-2" },
   zip: { color: "#c9962b", icon: "archive" },
-  word: { color: "#2b6cd4", letters: "M3 0l3 8 4.6-7.4L15.200 8l3-8" },
+  word: { color: "#2b6cd4", letters: "M3 0l3 8 4.6-7.4L15.2 8l3-8" },
   video: { color: "#8e5ce6", icon: "clapperboard" },
   unknown: { color: "#98a1b0", icon: "paperclip" },
 };

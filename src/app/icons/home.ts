@@ -1,3 +1,4 @@
+/** Written by tools/assets/make-pictures.mjs. */
 export { default as messagesIcon } from "./home/messages.svg";
 export { default as messagesSelectedIcon } from "./home/messages-selected.svg";
 export { default as contactsIcon } from "./home/contacts.svg";

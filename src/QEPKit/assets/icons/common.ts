@@ -1,3 +1,4 @@
+/** Written by tools/assets/make-pictures.mjs. */
 export { default as selectedIcon } from "./common/selected.svg";
 export { default as closeIcon } from "./common/close.svg";
 export { default as cancelIcon } from "./common/cancel.svg";

@@ -1,3 +1,4 @@
+/** Written by tools/assets/make-pictures.mjs. */
 export { default as closeIcon } from "./image-previewer/close.svg";
 export { default as previousIcon } from "./image-previewer/previous.svg";
 export { default as nextIcon } from "./image-previewer/next.svg";

@@ -1,3 +1,4 @@
+/** Written by tools/assets/make-pictures.mjs. */
 export { default as voiceIcon } from "./message-elements/voice.svg";
 export { default as fileIcon } from "./message-elements/file.svg";
 export { default as locationIcon } from "./message-elements/location.svg";

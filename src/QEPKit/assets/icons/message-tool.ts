@@ -1,3 +1,4 @@
+/** Written by tools/assets/make-pictures.mjs. */
 export { default as openIcon } from "./message-tool/open.svg";
 export { default as copyIcon } from "./message-tool/copy.svg";
 export { default as recallIcon } from "./message-tool/recall.svg";

@@ -1,3 +1,4 @@
+/** Written by tools/assets/make-pictures.mjs. */
 import emojiLight from "./toolbar/emoji-light.svg";
 import emojiDark from "./toolbar/emoji-dark.svg";
 import pictureLight from "./toolbar/picture-light.svg";

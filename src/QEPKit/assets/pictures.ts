@@ -1,0 +1,4 @@
+/** Written by tools/assets/make-pictures.mjs. */
+export { default as riskyContentPicture } from "./pictures/risky-content.svg";
+export { default as noResultsPicture } from "./pictures/no-results.svg";
+export { default as placeholderPicture } from "./pictures/placeholder.svg";
