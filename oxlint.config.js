@@ -25,7 +25,11 @@ function roomRule(folder, allowed, depth) {
         {
           patterns: [
             {
-              group: ["\\#*", "\\#*/**", ...doors.map((door) => `!${door}`)],
+              group: [
+                "\\#*",
+                "\\#*/**",
+                ...doors.flatMap((door) => [`!${door}`, `!${door}/testing`]),
+              ],
               message: `${folder} may import ${doors.join(", ")} and nothing behind these doors.`,
             },
             {

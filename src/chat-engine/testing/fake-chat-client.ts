@@ -1,0 +1,171 @@
+import { EVENT, TYPES, type ChatInstance, type ChatMessage } from "#messaging";
+
+import { sampleMessage, sampleProfile } from "./sample-records.ts";
+
+type Listener = (event: { name: string; data: unknown }) => unknown;
+type Answer = (...args: never[]) => unknown;
+type Settle = { resolve(data?: unknown): void; reject(error: unknown): void };
+
+const elementTypeByCreation: Readonly<Record<string, string | undefined>> = {
+  createTextMessage: TYPES.MSG_TEXT,
+  createTextAtMessage: TYPES.MSG_TEXT,
+  createCustomMessage: TYPES.MSG_CUSTOM,
+  createImageMessage: TYPES.MSG_IMAGE,
+  createAudioMessage: TYPES.MSG_AUDIO,
+  createVideoMessage: TYPES.MSG_VIDEO,
+  createFileMessage: TYPES.MSG_FILE,
+  createFaceMessage: TYPES.MSG_FACE,
+  createLocationMessage: TYPES.MSG_LOCATION,
+  createMergerMessage: TYPES.MSG_MERGER,
+};
+
+/**
+ * A messaging client without a network: `client` has every operation. Calls are noted, and answered as
+ * a quiet account would be until a test scripts something else.
+ */
+export class FakeChatClient {
+  readonly calls: { readonly name: string; readonly args: readonly unknown[] }[] = [];
+  readonly client: ChatInstance;
+
+  private readonly listeners = new Map<string, Set<Listener>>();
+  private readonly answers = new Map<string, Answer>();
+  private readonly heldCalls = new Map<string, Settle[]>();
+
+  constructor(
+    private userID = "alice",
+    private isReady = true,
+  ) {
+    this.client = new Proxy({} as ChatInstance, {
+      // A client that answers to "then" would be taken for a promise.
+      get: (_target, name) =>
+        typeof name === "string" && name !== "then"
+          ? (...args: unknown[]) => this.handleCall(name, args)
+          : undefined,
+    });
+  }
+
+  /** What calls of an operation are answered with: its `data`, or a function of the call's arguments. */
+  answer(name: string, data: unknown): void {
+    this.answers.set(name, typeof data === "function" ? (data as Answer) : () => data);
+  }
+
+  fail(name: string, error: unknown): void {
+    this.answers.set(name, () => Promise.reject(error));
+  }
+
+  /** Calls of this operation wait from now on. Each puts an entry into the list, with which the test settles it. */
+  hold(name: string): Settle[] {
+    const waiting: Settle[] = [];
+    this.heldCalls.set(name, waiting);
+    return waiting;
+  }
+
+  /** The arguments of every call of an operation. */
+  callsOf(name: string): (readonly unknown[])[] {
+    return this.calls.filter((call) => call.name === name).map((call) => call.args);
+  }
+
+  /** Tells the listeners of an event, as the client does. */
+  emit(name: string, data?: unknown): void {
+    for (const listener of this.listeners.get(name) ?? []) listener({ name, data });
+  }
+
+  listenerCount(name: string): number {
+    return this.listeners.get(name)?.size ?? 0;
+  }
+
+  setReady(isReady: boolean): void {
+    this.isReady = isReady;
+    this.emit(isReady ? EVENT.SDK_READY : EVENT.SDK_NOT_READY);
+  }
+
+  private handleCall(name: string, args: readonly unknown[]): unknown {
+    this.calls.push({ name, args });
+    const scripted = this.answers.get(name);
+    const immediate = this.immediateAnswers[name];
+    if (immediate)
+      return scripted ? scripted(...(args as never[])) : immediate(...(args as never[]));
+
+    const elementType = elementTypeByCreation[name];
+    if (elementType) return this.createMessage(elementType, args[0] as Partial<ChatMessage>);
+
+    const waiting = this.heldCalls.get(name);
+    if (waiting) {
+      return new Promise((resolve, reject) => {
+        waiting.push({ resolve: (data = {}) => resolve({ code: 0, data }), reject });
+      });
+    }
+    return this.answerLater(scripted ?? this.quietAnswers[name], args);
+  }
+
+  private async answerLater(answer: Answer | undefined, args: readonly unknown[]) {
+    return { code: 0, data: (await answer?.(...(args as never[]))) ?? {} };
+  }
+
+  /** These operations answer a value, not a promise. */
+  private readonly immediateAnswers: Readonly<Record<string, Answer | undefined>> = {
+    isReady: () => this.isReady,
+    getLoginUser: () => this.userID,
+    getServerTime: () => Date.now(),
+    getTotalUnreadMessageCount: () => 0,
+    findMessage: () => undefined,
+    getSignalingInfo: () => undefined,
+    use: () => undefined,
+    setLogLevel: () => undefined,
+    on: (name: string, listener: Listener) => {
+      this.listeners.set(name, (this.listeners.get(name) ?? new Set()).add(listener));
+    },
+    off: (name: string, listener: Listener) => {
+      this.listeners.get(name)?.delete(listener);
+    },
+  };
+
+  private readonly quietAnswers: Readonly<Record<string, Answer | undefined>> = {
+    login: ({ userID }: { userID: string }) => {
+      this.userID = userID;
+      this.isReady = true;
+      setTimeout(() => this.emit(EVENT.SDK_READY), 1);
+    },
+    logout: () => {
+      this.userID = "";
+      if (this.isReady) this.setReady(false);
+    },
+    getMyProfile: () => sampleProfile(this.userID),
+    getUserProfile: ({ userIDList }: { userIDList: string[] }) =>
+      userIDList.map((userID) => sampleProfile(userID)),
+    getConversationList: () => ({ conversationList: [], isSyncCompleted: true }),
+    getMessageList: () => ({ messageList: [], nextReqMessageID: "", isCompleted: true }),
+    getBlacklist: () => [],
+    getFriendList: () => [],
+    getFriendGroupList: () => [],
+    getFriendApplicationList: () => ({ friendApplicationList: [], unreadCount: 0 }),
+    getUserStatus: () => ({ successUserList: [], failureUserList: [] }),
+    subscribeUserStatus: () => ({ failureUserList: [] }),
+    unsubscribeUserStatus: () => ({ failureUserList: [] }),
+    sendMessage: (message: ChatMessage) => ({
+      message: Object.assign(message, { status: "success" }),
+    }),
+    resendMessage: (message: ChatMessage) => ({
+      message: Object.assign(message, { status: "success" }),
+    }),
+    modifyMessage: (message: ChatMessage) => ({ message }),
+    revokeMessage: (message: ChatMessage) => ({
+      message: Object.assign(message, { isRevoked: true }),
+    }),
+    deleteMessage: (messages: ChatMessage[]) => ({
+      messageList: messages.map((message) => Object.assign(message, { isDeleted: true })),
+    }),
+  };
+
+  private createMessage(type: string, options: Partial<ChatMessage>): ChatMessage {
+    return sampleMessage({
+      ...options,
+      type,
+      from: this.userID,
+      conversationID: `${options.conversationType}${options.to}`,
+      flow: "out",
+      status: "unSend",
+      time: Math.ceil(Date.now() / 1000),
+    });
+  }
+}
