@@ -1,5 +1,6 @@
 import type { ChatConversation } from "./plugins/conversation/chat-conversation.ts";
 import type { EventListener } from "./core/events/event-emitter.ts";
+import type { ChatPlugin } from "./core/plugin-manager.ts";
 import type { ChatMessage } from "./message/chat-message.ts";
 import type { ChatResponse, MessagePriority, UserProfile } from "./records.ts";
 
@@ -38,7 +39,7 @@ export interface ChatInstance {
 
   on(event: string, listener: EventListener, context?: unknown): void;
   off(event: string, listener: EventListener, context?: unknown): void;
-  use(plugins: unknown): void;
+  use(plugins: ChatPlugin | readonly ChatPlugin[]): void;
   setLogLevel(level: number): void;
   callExperimentalAPI(name: string, options?: unknown): Promise<unknown>;
 

@@ -1,7 +1,14 @@
 /** The messaging client: connects, logs in, sends and receives, and keeps conversations, groups and friends. */
+import { VERSION } from "./core/constants/internal-constants.ts";
+
 export { TYPES } from "./core/constants/public-types.ts";
-export { EVENT } from "./core/events/event-names.ts";
+export { create, type CreateOptions } from "./core/create-client.ts";
+export { EVENT, SignalingEvent as QSignaling } from "./core/events/event-names.ts";
+export type { ChatPlugin } from "./core/plugin-manager.ts";
 export type { ChatInstance, CreateMessageOptions, MessageListPage } from "./chat-instance.ts";
 export type { ChatMessage } from "./message/chat-message.ts";
 export type { ChatConversation } from "./plugins/conversation/chat-conversation.ts";
 export type * from "./records.ts";
+export { VERSION };
+
+console.log("QuelmarCloudLiteChat.VERSION:", VERSION);

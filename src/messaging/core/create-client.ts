@@ -1,0 +1,159 @@
+import type { ChatInstance } from "../chat-instance.ts";
+import { ApiManager } from "./api/api-registry.ts";
+import { ChatCore } from "./client-hub.ts";
+import { ChatChannel } from "./connection/channel.ts";
+import { VERSION } from "./constants/internal-constants.ts";
+import { EVENT, InnerEvent } from "./events/event-names.ts";
+import { type ChatPlugin, PluginManager } from "./plugin-manager.ts";
+import { ErrorMessage } from "./plugins/error-text-download/error-text-download.ts";
+import { DataReport } from "./plugins/usage-report/usage-report.ts";
+import { SSOLogModule } from "./report-log/report-log.ts";
+import {
+  getPlatformType,
+  IS_WORKER_AVAILABLE,
+  isIOSWebView,
+  platform,
+  USER_AGENT,
+} from "./utils/platform.ts";
+import { WorkflowManager } from "./workflows/workflow-manager.ts";
+import { WORKFLOW_NAME } from "./workflows/workflow-table.ts";
+
+export interface CreateOptions {
+  readonly SDKAppID: number | string;
+  /** Connect to the test site. */
+  readonly testEnv?: boolean;
+  /** Text frames only, so that a person can read them. */
+  readonly devMode?: boolean;
+  readonly unlimitedAVChatRoom?: boolean;
+  /** Use the site's address for everybody in place of the application's own. */
+  readonly disableIndependentDomain?: boolean;
+  readonly oversea?: boolean;
+  /** A number here names the user interface in the reports. */
+  readonly scene?: string;
+  /** A messaging service at an address of its own. */
+  readonly proxyServer?: string;
+  /** A client that another copy of this program has made. */
+  readonly instance?: ChatInstance;
+}
+
+/** What a client carries for whoever adopts it. */
+interface ClientManagers {
+  _workflowManager?: WorkflowManager;
+  _pluginManager?: PluginManager;
+}
+
+const builtInPlugins: readonly ChatPlugin[] = [ErrorMessage, DataReport];
+
+const liteChatInstanceMap = new Map<number, ChatInstance>();
+
+ChatCore.ssoLog = new SSOLogModule();
+ChatCore.channel = new ChatChannel();
+
+/** The client of an application: made at the first call, the same at every later one. Null without a valid ID. */
+export function create(options: CreateOptions): ChatInstance | null {
+  const sdkAppId = Number(options.SDKAppID);
+  if (Number.isNaN(sdkAppId)) {
+    console.error(
+      "Create SDK instance failed. Failed to parse the SDKAppID, please check the arguments",
+    );
+    return null;
+  }
+  const existing = liteChatInstanceMap.get(sdkAppId);
+  if (existing) return existing;
+
+  const [otherAppId] = liteChatInstanceMap.keys();
+  if (otherAppId !== undefined) {
+    console.error(`Destroy the client of application ${otherAppId} before creating another one.`);
+    return null;
+  }
+
+  const client = options.instance ? adoptClient(options.instance) : createClient(options, sdkAppId);
+  liteChatInstanceMap.set(sdkAppId, client);
+  return client;
+}
+
+function createClient(options: CreateOptions, sdkAppId: number): ChatInstance {
+  const instanceId = createInstanceId();
+  startCore({
+    sdkAppId,
+    instanceId,
+    testEnv: options.testEnv ?? false,
+    devMode: options.devMode ?? false,
+    unlimitedAVChatRoom: options.unlimitedAVChatRoom ?? false,
+    disableIndependentDomain: options.disableIndependentDomain ?? false,
+    scene: options.scene ?? "",
+    oversea: options.oversea ?? false,
+    version: VERSION,
+    proxyServer: options.proxyServer ?? "",
+  });
+
+  const registry = ApiManager.getInstance();
+  const workflowManager = WorkflowManager.getInstance();
+  const pluginManager = PluginManager.getInstance();
+  registry.addPlainOperations({
+    destroy,
+    use: (plugins) => pluginManager.installExternalPlugin(plugins),
+  });
+  workflowManager.init();
+  pluginManager.installBuiltInPlugin(builtInPlugins);
+
+  ChatCore.ssoLog.info(
+    "sdkConstruct",
+    [
+      `instanceID:${instanceId}`,
+      `SDKAppID:${options.SDKAppID}`,
+      `platform:${platform}`,
+      `host:${getPlatformType()}`,
+      `isIOSWebView:${isIOSWebView()}`,
+      `workerAvailable:${IS_WORKER_AVAILABLE}`,
+      `UserAgent:${USER_AGENT}`,
+    ].join(" "),
+  );
+  const managers: ClientManagers = {
+    _workflowManager: workflowManager,
+    _pluginManager: pluginManager,
+  };
+  return Object.assign(registry.getApiMap(), managers);
+}
+
+function adoptClient(client: ChatInstance & ClientManagers): ChatInstance {
+  if (client._workflowManager) WorkflowManager.setInstance(client._workflowManager);
+  client._pluginManager?.installBuiltInPlugin(builtInPlugins);
+  if (client.isReady()) {
+    void WorkflowManager.getInstance().executeWorkflow(WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN);
+  }
+  return client;
+}
+
+/** The channel connects at once, before anybody logs in. */
+function startCore(instance: Parameters<typeof ChatCore.store.set<"instance">>[1]): void {
+  ChatCore.store.set("instance", instance);
+  ChatCore.ssoLog.init();
+  ChatCore.channel.init();
+}
+
+async function destroy(): Promise<void> {
+  try {
+    if (ChatCore.store.get("login")?.isLoggedIn)
+      await ApiManager.getInstance().getApiMap().logout();
+    ChatCore.notificationCenter.emitInnerEvent(InnerEvent.DESTROY);
+  } catch (error) {
+    console.debug("destroy error:", error);
+  }
+
+  const SDKAppID = ChatCore.store.get("instance")?.sdkAppId;
+  ChatCore.notificationCenter.emitOuterEvent(EVENT.SDK_DESTROY, { SDKAppID });
+  liteChatInstanceMap.clear();
+  PluginManager.getInstance().clear();
+  WorkflowManager.getInstance().destroy();
+  ApiManager.getInstance().reset();
+  ChatCore.ssoLog.reset();
+  ChatCore.channel.dispose();
+  ChatCore.store.clear();
+  ChatCore.taskScheduler.dispose();
+}
+
+function createInstanceId(): string {
+  const groups = Array.from({ length: 8 }, () => Math.floor(Math.random() * 0x10000));
+  return groups.map((group) => group.toString(16).padStart(4, "0")).join("");
+}
