@@ -2,7 +2,8 @@
 export function copyPublicFields(record: object, model: object): void {
   const source = record as Record<string, unknown>;
   const target = model as Record<string, unknown>;
-  for (const name of Object.keys(source)) {
+  // Fields at their usual value are not the record's own: they stand on its prototype.
+  for (const name in source) {
     if (!name.startsWith("_")) target[name] = source[name];
   }
 }

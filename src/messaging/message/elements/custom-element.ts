@@ -27,7 +27,7 @@ export class CustomElement implements MessageElement<CustomContent> {
     });
   }
 
-  content: CustomContent;
+  readonly content: CustomContent;
 
   constructor({ data, description, extension }: Partial<CustomContent>) {
     this.content = {

@@ -15,7 +15,7 @@ export interface ElementFormat {
 /** One piece of a message's content: a text, a picture, a custom record. */
 export interface MessageElement<Content extends object = object> {
   readonly type: string;
-  content: Content;
+  readonly content: Content;
   transformToServerFormat(format?: ElementFormat): WireElement;
   validateBeforeSend(): ElementCheck;
 }

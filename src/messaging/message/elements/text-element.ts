@@ -19,7 +19,7 @@ export class TextElement implements MessageElement<TextContent> {
     return new TextElement({ text: readText((MsgContent as { Text?: unknown } | null)?.Text) });
   }
 
-  content: TextContent;
+  readonly content: TextContent;
 
   constructor({ text }: Partial<TextContent>) {
     this.content = { text: text ?? "" };

@@ -1,0 +1,117 @@
+import { registerApi } from "../core/api/api-registry.ts";
+import { ChatCore } from "../core/client-hub.ts";
+import { TYPES } from "../core/constants/public-types.ts";
+import type { MessageModification } from "../core/core-services.ts";
+import { ChatError } from "../core/errors/chat-error.ts";
+import { ERROR_CODE } from "../core/errors/error-codes.ts";
+import { EVENT, InnerEvent } from "../core/events/event-names.ts";
+import { getMessagePreviewText } from "../core/shared/last-message.ts";
+import type { ChatResponse, FailedRequest } from "../records.ts";
+import type { ChatMessage } from "./chat-message.ts";
+import { modifyC2CMessage, modifyGroupMessage, type ModifiedContent } from "./message-requests.ts";
+
+/** The content of these may change. Of any other message only the custom data goes to the service. */
+const EDITABLE_TYPES: readonly string[] = [
+  TYPES.MSG_TEXT,
+  TYPES.MSG_CUSTOM,
+  TYPES.MSG_LOCATION,
+  TYPES.MSG_FACE,
+];
+
+/** Changes messages that are already sent. */
+export class MessageAction {
+  init(): void {
+    registerApi({ apiName: "modifyMessage", context: this });
+  }
+
+  /** Takes a message whose payload or custom data the caller has changed. */
+  async modifyMessage(message: ChatMessage): Promise<ChatResponse<{ message: ChatMessage }>> {
+    takeEditedPayload(message);
+    const content = await requestChange(message);
+    const { from, to, time, random, sequence, clientTime } = message;
+    const modification: MessageModification = {
+      from: from ?? "",
+      to,
+      time,
+      random,
+      sequence,
+      clientTime,
+      ...content,
+    };
+    this.applyModification(message.conversationID ?? "", modification);
+
+    const successLog = { message: `to:${to}` };
+    return { code: 0, data: { message }, successLog } as ChatResponse<{ message: ChatMessage }>;
+  }
+
+  /** Brings the last message of a conversation in line when it is the changed one. */
+  updateConversationLastMessageByModify(
+    conversationID: string,
+    { time, sequence, messageVersion, cloudCustomData = "", elements }: MessageModification,
+  ): void {
+    const { conversationStore } = ChatCore.appStore;
+    const lastMessage = conversationStore.getConversation(conversationID)?.lastMessage;
+    const isChanged =
+      lastMessage?.lastTime === time &&
+      lastMessage.lastSequence === sequence &&
+      lastMessage.version !== messageVersion;
+    if (!isChanged) return;
+
+    const { type, content: payload } = elements?.[0] ?? { type: "", content: null };
+    const messageForShow = getMessagePreviewText(type, payload);
+    conversationStore.updateConversation(conversationID, {
+      lastMessage: {
+        ...lastMessage,
+        type,
+        payload,
+        messageForShow,
+        cloudCustomData,
+        version: messageVersion,
+      },
+    });
+  }
+
+  private applyModification(conversationID: string, modification: MessageModification): void {
+    const { notificationCenter, message: messages } = ChatCore;
+    const { isUpdated, message } = messages.messageDataHandler.modifyConversationMessage(
+      conversationID,
+      modification,
+    );
+    if (isUpdated) {
+      const name = EVENT.MESSAGE_MODIFIED;
+      notificationCenter.emitOuterEvent(name, { name, data: [message] });
+    }
+    notificationCenter.emitInnerEvent(InnerEvent.MESSAGE_MODIFIED, { conversationID, message });
+    this.updateConversationLastMessageByModify(conversationID, modification);
+  }
+}
+
+/** The new payload may even be that of another type: a text can become a custom message. */
+function takeEditedPayload(message: ChatMessage): void {
+  const elements = message.getElements();
+  const ElementClass = ChatCore.message.messageFactory.getElementClass(message.type);
+  if (!elements?.length || !ElementClass || !EDITABLE_TYPES.includes(message.type)) return;
+
+  elements[0] = new ElementClass(message.payload as never);
+  message.setElement(elements);
+}
+
+async function requestChange(message: ChatMessage): Promise<ModifiedContent> {
+  const { conversationType, to } = message;
+  const functionName = "modifyMessage";
+  const moreMessage = `to:${to}`;
+  if (conversationType !== TYPES.CONV_C2C && conversationType !== TYPES.CONV_GROUP) {
+    const code = ERROR_CODE.MSG_INVALID_CONV_TYPE;
+    throw new ChatError({ functionName, code, moreMessage });
+  }
+
+  const request = conversationType === TYPES.CONV_C2C ? modifyC2CMessage : modifyGroupMessage;
+  const content = await request(message).catch((error: FailedRequest & Partial<Error>) => {
+    const { errorCode: code, errorInfo, message: text } = error;
+    throw new ChatError({ functionName, code, message: errorInfo || text, moreMessage });
+  });
+  if (content) return content;
+
+  const text = "The service has not said whether it changed the message";
+  throw new ChatError({ functionName, message: text, moreMessage });
+}
