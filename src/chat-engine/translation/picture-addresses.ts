@@ -1,7 +1,10 @@
 /** The folder that the app's public files are served from. Outside of a built page, as in benchmarks, there is none. */
 const publicFolder = (import.meta.env as ImportMetaEnv | undefined)?.BASE_URL ?? "/";
 
-/** Folders and files of the pictures that are found by name. Folder addresses end with a slash. */
+/**
+ * Folders and files of the pictures that are found by name. Folder addresses end with a slash. They are
+ * relative to the page: what goes into a profile, for others to load, needs the whole address.
+ */
 export const pictureAddresses = {
   /** Files as in the emoji table. */
   emoji: `${publicFolder}emoji/`,
