@@ -49,6 +49,7 @@ export type {
   ShownFriendGroup,
 } from "./friends/friend-records.ts";
 export { QEPGroupService } from "./groups/group-service.ts";
+export type { GroupApplicationItem } from "./groups/group-service.ts";
 export { QEPChatService } from "./messages/chat-service.ts";
 export type { MessageContent, TextPart } from "./messages/message-handler.ts";
 export type * from "./messages/message-options.ts";

@@ -1,6 +1,16 @@
 import type { ChatResponse, GroupProfile } from "#messaging";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
+import { notBuiltYet } from "../engine/not-built-yet.ts";
+
+/** Somebody who asks to join a group, or was invited and waits for a word. */
+export interface GroupApplicationItem {
+  readonly groupID: string;
+  /** 0 when the applicant asks; otherwise `userID` was invited. */
+  readonly applicationType: number;
+  readonly applicant?: string;
+  readonly userID?: string;
+}
 
 /** Until the messaging client knows groups, nobody has joined one. */
 export class QEPGroupService extends EngineServiceBase {
@@ -16,5 +26,16 @@ export class QEPGroupService extends EngineServiceBase {
 
   getGroupList(): Promise<ChatResponse<{ groupList: GroupProfile[] }>> {
     return Promise.resolve({ code: 0, data: { groupList: [] } });
+  }
+
+  getGroupApplicationList(): Promise<ChatResponse<{ applicationList: GroupApplicationItem[] }>> {
+    return Promise.resolve({ code: 0, data: { applicationList: [] } });
+  }
+
+  handleGroupApplication(_decision: {
+    handleAction: "Agree" | "Reject";
+    application: GroupApplicationItem;
+  }): Promise<ChatResponse<object>> {
+    return Promise.reject(notBuiltYet("QEPGroupService.handleGroupApplication"));
   }
 }
