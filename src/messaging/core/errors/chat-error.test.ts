@@ -1,0 +1,36 @@
+import { beforeEach, expect, test, vi } from "vitest";
+
+import { ChatCore } from "../client-hub.ts";
+import { ChatError } from "./chat-error.ts";
+
+const texts = {
+  "2025": "Already logging in",
+  "2025_en": "$replacement1 is already logging in",
+  "10007": "不允许",
+};
+
+beforeEach(() => {
+  ChatCore.store.clear();
+  vi.spyOn(ChatCore.store, "getStorage").mockReturnValue(JSON.stringify({ errorMessage: texts }));
+});
+
+test("the message names the operation and the code", () => {
+  expect(new ChatError({ functionName: "login", code: 5 }).message).toBe(
+    'login failed. error: {"message": , "code": 5} ',
+  );
+  expect(new ChatError({ message: "wrong", moreMessage: "convID:C2Cann" }).message).toBe(
+    'Unknown failed. error: {"message": wrong} convID:C2Cann',
+  );
+});
+
+test("a stored text in the site's language wins over that of the answer", () => {
+  expect(new ChatError({ errorCode: 2025, message: "from the service" })).toMatchObject({
+    code: 2025,
+    errorMessage: "Already logging in",
+  });
+  ChatCore.store.set("instance", { oversea: true });
+  expect(new ChatError({ code: 2025, replacement1: "$&" }).errorMessage).toBe(
+    "$& is already logging in",
+  );
+  expect(new ChatError({ code: 1, errorMessage: "given" }).errorMessage).toBe("given");
+});
