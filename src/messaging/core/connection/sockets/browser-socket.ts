@@ -36,7 +36,8 @@ export class BrowserSocket implements SocketBackend {
     this.socket.onopen = null;
     this.socket.onmessage = null;
     this.socket.onclose = null;
-    this.socket.onerror = null;
+    // Script hosts end the program over an error that nobody hears, such as that of a socket given up early.
+    this.socket.onerror = () => {};
   }
 
   disconnect(): void {

@@ -1,0 +1,289 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+import { ScriptedServer } from "../../testing/index.ts";
+import { ChatCore } from "../client-hub.ts";
+import type { ProtocolData, ReportLog, SendOptions } from "../core-services.ts";
+import { generateProtocolData, getRequestId } from "../packets/packet-builder.ts";
+import { setServiceSites } from "../packets/service-sites.ts";
+import { ChatChannel } from "./channel.ts";
+
+const server = await ScriptedServer.start();
+const { notificationCenter } = ChatCore;
+
+let channel: ChatChannel;
+let lines: string[];
+let news: string[];
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  server.requests.length = 0;
+  lines = [];
+  news = [];
+  const write = (...line: unknown[]) => void lines.push(line.join(" "));
+  ChatCore.ssoLog = {
+    info: write,
+    warn: write,
+    isDebugOn: () => false,
+  } as Partial<ReportLog> as ReportLog;
+  setServiceSites({ addresses: { DEFAULT: server.address } });
+  ChatCore.store.set("instance", { sdkAppId: 1600000001, instanceId: "i" });
+  notificationCenter.subscribeInnerEvent("reconnected", () => news.push("reconnected"));
+  notificationCenter.subscribeOuterEvent(
+    "netStateChange",
+    ({ data }: { data: { state: string } }) => news.push(data.state),
+  );
+
+  channel = new ChatChannel();
+  channel.init();
+  await until(() => channel.getSocketAdapter()?.isConnected());
+  // The answer to the first sign of life comes before this one.
+  await send("test.ready");
+});
+
+afterEach(() => {
+  vi.spyOn(console, "log").mockImplementation(() => {});
+  channel.dispose();
+  server.refuseConnections(false);
+  notificationCenter.rest();
+  ChatCore.store.reset();
+  vi.useRealTimers();
+});
+
+function send(servcmd: string, options: SendOptions = {}, data = {}): Promise<unknown> {
+  const packet = generateProtocolData({ servcmd, data });
+  return channel.sendPacket(packet, { requestId: getRequestId(packet.head), ...options });
+}
+
+/** Waits for what comes over the network, which does not follow the stopped clock. */
+async function until(isReached: () => unknown): Promise<void> {
+  const start = performance.now();
+  while (!isReached()) {
+    if (performance.now() - start > 2_000) throw new Error("It does not happen");
+    await new Promise((resolve) => setImmediate(resolve));
+  }
+}
+
+async function logIn(): Promise<void> {
+  await send("im_open_status.wslogin");
+}
+
+async function loseConnection(): Promise<void> {
+  server.dropConnections();
+  await until(() => news.includes("disconnected"));
+}
+
+test("gives each request its own answer, in whatever order they come", async () => {
+  let answerFirst: (body: { name: string }) => void = () => {};
+  server.answer("test.first", () => new Promise((resolve) => (answerFirst = resolve)));
+  server.answer("test.second", { name: "second" });
+
+  const first = send("test.first");
+  await expect(send("test.second")).resolves.toMatchObject({ name: "second" });
+  answerFirst({ name: "first" });
+  await expect(first).resolves.toMatchObject({ name: "first" });
+});
+
+test.each([
+  { body: { ErrorCode: 10010, ErrorInfo: "no" }, errorCode: 10010, errorInfo: "no" },
+  {
+    body: { int32_error_code: 70001, str_error_message: "late" },
+    errorCode: 70001,
+    errorInfo: "late",
+  },
+])("rejects with the code of the answer: $errorCode", async ({ body, errorCode, errorInfo }) => {
+  const hear = vi.fn();
+  notificationCenter.subscribeInnerEvent("error", errorCode, hear);
+  server.answer("test.refused", body);
+
+  await expect(send("test.refused")).rejects.toEqual({ errorCode, errorInfo });
+  expect(hear).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ errorCode, requestHead: expect.anything() }),
+  );
+
+  await expect(send("test.refused", { shouldRejectOnError: false })).resolves.toMatchObject(body);
+  expect(hear).toHaveBeenCalledTimes(1);
+});
+
+test("gives up after the time limit, and asks for connection information at most every 30 s", async () => {
+  const ask = vi.fn(async (_url: string) => new Response(""));
+  vi.stubGlobal("fetch", ask);
+  server.answer("test.silent", undefined);
+  const requestId = expect.stringMatching(/^\d+test\.silent$/);
+
+  for (const [pause, asked] of [
+    [0, 1],
+    [0, 1],
+    [30_000, 2],
+  ]) {
+    vi.advanceTimersByTime(pause);
+    const answer = send("test.silent", { timeout: 5_000 });
+    const rejected = vi.fn();
+    answer.catch(rejected);
+    vi.advanceTimersByTime(4_900);
+    await Promise.resolve();
+    expect(rejected).not.toHaveBeenCalled();
+
+    vi.advanceTimersByTime(1_100);
+    await expect(answer).rejects.toEqual({
+      errorCode: 2801,
+      errorInfo: "NETWORK_TIMEOUT",
+      data: { requestId },
+    });
+    expect(ask).toHaveBeenCalledTimes(asked);
+  }
+  expect(ask.mock.calls[0][0]).toMatch(
+    /^http:\/\/ws\.localhost:\d+\/v3\/netcheck\/getconninfo\?sdkappid=1600000001&.*&reqtime=\d+$/,
+  );
+});
+
+test("a lost connection comes back by itself: waiting requests go out again, in order, and a login is asked for", async () => {
+  server.answer("test.message", undefined);
+  const sentBefore = send("test.message", {}, { text: 1 });
+  await server.received("test.message");
+  server.refuseConnections(true);
+  await until(() => news.includes("disconnected"));
+  const sentBetween = send("test.message", {}, { text: 2 });
+  vi.advanceTimersByTime(500);
+
+  server.refuseConnections(false);
+  server.answer("test.message", ({ body }) => body);
+  vi.advanceTimersByTime(5_000);
+  await expect(sentBefore).resolves.toMatchObject({ text: 1 });
+  await expect(sentBetween).resolves.toMatchObject({ text: 2 });
+  const [first, again, last] = server.requestsOf("test.message");
+  expect(again.text).toBe(first.text);
+  expect(last.body).toEqual({ text: 2 });
+  expect(news).toEqual(["disconnected", "reconnected", "connected"]);
+});
+
+test("asks for a login also when a request has opened the new socket", async () => {
+  await loseConnection();
+  await send("test.report");
+  expect(news).toEqual(["disconnected", "reconnected", "connected"]);
+});
+
+test("a frame that cannot be handed over is a reason to reconnect", async () => {
+  vi.spyOn(WebSocket.prototype, "send").mockImplementationOnce(() => {
+    throw new Error("broken");
+  });
+  const answer = send("test.question");
+  expect(news).toEqual(["disconnected"]);
+
+  vi.advanceTimersByTime(500);
+  await answer;
+  expect(news).toEqual(["disconnected", "reconnected", "connected"]);
+});
+
+test("asks for a sign of life after 10 s of silence, and replaces a connection that gives none", async () => {
+  vi.advanceTimersByTime(9_000);
+  await send("test.question");
+  vi.advanceTimersByTime(9_000);
+  expect(server.requestsOf("heartbeat.alive")).toHaveLength(1);
+
+  server.answer("heartbeat.alive", undefined);
+  vi.advanceTimersByTime(1_000);
+  await server.received("heartbeat.alive", 2);
+  vi.advanceTimersByTime(4_000);
+  await until(() => news.includes("disconnected"));
+
+  server.answer("heartbeat.alive", {});
+  vi.advanceTimersByTime(500);
+  await until(() => news.includes("connected"));
+  expect(news).toEqual(["disconnected", "reconnected", "connected"]);
+});
+
+test("acknowledges a push that asks for it before anybody hears of it", async () => {
+  const pushed: unknown[] = [];
+  const sendPacket = vi.spyOn(channel, "sendPacket");
+  notificationCenter.subscribeInnerEvent(
+    "im_open_push.msg_push",
+    ({ body }: ProtocolData<object>) =>
+      pushed.push({ ...body, sent: sendPacket.mock.calls.length }),
+  );
+  await logIn();
+  sendPacket.mockClear();
+
+  server.pushItem({ Event: 1 }, 0);
+  server.pushItem({ Event: 2, Text: "long enough to be compressed ".repeat(100) }, 1);
+  await until(() => pushed.length === 2);
+  expect(pushed).toMatchObject([
+    { NeedAck: 0, sent: 0 },
+    { NeedAck: 1, EventArray: [{ Event: 2 }], sent: 1 },
+  ]);
+  const { body } = await server.received("openim.ws_msg_push_ack");
+  expect(body).toEqual({ SessionData: (pushed[1] as { SessionData: string }).SessionData });
+});
+
+test("drops frames that cannot be read, without a word of their content", async () => {
+  const hear = vi.fn();
+  notificationCenter.subscribeInnerEvent("test.push", hear);
+  await logIn();
+  for (const text of ["secret", '{"head":{"a2":"secret"', "null", "[]", "COMPsecret"]) {
+    server.pushText(text);
+  }
+  server.push("test.push", {});
+
+  await until(() => hear.mock.calls.length > 0);
+  expect(lines.filter((line) => line.includes("jsonParseError"))).toHaveLength(3);
+  expect(lines.join()).not.toContain("secret");
+  expect(news).toEqual([]);
+});
+
+test("a check refuses a request before anything is sent", () => {
+  channel.registerBeforeSendInterceptor((command) => {
+    if (command === "question") throw new Error("too often");
+  });
+  expect(() => send("test.question")).toThrow("too often");
+  expect(server.requestsOf("test.question")).toEqual([]);
+});
+
+test("ends the waiting requests of a user who logs out, and only those", async () => {
+  server.answer("test.silent", undefined);
+  ChatCore.store.set("login", { a2Key: "key" });
+  const answer = send("test.silent");
+  ChatCore.store.clear("login");
+  const anonymous = send("test.silent");
+
+  channel.rejectPendingRequests();
+  await expect(answer).rejects.toMatchObject({ errorCode: 3005 });
+  channel.dispose();
+  await expect(anonymous).rejects.toMatchObject({ errorCode: 2800 });
+});
+
+test("tries at once for somebody who comes back to the page", async () => {
+  ChatCore.store.set("activityMonitor", { isActive: false });
+  server.refuseConnections(true);
+  await until(() => news.includes("disconnected"));
+  for (let attempt = 0; attempt < 12; attempt++) {
+    vi.advanceTimersByTime(60_000);
+    await new Promise((resolve) => setImmediate(resolve));
+  }
+
+  server.refuseConnections(false);
+  ChatCore.store.set("activityMonitor", { isActive: true });
+  notificationCenter.emitInnerEvent("activityStatusChange", { isActive: true });
+  vi.advanceTimersByTime(500);
+  await until(() => news.includes("connected"));
+});
+
+test("replaces the connection when the network is gone, and tells nobody before it is lost", async () => {
+  notificationCenter.emitInnerEvent("networkStatusChange", {
+    isNetworkOnline: false,
+    networkType: "none",
+  });
+  expect(news).toEqual([]);
+  vi.advanceTimersByTime(500);
+  await until(() => news.length > 0);
+  expect(news).toEqual(["reconnected"]);
+});
+
+test("replaces a connection on which the login failed, after a pause", async () => {
+  const connections = server.connectionCount;
+  channel.reconnectLater();
+  vi.advanceTimersByTime(4_000);
+  await send("test.question");
+  expect(server.connectionCount).toBe(connections);
+
+  vi.advanceTimersByTime(1_000);
+  await until(() => news.includes("reconnected"));
+});
