@@ -123,8 +123,10 @@ export class ClientRequests implements RequestHandler {
     }
 
     const check = this.settings.checkSignature(signature, userId, appId);
-    if (check.state === "expired") throw new Refusal(ErrorCode.SIGNATURE_EXPIRED);
-    if (check.state === "refused") throw new Refusal(ErrorCode.SIGNATURE_REFUSED);
+    if (check.state !== "valid") {
+      const hasExpired = check.state === "expired";
+      throw new Refusal(hasExpired ? ErrorCode.SIGNATURE_EXPIRED : ErrorCode.SIGNATURE_REFUSED);
+    }
     this.refuseWhenTold(userId);
     return this.messaging.logIns.create({
       userId,

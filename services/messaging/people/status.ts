@@ -5,7 +5,7 @@ import { command, type Topic } from "../commands.ts";
 import { errorText } from "../error-texts.ts";
 import type { LogIns } from "../log-ins.ts";
 import type { Pushes } from "../pushes.ts";
-import { isId, isListOf, isOptional, isText, isWholeNumber } from "../request-checks.ts";
+import { isId, isListOf, isOneOf, isOptional, isText } from "../request-checks.ts";
 import type { Profiles } from "./profiles.ts";
 
 /** Most lost connections are back before anybody has to hear of them. */
@@ -57,7 +57,7 @@ export class OnlineStatus implements Topic {
 
     command(
       "im_open_status.ws_status_unsubscribe",
-      { To_Account: isOptional(isListOf(isId)), UnsubscribeAll: isOptional(isWholeNumber) },
+      { To_Account: isOptional(isListOf(isId)), UnsubscribeAll: isOptional(isOneOf(0, 1)) },
       ({ To_Account: userIds = [], UnsubscribeAll: isAll }, { instanceId }) => {
         if (isAll) this.deleteAllSubscriptions.run(instanceId);
         for (const userId of userIds) this.deleteSubscription.run(instanceId, userId);

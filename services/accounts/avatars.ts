@@ -1,0 +1,72 @@
+import { randomBytes } from "node:crypto";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { WebReply, WebRequest } from "../web/web-request.ts";
+import { AccountRefusal } from "./account-refusal.ts";
+
+export const MAX_AVATAR_BYTES = 5 * 1024 * 1024;
+
+/**
+ * Uploaded files have a host name of their own, so that none of them can act for the page. It has the form that clients
+ * ask of a picture's address, and browsers find this machine under it without any set-up.
+ */
+const FILE_HOST = "files.localhost";
+const AVATAR_PATH = /^\/avatars\/([A-Za-z0-9_-]+\/[0-9a-f]{32}\.(?:png|jpg|gif|webp))$/;
+
+const PICTURE_TYPES = [
+  { extension: "png", mediaType: "image/png", start: /^\x89PNG\r\n\x1a\n/ },
+  { extension: "jpg", mediaType: "image/jpeg", start: /^\xff\xd8\xff/ },
+  { extension: "gif", mediaType: "image/gif", start: /^GIF8[79]a/ },
+  { extension: "webp", mediaType: "image/webp", start: /^RIFF[^]{4}WEBP/ },
+] as const;
+
+/** Stores uploaded avatars and serves them. */
+export class Avatars {
+  private readonly folder: string;
+
+  constructor(
+    dataFolder: string,
+    private readonly port: () => number,
+  ) {
+    this.folder = join(dataFolder, "avatars");
+  }
+
+  /** Answers the address of the stored picture. The first bytes tell its type, not its name. */
+  async store(userId: string, picture: Uint8Array): Promise<string> {
+    if (picture.length > MAX_AVATAR_BYTES) throw new AccountRefusal(413, "图片不能超过 5 MB");
+
+    const firstBytes = Buffer.from(picture.subarray(0, 16)).toString("latin1");
+    const type = PICTURE_TYPES.find(({ start }) => start.test(firstBytes));
+    if (!type) throw new AccountRefusal(415, "仅支持 PNG、JPEG、GIF、WebP 图片");
+
+    const name = `${userId}/${randomBytes(16).toString("hex")}.${type.extension}`;
+    await mkdir(join(this.folder, userId), { recursive: true });
+    await writeFile(join(this.folder, name), picture, { flush: true });
+    return `http://${FILE_HOST}:${this.port()}/avatars/${name}`;
+  }
+
+  async removeAllOf(userId: string): Promise<void> {
+    await rm(join(this.folder, userId), { recursive: true, force: true });
+  }
+
+  /** Everything on the host name of the files is answered here and nowhere else. */
+  async answer({ path, headers }: WebRequest): Promise<WebReply | undefined> {
+    if (!headers.host?.startsWith(FILE_HOST)) return undefined;
+
+    const name = AVATAR_PATH.exec(path)?.[1];
+    const type = PICTURE_TYPES.find(({ extension }) => name?.endsWith(extension));
+    if (!name || !type) return { status: 404, body: "" };
+    try {
+      return {
+        headers: {
+          "Content-Type": type.mediaType,
+          "Cache-Control": "public, max-age=31536000, immutable",
+        },
+        body: await readFile(join(this.folder, name)),
+      };
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+      return { status: 404, body: "" };
+    }
+  }
+}

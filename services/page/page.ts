@@ -1,0 +1,80 @@
+import { readFile } from "node:fs/promises";
+import { extname, join, normalize, sep } from "node:path";
+import type { WebReply, WebRequest } from "../web/web-request.ts";
+
+const MEDIA_TYPES = new Map([
+  [".html", "text/html; charset=utf-8"],
+  [".js", "text/javascript; charset=utf-8"],
+  [".mjs", "text/javascript; charset=utf-8"],
+  [".css", "text/css; charset=utf-8"],
+  [".json", "application/json; charset=utf-8"],
+  [".webmanifest", "application/manifest+json"],
+  [".txt", "text/plain; charset=utf-8"],
+  [".svg", "image/svg+xml"],
+  [".png", "image/png"],
+  [".jpg", "image/jpeg"],
+  [".gif", "image/gif"],
+  [".webp", "image/webp"],
+  [".ico", "image/x-icon"],
+  [".woff2", "font/woff2"],
+  [".mp3", "audio/mpeg"],
+  [".mp4", "video/mp4"],
+  [".wasm", "application/wasm"],
+]);
+
+/** The build writes a hash into these file names, so a name never gets other content. */
+const HASHED_FOLDER = "/assets/";
+
+const PAGE = "/index.html";
+
+/** Serves the built page. Paths that the page itself understands, such as /home, answer the page. */
+export class PageFiles {
+  constructor(private readonly folder: string) {}
+
+  async answer({ method, path }: WebRequest): Promise<WebReply | undefined> {
+    if (method !== "GET" && method !== "HEAD") return undefined;
+
+    const file = fileOf(path);
+    const body = file && (await this.read(file));
+    if (!body) return undefined;
+    return {
+      headers: {
+        "Content-Type": MEDIA_TYPES.get(extname(file)) ?? "application/octet-stream",
+        "Cache-Control": cacheRule(file),
+      },
+      body,
+    };
+  }
+
+  private async read(file: string): Promise<Buffer | undefined> {
+    try {
+      return await readFile(join(this.folder, file));
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException;
+      if (code === "ENOENT" || code === "EISDIR" || code === "ENOTDIR") return undefined;
+      throw error;
+    }
+  }
+}
+
+/** Answers a path within the page's folder, or nothing for one that would lead out of it. */
+function fileOf(path: string): string | undefined {
+  let decoded: string;
+  try {
+    decoded = decodeURIComponent(path);
+  } catch {
+    return undefined;
+  }
+  if (decoded.includes("\0")) return undefined;
+
+  // A path that begins at the root can't climb above it.
+  const file = normalize(`/${decoded}`).replaceAll(sep, "/");
+  return extname(file) ? file : PAGE;
+}
+
+/** A page from a cache beside a newer build record would reload itself without end. */
+function cacheRule(file: string): string {
+  if (file === PAGE || file === "/version.json") return "no-store";
+  if (file.startsWith(HASHED_FOLDER)) return "public, max-age=31536000, immutable";
+  return "public, max-age=3600";
+}

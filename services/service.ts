@@ -1,0 +1,103 @@
+import type { AddressInfo } from "node:net";
+import { KickType, ProfileTag } from "#messaging/protocol";
+import { Accounts } from "./accounts/accounts.ts";
+import { Avatars } from "./accounts/avatars.ts";
+import { TalkPermissions } from "./accounts/permissions.ts";
+import { AccountRoutes, type AccountServices } from "./accounts/routes.ts";
+import { Sessions } from "./accounts/sessions.ts";
+import { readSignatureKey, UserSignatures } from "./accounts/user-signature.ts";
+import { openDatabase } from "./database/open.ts";
+import { NO_INSTANCE } from "./messaging/call.ts";
+import { ClientRequests } from "./messaging/client-requests.ts";
+import { answerClientSupport } from "./messaging/client-support.ts";
+import { createMessaging } from "./messaging/messaging.ts";
+import { SocketServer } from "./messaging/socket-server.ts";
+import { PageFiles } from "./page/page.ts";
+import type { Settings } from "./settings.ts";
+import { TestHooks } from "./test-hooks.ts";
+import { createWebServer, type WebRoute } from "./web/web-server.ts";
+
+export interface Service {
+  readonly port: number;
+  stop(): Promise<void>;
+}
+
+/** Starts everything on one port: the page, the account service and the messaging sockets. */
+export async function startService(settings: Settings): Promise<Service> {
+  const database = openDatabase(settings.dataFolder);
+  const messaging = createMessaging(database);
+  const { profiles, logIns, pushes, deliveries, commands } = messaging;
+
+  const accounts = new Accounts(database, profiles);
+  const sessions = new Sessions(database, settings.sessionLifetimeSeconds * 1000);
+  const signatures = new UserSignatures(
+    readSignatureKey(settings.dataFolder),
+    settings.signatureLifetimeSeconds * 1000,
+  );
+  const avatars = new Avatars(settings.dataFolder, () => portOf(webServer.address()));
+  const accountServices: AccountServices = {
+    database,
+    accounts,
+    sessions,
+    signatures,
+    avatars,
+    permissions: new TalkPermissions(database, accounts, profiles),
+    profiles,
+    async cancelAccount(userId) {
+      const outcome = commands.run(
+        "profile.portrait_set",
+        { From_Account: userId, ProfileItem: [{ tag: ProfileTag.AVATAR, value: "" }] },
+        { userId, instanceId: NO_INSTANCE },
+      );
+      pushes.send(outcome.pushes);
+      accounts.cancel(userId);
+      sessions.endAll(userId);
+      signatures.expireAll(userId);
+      logIns.kick(userId, KickType.ADMINISTRATION);
+      await avatars.removeAllOf(userId);
+    },
+  };
+
+  const clientRequests = new ClientRequests(database, messaging, {
+    presenceIntervalSeconds: settings.presenceIntervalSeconds,
+    checkSignature: (signature, userId, appId) =>
+      accounts.isActive(userId) ? signatures.check(signature, userId, appId) : { state: "refused" },
+  });
+  const sockets = new SocketServer(clientRequests);
+
+  const accountRoutes = new AccountRoutes(accountServices);
+  const testHooks = new TestHooks(accountServices, messaging, clientRequests);
+  const page = new PageFiles(settings.pageFolder);
+  const routes: WebRoute[] = [
+    (request) => avatars.answer(request),
+    (request) => accountRoutes.answer(request),
+    (request) => answerClientSupport(request),
+    (request) => (settings.hasTestHooks ? testHooks.answer(request) : undefined),
+    (request) => page.answer(request),
+  ];
+
+  const webServer = createWebServer(routes);
+  webServer.on("upgrade", (request, socket, firstBytes) =>
+    sockets.handleUpgrade(request, socket, firstBytes),
+  );
+  await new Promise<void>((resolve, reject) => {
+    webServer.once("error", reject);
+    webServer.listen(settings.port, settings.host, resolve);
+  });
+
+  return {
+    port: portOf(webServer.address()),
+    async stop() {
+      sockets.close();
+      webServer.closeAllConnections();
+      await new Promise((resolve) => webServer.close(resolve));
+      pushes.save();
+      deliveries.save();
+      database.close();
+    },
+  };
+}
+
+function portOf(address: AddressInfo | string | null): number {
+  return typeof address === "object" && address ? address.port : 0;
+}

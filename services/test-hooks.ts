@@ -1,0 +1,102 @@
+import { parseRecord, type JsonRecord } from "#common";
+import { KickType } from "#messaging/protocol";
+import { jsonReply, type AccountServices } from "./accounts/routes.ts";
+import type { ClientRequests } from "./messaging/client-requests.ts";
+import { NO_INSTANCE } from "./messaging/call.ts";
+import type { Messaging } from "./messaging/messaging.ts";
+import type { WebReply, WebRequest } from "./web/web-request.ts";
+
+const MAX_BODY_BYTES = 64 * 1024;
+const PATH_START = "/test/";
+
+/** Let people and tests try on purpose what otherwise happens by chance. Only for requests from this machine. */
+export class TestHooks {
+  private readonly hooks = new Map<string, (body: JsonRecord) => void>([
+    ["kick", (body) => this.kick(body)],
+    ["end-token", (body) => this.accounts.sessions.endAll(text(body, "userID"))],
+    ["expire-signature", (body) => this.expireSignature(text(body, "userID"))],
+    ["forbid-talk", (body) => this.accounts.permissions.forbid(...pair(body))],
+    ["refuse-login", (body) => this.refuseLogIn(body)],
+    ["send-text", (body) => this.sendText(body)],
+    ["befriend", (body) => this.befriend(...pair(body))],
+  ]);
+
+  constructor(
+    private readonly accounts: AccountServices,
+    private readonly messaging: Messaging,
+    private readonly clientRequests: ClientRequests,
+  ) {}
+
+  async answer(request: WebRequest): Promise<WebReply | undefined> {
+    const { method, path, isFromThisMachine } = request;
+    if (method !== "POST" || !path.startsWith(PATH_START) || !isFromThisMachine) return undefined;
+    const hook = this.hooks.get(path.slice(PATH_START.length));
+    if (!hook) return undefined;
+
+    const body = parseRecord((await request.readBody(MAX_BODY_BYTES)).toString());
+    try {
+      hook(body ?? {});
+      await this.accounts.database.saved();
+      return jsonReply(200, { ok: true, data: {} });
+    } catch (error) {
+      return jsonReply(400, { ok: false, message: String(error) });
+    }
+  }
+
+  private kick(body: JsonRecord): void {
+    const type = Object.values(KickType).find((known) => known === body.type);
+    if (!type) throw new Error("type is 1, 2 or 3");
+    this.messaging.logIns.kick(text(body, "userID"), type);
+  }
+
+  private expireSignature(userId: string): void {
+    this.accounts.signatures.expireAll(userId);
+    const { logIns } = this.messaging;
+    for (const instance of logIns.instancesOf(userId)) logIns.expire(instance);
+  }
+
+  private refuseLogIn(body: JsonRecord): void {
+    this.clientRequests.refuseLogIns(text(body, "userID"), Number(body.times));
+  }
+
+  private sendText(body: JsonRecord): void {
+    const from = text(body, "from");
+    const random = Math.floor(Math.random() * 2 ** 32);
+    this.run(from, "openim.sendmsg", {
+      From_Account: from,
+      To_Account: text(body, "to"),
+      MsgSeq: random,
+      MsgRandom: random,
+      MsgClientTime: Math.floor(Date.now() / 1000),
+      MsgBody: [{ MsgType: "KOVTextElem", MsgContent: { Text: text(body, "text") } }],
+    });
+  }
+
+  private befriend(userId: string, otherId: string): void {
+    this.run(userId, "sns.friend_add", {
+      From_Account: userId,
+      AddType: "Add_Type_Both",
+      AddFriendItem: [{ To_Account: otherId, AddSource: "AddSource_Type_Test" }],
+    });
+  }
+
+  private run(userId: string, command: string, body: JsonRecord): void {
+    const { answer, pushes } = this.messaging.commands.run(command, body, {
+      userId,
+      instanceId: NO_INSTANCE,
+    });
+    if (answer.ErrorCode !== 0) throw new Error(answer.ErrorInfo);
+    this.messaging.pushes.send(pushes);
+  }
+}
+
+function text(body: JsonRecord, field: string): string {
+  const value = body[field];
+  if (typeof value !== "string") throw new Error(`${field} is missing`);
+  return value;
+}
+
+function pair({ userIDs }: JsonRecord): [string, string] {
+  if (!Array.isArray(userIDs) || userIDs.length !== 2) throw new Error("userIDs are two");
+  return [String(userIDs[0]), String(userIDs[1])];
+}

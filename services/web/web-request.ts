@@ -1,0 +1,43 @@
+import type { IncomingMessage } from "node:http";
+
+/** One HTTP request, as far as the routes care. */
+export interface WebRequest {
+  readonly method: string;
+  /** Without the query, still encoded. */
+  readonly path: string;
+  readonly headers: IncomingMessage["headers"];
+  readonly isFromThisMachine: boolean;
+  /** Reads the body, or refuses one that is longer than the limit. */
+  readBody(maxBytes: number): Promise<Buffer>;
+}
+
+export interface WebReply {
+  readonly status?: number;
+  readonly headers?: Readonly<Record<string, string>>;
+  readonly body: string | Uint8Array;
+}
+
+export class BodyTooLarge extends Error {}
+
+const LOOPBACK_ADDRESSES = new Set(["127.0.0.1", "::1", "::ffff:127.0.0.1"]);
+
+export function toWebRequest(message: IncomingMessage): WebRequest {
+  return {
+    method: message.method ?? "GET",
+    path: (message.url ?? "/").split("?", 1)[0],
+    headers: message.headers,
+    isFromThisMachine: LOOPBACK_ADDRESSES.has(message.socket.remoteAddress ?? ""),
+    readBody: (maxBytes) => readBody(message, maxBytes),
+  };
+}
+
+async function readBody(message: IncomingMessage, maxBytes: number): Promise<Buffer> {
+  const parts: Buffer[] = [];
+  let length = 0;
+  for await (const part of message as AsyncIterable<Buffer>) {
+    length += part.length;
+    if (length > maxBytes) throw new BodyTooLarge(`The body is longer than ${maxBytes} bytes`);
+    parts.push(part);
+  }
+  return Buffer.concat(parts);
+}
