@@ -174,8 +174,11 @@ export class QEPStore {
   /** All watchers get the value that was read first, also when one of them updates the key again. */
   private notify(subStore: string, key: string): void {
     const watchers = this.watchers.get(watchPath(subStore, key));
+    // Reading can take the value out of the store, so it needs somebody to hand it to.
+    if (!watchers?.size) return;
+
     const value = this.read(subStore, key);
-    for (const watcher of watchers ?? []) watcher(value);
+    for (const watcher of watchers) watcher(value);
   }
 }
 
