@@ -7,6 +7,7 @@ export default defineConfig({
     include: ["src/**/*.test.ts", "services/**/*.test.ts", "tools/**/*.test.ts"],
     outputFile: { json: "test-results/unit.json" },
     setupFiles: "tools/browser-globals.ts",
+    silent: "passed-only",
     restoreMocks: true,
     unstubGlobals: true,
   },
