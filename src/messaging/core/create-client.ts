@@ -6,6 +6,7 @@ import { VERSION } from "./constants/internal-constants.ts";
 import { EVENT, InnerEvent } from "./events/event-names.ts";
 import { type ChatPlugin, PluginManager } from "./plugin-manager.ts";
 import { ErrorMessage } from "./plugins/error-text-download/error-text-download.ts";
+import { SystemStateMonitor } from "./plugins/system-state/system-state-monitor.ts";
 import { DataReport } from "./plugins/usage-report/usage-report.ts";
 import { SSOLogModule } from "./report-log/report-log.ts";
 import {
@@ -42,7 +43,7 @@ interface ClientManagers {
   _pluginManager?: PluginManager;
 }
 
-const builtInPlugins: readonly ChatPlugin[] = [ErrorMessage, DataReport];
+const builtInPlugins: readonly ChatPlugin[] = [ErrorMessage, SystemStateMonitor, DataReport];
 
 const liteChatInstanceMap = new Map<number, ChatInstance>();
 

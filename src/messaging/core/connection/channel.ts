@@ -94,7 +94,7 @@ export class ChatChannel implements services.ChatChannel {
   }
 
   dispose(): void {
-    console.log("ChatChannel.dispose");
+    console.debug("ChatChannel.dispose");
     ChatCore.taskScheduler.removeTask(TASK_ID);
     this.reconnection.stop();
 
