@@ -1,6 +1,6 @@
 /** Shows every common component in its states: serve it with the development server and add "?h5=1" for phones. */
 import { createApp } from "vue";
-import { loadKitLanguages, QEPChatKit, type KitLanguage } from "#QEPKit";
+import { loadKitLanguages, QEPChatKit, type KitLanguage } from "../index.ts";
 import Gallery from "./Gallery.vue";
 
 const language = new URLSearchParams(location.search).get("language") ?? "zh_cn";
