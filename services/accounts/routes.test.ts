@@ -1,0 +1,180 @@
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { request } from "node:http";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { TestService } from "../test-service.ts";
+import { UserSignatures } from "./user-signature.ts";
+
+const PNG = Buffer.from("89504e470d0a1a0a0000000d49484452", "hex");
+const MAX_AVATAR_BYTES = 5 * 1024 * 1024;
+
+let service: TestService;
+beforeAll(async () => {
+  service = await TestService.start();
+});
+afterAll(() => service.stop());
+
+const bearer = ({ token }: Record<string, string>) => ({ Authorization: `Bearer ${token}` });
+
+function uploadAvatar(session: Record<string, string>, content: Uint8Array, name = "a.png") {
+  const form = new FormData();
+  form.set("avatar", new Blob([new Uint8Array(content)]), name);
+  return service.post("/api/user/avatar", form, bearer(session));
+}
+
+/** Node doesn't know the host name of the files, browsers do. */
+async function get(path: string, host = "localhost") {
+  const response = await new Promise<import("node:http").IncomingMessage>((resolve) =>
+    request({ port: service.port, host: "127.0.0.1", path, headers: { host } }, resolve).end(),
+  );
+  return { status: response.statusCode, headers: response.headers, body: await text(response) };
+}
+
+describe("accounts", () => {
+  it("logs in by any letter case and keeps the spelling of the registration", async () => {
+    const registered = await service.post("/api/auth/register", {
+      username: " Anna-1 ",
+      nickname: "Anna",
+      password: "      ",
+    });
+    expect(registered.data).toMatchObject({ userID: "Anna-1", SDKAppID: 1600000001 });
+    expect(Date.parse(registered.data.expire)).toBeGreaterThan(Date.now());
+
+    const loggedIn = await service.post("/api/auth/login", {
+      username: "aNNA-1",
+      password: "      ",
+    });
+    expect(loggedIn.data.userID).toBe("Anna-1");
+  });
+
+  it("knows users by names that objects inherit", async () => {
+    expect((await service.register("constructor")).userID).toBe("constructor");
+    const unknown = await service.post("/api/auth/login", { username: "toString", password: "x" });
+    expect(unknown.status).toBe(401);
+  });
+
+  it.each([
+    ["register", { username: "1abc", nickname: "A", password: "secret!" }, 400, "用户名需"],
+    ["register", { username: "abcd", nickname: "  ", password: "secret!" }, 400, "请输入昵称"],
+    ["register", { username: "abcd", nickname: "A", password: "12345" }, 400, "密码至少"],
+    ["register", { username: "abcd", nickname: "A" }, 400, "请求格式"],
+    ["register", "no JSON", 400, "请求格式"],
+    ["register", "x".repeat(20_000), 413, "过大"],
+    ["register", { username: "TAKEN", nickname: "A", password: "secret!" }, 409, "已存在"],
+    ["login", { username: "taken", password: "wrong!!" }, 401, "用户名或密码错误"],
+    ["usersig", {}, 401, "登录已过期"],
+    ["nothing", {}, 404, "接口不存在"],
+  ])("refuses %s with %o", async (path, body, status, message) => {
+    await service.register("taken");
+    const answer = await service.post(`/api/auth/${path}`, body);
+    expect(answer).toMatchObject({ ok: false, status, message: expect.stringContaining(message) });
+  });
+
+  it("renews a session twice at once with the same token, until it has ended", async () => {
+    const session = await service.register("renewing");
+    const renew = () => service.post("/api/auth/usersig", "", bearer(session));
+    const renewed = await Promise.all([renew(), renew()]);
+    for (const { data } of renewed) expect(data.token).toBe(session.token);
+
+    await service.post("/test/end-token", { userID: "renewing" });
+    expect((await renew()).status).toBe(401);
+  });
+
+  it("stores pictures on a host of their own and nothing that is no picture", async () => {
+    const session = await service.register("painter");
+    const { data } = await uploadAvatar(session, PNG);
+    const address = new URL(data.avatar);
+    expect(address.hostname).toBe("files.localhost");
+    expect(await get(address.pathname, address.host)).toMatchObject({
+      status: 200,
+      headers: { "content-type": "image/png", "x-content-type-options": "nosniff" },
+    });
+    expect((await get(address.pathname)).status).toBe(404);
+    expect((await get("/avatars/../../zorvik.sqlite", address.host)).status).toBe(404);
+
+    expect((await uploadAvatar(session, Buffer.from("just text"))).status).toBe(415);
+    expect((await uploadAvatar(session, Buffer.from("<svg/>"))).status).toBe(415);
+    const tooLarge = Buffer.concat([PNG, Buffer.alloc(MAX_AVATAR_BYTES - PNG.length + 1)]);
+    expect((await uploadAvatar(session, tooLarge)).status).toBe(413);
+    expect((await service.post("/api/user/avatar", "", bearer(session))).status).toBe(400);
+  });
+
+  it("answers who may talk to whom", async () => {
+    const session = await service.register("asking");
+    await service.register("asked");
+    const mayTalkTo = async (userId: string) => {
+      const path = `http://127.0.0.1:${service.port}/api/permission/interact/${userId}`;
+      const answer = await fetch(path, { headers: bearer(session) });
+      return ((await answer.json()) as { data: { allowed: boolean } }).data.allowed;
+    };
+    expect(await mayTalkTo("asked")).toBe(true);
+    expect(await mayTalkTo("a%2Fb%20%25")).toBe(false);
+
+    await service.post("/test/forbid-talk", { userIDs: ["asked", "asking"] });
+    expect(await mayTalkTo("asked")).toBe(false);
+  });
+
+  it("cancels an account for good and keeps its name taken", async () => {
+    const session = await service.register("leaving");
+    const cancelled = await service.post("/api/auth/cancel", "", bearer(session));
+    expect(cancelled.data).toEqual({ userID: "leaving" });
+
+    const logIn = { username: "leaving", password: "secret!", nickname: "Somebody else" };
+    expect((await service.post("/api/auth/login", logIn)).status).toBe(401);
+    expect((await service.post("/api/auth/usersig", "", bearer(session))).status).toBe(401);
+    expect((await service.post("/api/auth/register", logIn)).status).toBe(409);
+  });
+
+  it("keeps accounts, sessions and signing key over a restart, and no secret in the clear", async () => {
+    const session = await service.register("staying");
+    await service.pause();
+    const stored = await readFile(join(service.dataFolder, "zorvik.sqlite"), "latin1");
+    expect(stored).toContain("staying");
+    expect(stored).not.toContain("secret!");
+    expect(stored).not.toContain(session.token);
+
+    await service.resume();
+    expect((await service.post("/api/auth/usersig", "", bearer(session))).status).toBe(200);
+  });
+});
+
+describe("UserSignatures", () => {
+  const APP = 1600000001;
+  const signatures = new UserSignatures(Buffer.alloc(32, 1), 60_000);
+  const valid = signatures.create("anna");
+
+  it.each([
+    ["another user", valid, "ben", APP],
+    ["another application", valid, "anna", 1],
+    ["an altered text", `x${valid}`, "anna", APP],
+    ["another key", new UserSignatures(Buffer.alloc(32, 2), 60_000).create("anna"), "anna", APP],
+    ["no signature", "", "anna", APP],
+  ])("refuses %s", (_case, signature, userId, appId) => {
+    expect(signatures.check(signature, userId, appId)).toEqual({ state: "refused" });
+  });
+
+  it("tells an expired signature from a wrong one", () => {
+    vi.useFakeTimers({ now: Date.now() });
+    expect(signatures.check(valid, "anna", APP).state).toBe("valid");
+    vi.advanceTimersByTime(61_000);
+    expect(signatures.check(valid, "anna", APP)).toEqual({ state: "expired" });
+    vi.useRealTimers();
+  });
+});
+
+describe("the page", () => {
+  it("answers files and paths with the cache rules that keep it up to date", async () => {
+    const folder = join(service.dataFolder, "page");
+    await mkdir(join(folder, "assets"), { recursive: true });
+    await writeFile(join(folder, "index.html"), "the page");
+    await writeFile(join(folder, "assets", "main-1a2b.js"), "code");
+
+    const page = await get("/home");
+    expect(page).toMatchObject({ body: "the page", headers: { "cache-control": "no-store" } });
+    expect((await get("/assets/main-1a2b.js")).headers["cache-control"]).toContain("immutable");
+    expect((await get("/version.json")).status).toBe(404);
+    expect((await get("/%2e%2e/signature.key")).status).toBe(404);
+    expect((await get("/%")).status).toBe(404);
+  });
+});
