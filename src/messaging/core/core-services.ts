@@ -1,5 +1,7 @@
 import type { ChatMessage, MessageOptions } from "../message/chat-message.ts";
 import type { MessageElementClass } from "../message/elements/message-element.ts";
+import type { MessageAction } from "../message/message-editing.ts";
+import type { MessageSender } from "../message/message-sender.ts";
 import type { ElementList } from "../message/parsing/elements.ts";
 import type { ChatConversation } from "../plugins/conversation/chat-conversation.ts";
 import type { AnswerBody, CommandName, CommandRequest } from "../protocol/index.ts";
@@ -154,8 +156,8 @@ export interface MessageModule {
   readonly messageHelper: MessageHelper;
   readonly messageDataProtocol: object;
   readonly messageFactory: MessageFactory;
-  readonly messageSender: object;
-  readonly messageAction: object;
+  readonly messageSender: MessageSender;
+  readonly messageAction: MessageAction;
   readonly messageReceiver: object;
   readonly messageDataHandler: MessageDataHandler;
   readonly messageHistory: object;
