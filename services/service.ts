@@ -26,7 +26,7 @@ export interface Service {
 export async function startService(settings: Settings): Promise<Service> {
   const database = openDatabase(settings.dataFolder);
   const messaging = createMessaging(database);
-  const { profiles, logIns, pushes, deliveries, commands } = messaging;
+  const { profiles, logIns, status, pushes, deliveries, commands } = messaging;
 
   const accounts = new Accounts(database, profiles);
   const sessions = new Sessions(database, settings.sessionLifetimeSeconds * 1000);
@@ -88,9 +88,11 @@ export async function startService(settings: Settings): Promise<Service> {
   return {
     port: portOf(webServer.address()),
     async stop() {
-      sockets.close();
+      const closed = new Promise((resolve) => webServer.close(resolve));
+      await sockets.close();
       webServer.closeAllConnections();
-      await new Promise((resolve) => webServer.close(resolve));
+      await closed;
+      status.stop();
       pushes.save();
       deliveries.save();
       database.close();

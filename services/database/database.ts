@@ -91,6 +91,8 @@ export class Database {
 
   close(): void {
     this.save();
+    // Leaves one complete file behind, also while prepared statements still hold on to the connection.
+    this.connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
     this.connection.close();
   }
 

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import type { Socket } from "node:net";
 import { ErrorCode, type AnswerStatus } from "#messaging/protocol";
 import { WebSocket } from "ws";
@@ -79,6 +80,11 @@ export class ClientConnection implements Connection {
 
   close(): void {
     this.webSocket.terminate();
+  }
+
+  /** Resolves when the handler knows, too. */
+  async closed(): Promise<void> {
+    if (this.webSocket.readyState !== WebSocket.CLOSED) await once(this.webSocket, "close");
   }
 
   /** What is sent in one go to one client leaves with one write. */

@@ -57,9 +57,14 @@ export class SocketServer {
     });
   }
 
-  close(): void {
+  async close(): Promise<void> {
     clearInterval(this.silenceCheck);
-    for (const connection of this.connections) connection.close();
+    await Promise.all(
+      [...this.connections].map((connection) => {
+        connection.close();
+        return connection.closed();
+      }),
+    );
   }
 
   private closeSilent(): void {

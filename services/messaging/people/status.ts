@@ -68,6 +68,7 @@ export class OnlineStatus implements Topic {
 
   /** What subscribers were told last. */
   private readonly toldStatus = new Map<string, UserStatus>();
+  private readonly delays = new Map<string, NodeJS.Timeout>();
 
   private readonly readCustomStatus: Statement<{ text: string }>;
   private readonly updateCustomStatus: Statement;
@@ -113,12 +114,19 @@ export class OnlineStatus implements Topic {
     return Buffer.from(this.readCustomStatus.get(userId)?.text ?? "").toString("base64");
   }
 
+  /** Tells nothing any more. */
+  stop(): void {
+    for (const delay of this.delays.values()) clearTimeout(delay);
+  }
+
   private handlePresenceChange(userId: string): void {
+    clearTimeout(this.delays.get(userId));
     if (this.presentStatusOf(userId) !== UserStatus.USER_STATUS_OFFLINE) this.tellChange(userId);
-    else setTimeout(() => this.tellChange(userId), OFFLINE_DELAY_MS).unref();
+    else this.delays.set(userId, setTimeout(() => this.tellChange(userId), OFFLINE_DELAY_MS));
   }
 
   private tellChange(userId: string): void {
+    this.delays.delete(userId);
     const status = this.presentStatusOf(userId);
     if (this.toldStatus.get(userId) === status) return;
 
