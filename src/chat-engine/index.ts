@@ -58,6 +58,7 @@ export { QEPUserService } from "./users/user-service.ts";
 
 export { emojiByKey, emojiTable } from "./translation/emoji-table.ts";
 export type { Emoji } from "./translation/emoji-table.ts";
+export { mapService } from "./translation/map-service.ts";
 export { pictureAddresses } from "./translation/picture-addresses.ts";
 export { QEPTranslateService } from "./translation/translate-service.ts";
 export type { LanguageTable } from "./translation/translate-service.ts";

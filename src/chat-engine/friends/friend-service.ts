@@ -5,12 +5,19 @@ import { notBuiltYet } from "../engine/not-built-yet.ts";
 import type { FriendApplication, FriendGroup, FriendProfile } from "./friend-records.ts";
 
 type Answer<Data> = Promise<ChatResponse<Data>>;
+type FriendMap = ReadonlyMap<string, FriendProfile>;
 
 /** Keeps the friends, the friend requests and the friend groups in the store. */
 export class QEPFriendService extends EngineServiceBase {
   private static instance: QEPFriendService | undefined;
 
   readonly serv = "QEPFriendService";
+
+  /** Every name on the screen asks for a remark, so the stored list is walked once, not each time. */
+  private friendsByID: { readonly list: readonly FriendProfile[]; readonly map: FriendMap } = {
+    list: [],
+    map: new Map(),
+  };
 
   static getInstance(): QEPFriendService {
     return (this.instance ??= new QEPFriendService());
@@ -21,8 +28,14 @@ export class QEPFriendService extends EngineServiceBase {
   }
 
   /** By user ID, for those who are friends. The record has no prototype: "constructor" is a possible user ID. */
-  getFriendRemark(_userIDs: readonly string[]): Readonly<Record<string, string | undefined>> {
-    throw notBuiltYet("QEPFriendService.getFriendRemark");
+  getFriendRemark(userIDs: readonly string[]): Readonly<Record<string, string | undefined>> {
+    const friends = this.getFriendsByID();
+    const remarks = Object.create(null) as Record<string, string | undefined>;
+    for (const userID of userIDs) {
+      const friend = friends.get(userID);
+      if (friend) remarks[userID] = friend.remark;
+    }
+    return remarks;
   }
 
   getFriendList(): Answer<FriendProfile[]> {
@@ -141,5 +154,13 @@ export class QEPFriendService extends EngineServiceBase {
 
   onFriendGroupListUpdated(_groups: readonly FriendGroup[]): void {
     throw notBuiltYet("QEPFriendService.onFriendGroupListUpdated");
+  }
+
+  private getFriendsByID(): FriendMap {
+    const list = this.getEngine().QEPStore.getData("friend", "friendList");
+    if (list !== this.friendsByID.list) {
+      this.friendsByID = { list, map: new Map(list.map((friend) => [friend.userID, friend])) };
+    }
+    return this.friendsByID.map;
   }
 }

@@ -1,7 +1,16 @@
+import { parseRecord } from "#common";
 import type { ChatMessage, LastMessage } from "#messaging";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
-import { notBuiltYet } from "../engine/not-built-yet.ts";
+import { emojiByKey } from "../translation/emoji-table.ts";
+import { fileSizeText } from "../translation/file-size-text.ts";
+import { mapService } from "../translation/map-service.ts";
+import { pictureAddresses } from "../translation/picture-addresses.ts";
+import { callRecordText } from "./call-record-texts.ts";
+import { readCallSignaling } from "./call-signaling.ts";
+import { groupNoticeText } from "./group-notice-texts.ts";
+import { groupProfileText, groupTipText, type GroupTip } from "./group-tip-texts.ts";
+import { shorten } from "./shorten.ts";
 
 /** What a screen needs to draw one message. Which fields there are depends on the message's type. */
 export interface MessageContent {
@@ -21,42 +30,227 @@ export type TextPart =
       readonly type?: "custom";
     };
 
-/** Turns messages into what the screens show. */
+/** Marks emoji and faces that a user has added. Their pictures come from elsewhere. */
+const CUSTOM_MARK = "@custom";
+/** No emoji has a longer key. It bounds the search in texts that are full of brackets. */
+const LONGEST_EMOJI_KEY = 128;
+const GROUP_CREATED = "group_create";
+
+/** Turns messages into what the screens show. Their payloads are written by other clients and may hold anything. */
 export class MessageHandler extends EngineServiceBase {
-  handleTextMessage(_message: ChatMessage): MessageContent {
-    throw notBuiltYet("MessageHandler.handleTextMessage");
+  private readonly userShowNameMap = new Map<string, string>();
+  /** Everybody is asked for once. */
+  private readonly requestedUsers = new Set<string>();
+
+  handleTextMessage(message: ChatMessage): MessageContent {
+    return { text: this.decodeText(message.payload) };
   }
-  handleFaceMessage(_message: ChatMessage): MessageContent {
-    throw notBuiltYet("MessageHandler.handleFaceMessage");
+
+  decodeText(payload: { readonly text?: unknown }): TextPart[] {
+    const text = asText(payload.text);
+    const parts: TextPart[] = [];
+    let position = 0;
+    while (position < text.length) {
+      const open = text.indexOf("[", position);
+      if (open !== position) {
+        const end = open < 0 ? text.length : open;
+        parts.push({ name: "text", text: text.slice(position, end) });
+        position = end;
+        continue;
+      }
+      const close = text.indexOf("]", open);
+      if (close < 0) {
+        parts.push({ name: "text", text: text.slice(position) });
+        break;
+      }
+      const emoji = close - open < LONGEST_EMOJI_KEY && emojiPart(text.slice(open, close + 1));
+      parts.push(emoji || { name: "text", text: "[" });
+      position = emoji ? close + 1 : open + 1;
+    }
+    return parts;
   }
-  handleLocationMessage(_message: ChatMessage): MessageContent {
-    throw notBuiltYet("MessageHandler.handleLocationMessage");
+
+  handleFaceMessage(message: ChatMessage): MessageContent {
+    const data = asText((message.payload as { data?: unknown }).data);
+    if (data.includes(CUSTOM_MARK)) return { name: data, url: "", type: "custom" };
+
+    const name = data.includes("@2x") ? data : `${data}@2x`;
+    const file = encodeURIComponent(name).replaceAll("%40", "@");
+    return { name, url: `${pictureAddresses.stickers}${file}.png`, type: "" };
   }
-  handleImageMessage(_message: ChatMessage): MessageContent {
-    throw notBuiltYet("MessageHandler.handleImageMessage");
+
+  /** Without numbers for the place, or without a map service, there is no map to show. */
+  handleLocationMessage(message: ChatMessage): MessageContent {
+    const payload = message.payload as Readonly<Record<string, unknown>>;
+    const description = asText(payload.description);
+    const lon = coordinateText(payload.longitude);
+    const lat = coordinateText(payload.latitude);
+    if (!lon || !lat) return { lon, lat, href: "", url: "", description };
+
+    const { markerAddress, pictureAddress, key } = mapService;
+    const name = encodeURIComponent(description);
+    const picture =
+      `center=${lat},${lon}&zoom=10&size=300*150&maptype=roadmap` +
+      `&markers=size:large|color:0xFFCCFF|label:k|${lat},${lon}&key=${key}`;
+    return {
+      lon,
+      lat,
+      href: markerAddress && `${markerAddress}pointx=${lon}&pointy=${lat}&name=${name}`,
+      url: pictureAddress && pictureAddress + picture,
+      description,
+    };
   }
-  handleAudioMessage(_message: ChatMessage): MessageContent {
-    throw notBuiltYet("MessageHandler.handleAudioMessage");
+
+  handleImageMessage(message: ChatMessage): MessageContent {
+    const { imageInfoArray } = message.payload as {
+      imageInfoArray?: { url?: string; width?: number; height?: number }[];
+    };
+    const { url, width, height } = imageInfoArray?.[0] ?? {};
+    return { url, width, height };
   }
-  handleVideoMessage(_message: ChatMessage): MessageContent {
-    throw notBuiltYet("MessageHandler.handleVideoMessage");
+
+  handleAudioMessage(message: ChatMessage): MessageContent {
+    const { url, second } = message.payload as { url?: string; second?: number };
+    return { url, second };
   }
-  handleFileMessage(_message: ChatMessage): MessageContent {
-    throw notBuiltYet("MessageHandler.handleFileMessage");
+
+  handleVideoMessage(message: ChatMessage): MessageContent {
+    const { videoUrl, snapshotUrl, snapshotWidth, snapshotHeight } = message.payload as {
+      videoUrl?: string;
+      snapshotUrl?: string;
+      snapshotWidth?: number;
+      snapshotHeight?: number;
+    };
+    return { url: videoUrl, snapshotUrl, snapshotWidth, snapshotHeight };
   }
-  handleCustomMessage(_message: ChatMessage): MessageContent {
-    throw notBuiltYet("MessageHandler.handleCustomMessage");
+
+  handleFileMessage(message: ChatMessage): MessageContent {
+    const { fileUrl, fileName, fileSize } = message.payload as {
+      fileUrl?: string;
+      fileName?: string;
+      fileSize?: unknown;
+    };
+    return { url: fileUrl, name: fileName, size: fileSizeText(Number(fileSize) || 0) };
   }
-  handleMergeMessage(_message: ChatMessage): MessageContent {
-    throw notBuiltYet("MessageHandler.handleMergeMessage");
+
+  handleCustomMessage(message: ChatMessage): MessageContent {
+    const createdText = this.handleCreateGroupCustomMessage(message);
+    const { extension } = message.payload as { extension?: unknown };
+    return {
+      custom:
+        this.handleCallKitSignaling(message) ||
+        createdText ||
+        asText(extension) ||
+        this.t("QEPChat.[自定义消息]"),
+      businessID: createdText ? GROUP_CREATED : "",
+    };
   }
-  handleGroupTipsMessage(_message: ChatMessage): MessageContent {
-    throw notBuiltYet("MessageHandler.handleGroupTipsMessage");
+
+  handleCreateGroupCustomMessage(message: ChatMessage): string | undefined {
+    const data = parseRecord((message.payload as { data?: unknown }).data);
+    if (data?.businessID !== GROUP_CREATED) return undefined;
+
+    return `${asText(data.opUser)} ${asText(data.content)}`;
   }
-  handleGroupSystemMessage(_message: ChatMessage): MessageContent {
-    throw notBuiltYet("MessageHandler.handleGroupSystemMessage");
+
+  handleMergeMessage(message: ChatMessage): MessageContent {
+    return { ...message.payload };
   }
-  handleCallKitSignaling(_message: ChatMessage | LastMessage): string {
-    throw notBuiltYet("MessageHandler.handleCallKitSignaling");
+
+  handleGroupTipsMessage(message: ChatMessage): MessageContent {
+    return { text: groupTipText(message.payload, message.nick, this.textsBelow("message.tip")) };
   }
+
+  handleGroupProfileUpdated(message: ChatMessage): string {
+    const tip: GroupTip = message.payload;
+    return groupProfileText(tip, message.nick, this.textsBelow("message.tip"));
+  }
+
+  handleGroupSystemMessage(message: ChatMessage): MessageContent {
+    return { text: groupNoticeText(message.payload, this.textsBelow("message.tip").t) };
+  }
+
+  /** The line of a call's record; empty when the message is none. */
+  handleCallKitSignaling(message: ChatMessage | LastMessage): string {
+    const call = readCallSignaling((message.payload as { data?: unknown } | null)?.data);
+    if (!call) return "";
+
+    const sender = ("fromAccount" in message ? message.fromAccount : message.from) ?? "";
+    const senderName = this.getFriendRemark(sender) || message.nameCard || message.nick || sender;
+    const people = {
+      senderName: shorten(senderName),
+      isSenderInviter: sender === call.inviter,
+      isInviterMe: call.inviter === this.getEngine().getMyUserID(),
+      getInviteeNames: () => this.getInviteeNames(call.inviteeList),
+    };
+    return callRecordText(call, people, this.textsBelow("message.custom"));
+  }
+
+  /** Looks for the names of people who did not answer. Those who are asked for show in the next text. */
+  handleCallkitTimeoutSignaling(userIDs: readonly string[]): void {
+    const unknownUsers: string[] = [];
+    for (const userID of userIDs) {
+      const remark = this.getFriendRemark(userID);
+      if (remark) this.userShowNameMap.set(userID, remark);
+      else if (!this.requestedUsers.has(userID)) unknownUsers.push(userID);
+    }
+    if (unknownUsers.length > 0) void this.requestNames(unknownUsers);
+  }
+
+  substringByLength(text: string, length?: number): string {
+    return shorten(text, length);
+  }
+
+  /** Whether the language tables lack a key, as older ones do. */
+  isOldUIKit(key: string): boolean {
+    const namespace = key.slice(0, key.lastIndexOf(".") + 1);
+    return this.t(key).startsWith(namespace);
+  }
+
+  t(key: string): string {
+    return this.getEngine().QEPTranslate.t(key);
+  }
+
+  private textsBelow(namespace: string) {
+    return {
+      t: (key: string) => this.t(`${namespace}.${key}`),
+      has: (key: string) => !this.isOldUIKit(`${namespace}.${key}`),
+    };
+  }
+
+  private getFriendRemark(userID: string): string | undefined {
+    return this.getEngine().QEPFriend.getFriendRemark([userID])[userID];
+  }
+
+  private getInviteeNames(userIDs: readonly string[]): string {
+    this.handleCallkitTimeoutSignaling(userIDs);
+    return userIDs.map((userID) => shorten(this.userShowNameMap.get(userID) ?? userID)).join("、");
+  }
+
+  private async requestNames(userIDList: readonly string[]): Promise<void> {
+    for (const userID of userIDList) this.requestedUsers.add(userID);
+    try {
+      const { data } = await this.getEngine().QEPUser.getUserProfile({ userIDList });
+      for (const { userID, nick } of data) this.userShowNameMap.set(userID, nick || userID);
+    } catch {
+      // The user IDs are shown in their place.
+    }
+  }
+}
+
+function emojiPart(token: string): TextPart | undefined {
+  if (token.includes(CUSTOM_MARK)) return { name: "img", src: "", type: "custom", emojiKey: token };
+
+  const emoji = emojiByKey.get(token);
+  return emoji && { name: "img", src: pictureAddresses.emoji + emoji.pictureFile, emojiKey: token };
+}
+
+function asText(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+/** With six decimals; empty for what is no number. */
+function coordinateText(value: unknown): string {
+  const coordinate = typeof value === "string" && value.trim() ? Number(value) : value;
+  return typeof coordinate === "number" && Number.isFinite(coordinate) ? coordinate.toFixed(6) : "";
 }

@@ -1,4 +1,4 @@
-import type { ChatMessage, ChatResponse } from "#messaging";
+import { TYPES, type ChatMessage, type ChatResponse } from "#messaging";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { EngineErrorCode } from "../engine/error-codes.ts";
@@ -71,20 +71,19 @@ export class MessageModel extends EngineServiceBase {
 
   /** What a screen needs to draw the message; an empty record for a type that is not drawn. */
   getMessageContent(): MessageContent {
-    const { TYPES, QEPChat } = this.getEngine();
-    const build = contentBuilders[this.type];
+    const build = contentBuilders.get(this.type);
     if (!build) return {};
 
-    const content = build(QEPChat.messageHandler, this._message);
+    const content = build(this.getEngine().QEPChat.messageHandler, this._message);
     if (this.type === TYPES.MSG_GRP_TIP) return content;
     return { ...content, showName: this.getSenderName() };
   }
 
   /** The client is asked once, whatever it answers. */
   getSignalingInfo(): object | undefined {
-    const { TYPES, chat } = this.getEngine();
     if (this.type !== TYPES.MSG_CUSTOM) return undefined;
 
+    const { chat } = this.getEngine();
     this._signalingInfo ??= { answer: chat?.getSignalingInfo?.(this._message) ?? undefined };
     return this._signalingInfo.answer;
   }
@@ -150,15 +149,15 @@ export class MessageModel extends EngineServiceBase {
 
 type ContentBuilder = (handler: MessageHandler, message: ChatMessage) => MessageContent;
 
-const contentBuilders: Readonly<Record<string, ContentBuilder | undefined>> = {
-  KOVTextElem: (handler, message) => handler.handleTextMessage(message),
-  KOVFaceElem: (handler, message) => handler.handleFaceMessage(message),
-  KOVLocationElem: (handler, message) => handler.handleLocationMessage(message),
-  KOVImageElem: (handler, message) => handler.handleImageMessage(message),
-  KOVSoundElem: (handler, message) => handler.handleAudioMessage(message),
-  KOVVideoFileElem: (handler, message) => handler.handleVideoMessage(message),
-  KOVFileElem: (handler, message) => handler.handleFileMessage(message),
-  KOVCustomElem: (handler, message) => handler.handleCustomMessage(message),
-  KOVRelayElem: (handler, message) => handler.handleMergeMessage(message),
-  KOVGroupTipElem: (handler, message) => handler.handleGroupTipsMessage(message),
-};
+const contentBuilders = new Map<string, ContentBuilder>([
+  [TYPES.MSG_TEXT, (handler, message) => handler.handleTextMessage(message)],
+  [TYPES.MSG_FACE, (handler, message) => handler.handleFaceMessage(message)],
+  [TYPES.MSG_LOCATION, (handler, message) => handler.handleLocationMessage(message)],
+  [TYPES.MSG_IMAGE, (handler, message) => handler.handleImageMessage(message)],
+  [TYPES.MSG_AUDIO, (handler, message) => handler.handleAudioMessage(message)],
+  [TYPES.MSG_VIDEO, (handler, message) => handler.handleVideoMessage(message)],
+  [TYPES.MSG_FILE, (handler, message) => handler.handleFileMessage(message)],
+  [TYPES.MSG_CUSTOM, (handler, message) => handler.handleCustomMessage(message)],
+  [TYPES.MSG_MERGER, (handler, message) => handler.handleMergeMessage(message)],
+  [TYPES.MSG_GRP_TIP, (handler, message) => handler.handleGroupTipsMessage(message)],
+]);

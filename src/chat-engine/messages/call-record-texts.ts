@@ -1,0 +1,101 @@
+import { CallAction, type CallSignaling } from "./call-signaling.ts";
+
+export interface CallParticipants {
+  /** As it is shown in the line. */
+  readonly senderName: string;
+  readonly isSenderInviter: boolean;
+  readonly isInviterMe: boolean;
+  /** Asked for only when the line names them. */
+  getInviteeNames(): string;
+}
+
+export interface CallTexts {
+  /** The text of a key below "message.custom". */
+  t(key: string): string;
+  /** Whether the language tables have that text. */
+  has(key: string): boolean;
+}
+
+/** The line that a call leaves in a chat; empty for steps that leave none. */
+export function callRecordText(
+  call: CallSignaling,
+  people: CallParticipants,
+  texts: CallTexts,
+): string {
+  const { t } = texts;
+  const { senderName } = people;
+  const isGroup = Boolean(call.groupID);
+
+  switch (call.actionType) {
+    case CallAction.INVITE:
+      return inviteText(call, senderName, t);
+    case CallAction.CANCEL:
+      if (isGroup) return `${senderName} ${t("取消通话")}`;
+      return textForSide(people, texts, {
+        inviter: "已取消",
+        invitee: "对方已取消",
+        both: "取消通话",
+        newKey: "已取消",
+      });
+    case CallAction.ACCEPT:
+      return switchText(call, t) ?? (isGroup ? `${senderName} ${t("已接听")}` : t("已接听"));
+    case CallAction.REJECT:
+      if (isGroup) return `${senderName} ${t("拒绝通话")}`;
+      return textForSide(people, texts, {
+        inviter: call.isBusy ? "对方忙线中" : "对方已拒绝",
+        invitee: call.isBusy ? "忙线未接听" : "已拒绝",
+        both: "拒绝通话",
+        newKey: "已拒绝",
+      });
+    case CallAction.NO_ANSWER: {
+      const switched = switchText(call, t);
+      if (switched) return switched;
+      if (!isGroup) {
+        return textForSide(people, texts, {
+          inviter: "对方无应答",
+          invitee: "超时无应答",
+          both: "无应答",
+          newKey: "对方无应答",
+        });
+      }
+      return `${people.isSenderInviter ? people.getInviteeNames() : senderName} ${t("无应答")}`;
+    }
+    default:
+      return "";
+  }
+}
+
+function inviteText(call: CallSignaling, senderName: string, t: CallTexts["t"]): string {
+  const isCall = call.command === "audioCall" || call.command === "videoCall";
+  if (call.groupID && isCall) return `${senderName} ${t("发起通话")}`;
+  if (call.command !== "hangup") return switchText(call, t) ?? t("发起通话");
+
+  return call.groupID ? t("通话结束") : `${t("通话时长")}：${durationText(call.duration)}`;
+}
+
+function switchText(call: CallSignaling, t: CallTexts["t"]): string | undefined {
+  if (call.command === "switchToAudio") return t("切换语音通话");
+  if (call.command === "switchToVideo") return t("切换视频通话");
+  return undefined;
+}
+
+interface SideKeys {
+  readonly inviter: string;
+  readonly invitee: string;
+  readonly both: string;
+  /** Older language tables lack this key and have one text for both sides. */
+  readonly newKey: string;
+}
+
+function textForSide(people: CallParticipants, { t, has }: CallTexts, keys: SideKeys): string {
+  if (!has(keys.newKey)) return t(keys.both);
+  return t(people.isInviterMe ? keys.inviter : keys.invitee);
+}
+
+/** "01:02:05". */
+function durationText(seconds: number | undefined): string {
+  if (seconds === undefined) return "";
+
+  const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
+  return parts.map((part) => String(part).padStart(2, "0")).join(":");
+}

@@ -1,0 +1,31 @@
+import { afterEach, expect, test, vi } from "vitest";
+
+import { relativeTime } from "./relative-time.ts";
+
+const MINUTE = 60;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+
+afterEach(() => vi.useRealTimers());
+
+test.each([
+  [-1, ""],
+  [0, "刚刚"],
+  [MINUTE, " 1 分钟前"],
+  [59.5 * MINUTE, "2024-03-10"],
+  [90 * MINUTE, " 1 小时前"],
+  [23.5 * HOUR, "2024-03-09"],
+  [6 * DAY, " 6 天前"],
+  [6.5 * DAY, "2024-03-04"],
+  [20 * DAY, " 2 周前"],
+  [40 * DAY, "2024-01-30"],
+])("%i seconds ago reads %j", (age, expected) => {
+  const now = new Date(2024, 2, 10, 12);
+  vi.useFakeTimers({ now });
+
+  expect(relativeTime(now.getTime() / 1000 - age, (key) => key.slice(5))).toBe(expected);
+});
+
+test("without a time there is nothing to tell", () => {
+  expect(relativeTime(0, String)).toBe("");
+});

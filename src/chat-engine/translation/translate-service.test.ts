@@ -1,0 +1,82 @@
+import i18next from "i18next";
+import { beforeEach, expect, test, vi } from "vitest";
+
+import { QEPChatEngine } from "../index.ts";
+import { FakeChatClient } from "../testing/index.ts";
+import { fileSizeText } from "./file-size-text.ts";
+import { QEPTranslateService } from "./translate-service.ts";
+
+const RECALLED = "QEPChat.撤回了一条消息";
+const UPGRADE = "QEPChat.请使用2.10.1或以上版本: 查看";
+
+let translations: QEPTranslateService;
+
+beforeEach(() => {
+  vi.spyOn(console, "log").mockReturnValue();
+  translations = new QEPTranslateService();
+  translations.setI18nInstance(i18next.createInstance());
+});
+
+test("without tables a key shows its source text", () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  translations.useI18n();
+
+  expect(translations.t("QEPConversation.我")).toBe("我");
+  expect(translations.t("系统通知")).toBe("系统通知");
+  expect(warn).toHaveBeenCalledTimes(1);
+});
+
+test("a language can be fetched when it is chosen; missing texts show in Chinese", async () => {
+  const client = new FakeChatClient();
+  QEPChatEngine.getInstance().chat = client.client;
+  const zh_cn = {
+    QEPChat: { 撤回了一条消息: "撤回了一条消息", "请使用2.10.1或以上版本: 查看": "请升级" },
+  };
+  translations.provideLanguages({ zh_cn });
+  translations.useI18n();
+  expect(translations.t(UPGRADE)).toBe("请升级");
+
+  translations.provideLanguages({ zh_cn, zh_tw: { QEPChat: { 撤回了一条消息: "收回了訊息" } } });
+  await translations.changeLanguage("zh_tw");
+  expect(translations.t(RECALLED)).toBe("收回了訊息");
+  expect(translations.t(UPGRADE)).toBe("请升级");
+  expect(translations.t("QEPChat.没有")).toBe("QEPChat.没有");
+  expect(client.callsOf("callExperimentalAPI")).toEqual([
+    ["statQEPKeyFeatures", { code: 201, msg: "201-zh-cn" }],
+    ["statQEPKeyFeatures", { code: 201, msg: "201-zh-tw" }],
+  ]);
+});
+
+test("tables with identifier keys are found by their Chinese texts", () => {
+  translations.provideLanguages({
+    "zh-CN": { greeting: "你好", Chat: { recall: "撤回了一条消息" }, Call: { over: "通话结束" } },
+    en: { greeting: "Hello", Chat: { recall: "Recalled" }, Call: { over: "Call ended" } },
+  });
+  translations.useI18n("en");
+
+  expect(["你好", RECALLED, "message.custom.通话结束"].map((key) => translations.t(key))).toEqual([
+    "Hello",
+    "Recalled",
+    "Call ended",
+  ]);
+});
+
+test.each([
+  ["zh_cn", "zh-cn"],
+  ["zh_tw", "zh-tw"],
+  ["en_US", "en-us"],
+  ["ko", "ko-kr"],
+  ["fr", "other-fr"],
+])("%s is reported as %s", (language, expected) => {
+  expect(translations.normalizeLanguageKey(language)).toBe(expected);
+});
+
+test.each([
+  [0, "0.00B"],
+  [100, "100.00B"],
+  [1536, "1.50 Kb"],
+  [1_048_575, "1024.00 Kb"],
+  [1_048_576, "1.00 Mb"],
+])("%i bytes read %s", (bytes, expected) => {
+  expect(fileSizeText(bytes)).toBe(expected);
+});
