@@ -19,7 +19,7 @@ export class LocalService {
   private program?: ChildProcess;
 
   private constructor(
-    private readonly dataFolder: string,
+    readonly dataFolder: string,
     private readonly settings: Record<string, string>,
   ) {}
 
