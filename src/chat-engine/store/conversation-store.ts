@@ -1,6 +1,7 @@
 import type { ChatConversation } from "#messaging";
 
 import { ConversationModel } from "../models/conversation-model.ts";
+import { isUnchanged, takeSnapshot } from "./record-snapshot.ts";
 import { SubStore, type UpdateValue } from "./sub-store.ts";
 
 export interface ConversationState {
@@ -19,6 +20,9 @@ export interface ConversationChanges {
 }
 
 export class ConversationStore extends SubStore<ConversationState, ConversationChanges> {
+  /** The client hands over its whole list whenever one conversation changes. The others keep their models. */
+  private readonly knownModels = new WeakMap<ChatConversation, KnownModel>();
+
   constructor() {
     super(() => ({
       currentConversationID: "",
@@ -53,13 +57,30 @@ export class ConversationStore extends SubStore<ConversationState, ConversationC
   private takeList(conversations: ConversationChanges["conversationList"]): void {
     const operationTypes = this.getData("operationTypeMap");
     const models = conversations.map((conversation) => {
-      const model =
-        conversation instanceof ConversationModel
-          ? conversation
-          : new ConversationModel(conversation);
-      model.updateOperationType(operationTypes.get(model.conversationID) ?? 0);
-      return model;
+      const operationType = operationTypes.get(conversation.conversationID) ?? 0;
+      if (!(conversation instanceof ConversationModel)) {
+        return this.toModel(conversation, operationType);
+      }
+      conversation.updateOperationType(operationType);
+      return conversation;
     });
     super.update("conversationList", models);
   }
+
+  private toModel(conversation: ChatConversation, operationType: number): ConversationModel {
+    const known = this.knownModels.get(conversation);
+    const isSame =
+      known?.model.operationType === operationType && isUnchanged(conversation, known.snapshot);
+    if (isSame) return known.model;
+
+    const model = new ConversationModel(conversation);
+    model.updateOperationType(operationType);
+    this.knownModels.set(conversation, { model, snapshot: takeSnapshot(conversation) });
+    return model;
+  }
+}
+
+interface KnownModel {
+  readonly model: ConversationModel;
+  readonly snapshot: readonly unknown[];
 }

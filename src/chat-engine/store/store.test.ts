@@ -132,6 +132,20 @@ describe("the conversation list", () => {
   });
 });
 
+test("a changed conversation gets a new model, also when the client has changed it in place", () => {
+  const [quiet, busy] = [sampleConversation(), sampleConversation({ conversationID: "C2Ceve" })];
+  const models = () => {
+    store.update("conversation", "conversationList", [quiet, busy]);
+    return store.getData("conversation", "conversationList");
+  };
+  const before = models();
+  busy.lastMessage.isRevoked = true;
+
+  const after = models();
+  expect(after[0]).toBe(before[0]);
+  expect(after[1]).not.toBe(before[1]);
+});
+
 describe("the message list", () => {
   test("keeps one model for each message and refreshes it", () => {
     const message = sampleMessage();
