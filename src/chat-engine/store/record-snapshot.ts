@@ -6,9 +6,11 @@ type AnyRecord = Readonly<Record<string, unknown>>;
  */
 export function takeSnapshot(record: object): unknown[] {
   const snapshot: unknown[] = [];
-  for (const value of Object.values(record)) {
+  for (const name in record) {
+    const value = (record as AnyRecord)[name];
     snapshot.push(value);
-    if (isObject(value)) snapshot.push(...Object.values(value));
+    if (!isObject(value)) continue;
+    for (const innerName in value) snapshot.push(value[innerName]);
   }
   return snapshot;
 }
