@@ -287,3 +287,20 @@ test("replaces a connection on which the login failed, after a pause", async () 
   vi.advanceTimersByTime(1_000);
   await until(() => news.includes("reconnected"));
 });
+
+test("does not wait for ever for a first address that says nothing", async () => {
+  channel.dispose();
+  vi.stubGlobal(
+    "WebSocket",
+    class {
+      close(): void {}
+    },
+  );
+  channel.init();
+  vi.unstubAllGlobals();
+
+  vi.advanceTimersByTime(9_000);
+  expect(channel.getSocketAdapter()?.isConnected()).toBe(false);
+  vi.advanceTimersByTime(1_000);
+  await until(() => channel.getSocketAdapter()?.isConnected());
+});

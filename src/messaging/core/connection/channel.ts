@@ -26,6 +26,8 @@ const TASK_INTERVAL_MS = 1_000;
 const SILENCE_BEFORE_HEARTBEAT_MS = IN_UNI_NATIVE_APP ? 5_000 : 10_000;
 const HEARTBEAT_TIMEOUT_MS = 3_000;
 const PAUSE_AFTER_USELESS_CONNECTION_MS = 5_000;
+/** Platforms wait up to two minutes for an address that does not answer at all. */
+const FIRST_CONNECTION_TIMEOUT_MS = 10_000;
 
 const HEARTBEAT_COMMAND = "heartbeat.alive";
 
@@ -90,6 +92,7 @@ export class ChatChannel implements services.ChatChannel {
       this.handleActivityChange,
       this,
     );
+    this.reconnection.start(FIRST_CONNECTION_TIMEOUT_MS);
     this.openSocket();
   }
 
