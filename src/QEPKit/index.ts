@@ -27,6 +27,8 @@ export type { KitLanguage, LanguageTable } from "./languages/index.ts";
 export { isConfirmingEnter } from "./page/confirming-enter.ts";
 export { isH5, isMobile, isPC } from "./page/layout-flags.ts";
 export { openAddress } from "./page/open-address.ts";
+export { provideAppServices } from "./shared/app-services.ts";
+export type { AppServices } from "./shared/app-services.ts";
 export { ToastType } from "./shared/constants.ts";
 export { markTaskDone } from "./shared/onboarding-tasks.ts";
 export { translate } from "./shared/translate.ts";

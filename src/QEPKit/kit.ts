@@ -41,14 +41,14 @@ class ChatKit {
   }
 
   /** Without tables every text shows in simplified Chinese until the app provides some. */
-  init(languages?: Record<string, LanguageTable>): void {
+  init(languages?: Record<string, LanguageTable>, language?: string): void {
     if (ChatKit.isInitialized) return;
 
     const translations = QEPTranslateService.getInstance();
     translations.setI18nInstance(i18next);
     if (languages) {
       translations.provideLanguages({ ...languages });
-      translations.useI18n();
+      translations.useI18n(language);
     }
     QEPGlobal.QEPComponents = this.QEPComponents;
     QEPGlobal.QEPPlugins = this.QEPPlugins;

@@ -37,6 +37,10 @@ function find<Found extends HTMLElement>(selector: string): Found {
   return element;
 }
 
+function focusedDialog(): string | null | undefined {
+  return document.activeElement?.closest('[role="dialog"]')?.textContent;
+}
+
 function press(key: string): void {
   document.body.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
 }
@@ -70,12 +74,12 @@ test("Escape closes the topmost dialog alone, and the focus returns to where it 
   await nextTick();
   show(CommonDialog, { show: true, title: "second", "onUpdate:show": () => closed.push("second") });
   await nextTick();
-  expect(document.activeElement?.textContent).toContain("second");
+  expect(focusedDialog()).toContain("second");
 
   press("Escape");
   await nextTick();
   expect(closed).toEqual(["second"]);
-  expect(document.activeElement?.textContent).toContain("first");
+  expect(focusedDialog()).toContain("first");
 
   press("Escape");
   await nextTick();

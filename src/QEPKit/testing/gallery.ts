@@ -4,5 +4,8 @@ import { loadKitLanguages, QEPChatKit, type KitLanguage } from "../index.ts";
 import Gallery from "./Gallery.vue";
 
 const language = new URLSearchParams(location.search).get("language") ?? "zh_cn";
-QEPChatKit.init(await loadKitLanguages(language as KitLanguage));
+QEPChatKit.init(
+  await loadKitLanguages(language as KitLanguage),
+  language === "zh_cn" ? undefined : language,
+);
 createApp(Gallery).mount("#app");

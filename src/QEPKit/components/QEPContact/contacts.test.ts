@@ -1,0 +1,35 @@
+import { expect, test, vi } from "vitest";
+
+import { QEPFriendService } from "#chat-engine";
+
+import { getContactBasicInfo, getContactInfoName, getContactName } from "./contact-display.ts";
+import type { ContactRecord } from "./contact-record.ts";
+import { isFriend } from "./friendship.ts";
+
+test.each<[string, ContactRecord, string | undefined, boolean]>([
+  ["a group", { groupID: "g", userID: "lin" }, "Relation_Type_BothWay", false],
+  ["an entry of the friend list", { userID: "lin", addTime: 1 }, undefined, true],
+  ["friends in both directions", { userID: "lin" }, "Relation_Type_BothWay", true],
+  ["somebody whom only the user has added", { userID: "lin" }, "Relation_Type_A_With_B", false],
+  ["somebody unknown to the service", { userID: "lin" }, undefined, false],
+])("%s", async (_name, contact, relation, expected) => {
+  const successUserIDList = relation ? [{ userID: "lin", relation }] : [];
+  vi.spyOn(QEPFriendService.getInstance(), "checkFriend").mockResolvedValue({
+    code: 0,
+    data: { successUserIDList },
+  });
+
+  expect(await isFriend(contact)).toBe(expected);
+});
+
+test("a friend is listed under the remark and described under the own name", () => {
+  const profile = { nick: "Lin", selfSignature: "on the road" };
+  const friend = { userID: "lin", remark: "Lin from work", profile };
+
+  expect([getContactName(friend), getContactInfoName(friend)]).toEqual(["Lin from work", "Lin"]);
+  expect(getContactBasicInfo(friend)).toEqual([
+    { label: "ID", data: "lin" },
+    { label: "个性签名", data: "on the road" },
+  ]);
+  expect(getContactBasicInfo({ userID: "zoe", type: "Pendency_Type_ComeIn" })).toHaveLength(1);
+});

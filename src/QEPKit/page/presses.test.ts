@@ -1,0 +1,63 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+
+import { isConfirmingEnter } from "./confirming-enter.ts";
+import { addLongPressEventListener } from "./long-press.ts";
+import { openAddress } from "./open-address.ts";
+import { OutsideClickListener } from "./outside-press.ts";
+
+test("only web addresses are opened, and the new page gets no hold on this one", () => {
+  const open = vi.spyOn(window, "open").mockReturnValue(null);
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+
+  expect(openAddress("https://example.com/a")).toBe(true);
+  for (const address of ["javascript:alert(1)", "data:text/html,a", "file:///etc", "/here", ""]) {
+    expect(openAddress(address)).toBe(false);
+  }
+  expect(open).toHaveBeenCalledExactlyOnceWith(
+    "https://example.com/a",
+    "_blank",
+    "noopener,noreferrer",
+  );
+});
+
+test("the press outside is told once; inside, only another button counts", () => {
+  const [inside, ignored] = [document.createElement("div"), document.createElement("div")];
+  document.body.append(inside, ignored);
+  const press = (target: Element, button = 0) =>
+    target.dispatchEvent(new MouseEvent("mousedown", { button, bubbles: true }));
+  const handler = vi.fn();
+  OutsideClickListener.listen({ domRefs: inside, ignoreDomRefs: [ignored, undefined], handler });
+
+  press(inside);
+  press(ignored, 2);
+  expect(handler).not.toHaveBeenCalled();
+  press(inside, 2);
+  press(document.body);
+  expect(handler).toHaveBeenCalledTimes(1);
+});
+
+test("a long press ends with the slightest movement", () => {
+  vi.useFakeTimers();
+  const element = document.createElement("div");
+  const onLongPress = vi.fn();
+  addLongPressEventListener({ element, onLongPress });
+
+  element.dispatchEvent(new PointerEvent("pointerdown"));
+  element.dispatchEvent(new PointerEvent("pointermove"));
+  vi.advanceTimersByTime(800);
+  expect(onLongPress).not.toHaveBeenCalled();
+
+  element.dispatchEvent(new PointerEvent("pointerdown"));
+  vi.advanceTimersByTime(800);
+  expect(onLongPress).toHaveBeenCalledTimes(1);
+  vi.useRealTimers();
+});
+
+test.each([
+  ["confirms a candidate", { isComposing: true }, true],
+  ["was taken by the input method", { keyCode: 229 }, true],
+  ["is meant for the page", { keyCode: 13 }, false],
+])("an Enter that %s", (_name, init, expected) => {
+  expect(isConfirmingEnter({ isComposing: false, ...init } as KeyboardEvent)).toBe(expected);
+});
