@@ -122,9 +122,13 @@ export class FakeChatClient {
 
   private readonly quietAnswers: Readonly<Record<string, Answer | undefined>> = {
     login: ({ userID }: { userID: string }) => {
+      // As the real client, whoever it is that logs in again.
+      if (this.isReady) return { repeatLogin: true };
+
       this.userID = userID;
       this.isReady = true;
       setTimeout(() => this.emit(EVENT.SDK_READY), 1);
+      return {};
     },
     logout: () => {
       this.userID = "";
