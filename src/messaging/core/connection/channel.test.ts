@@ -288,19 +288,31 @@ test("replaces a connection on which the login failed, after a pause", async () 
   await until(() => news.includes("reconnected"));
 });
 
-test("does not wait for ever for a first address that says nothing", async () => {
+test.each([
+  ["says nothing", 10_000, () => {}],
+  [
+    "cannot even be tried",
+    500,
+    () => {
+      throw new Error("forbidden");
+    },
+  ],
+])("leaves a first address that %s", async (_case, pause, open) => {
   channel.dispose();
   vi.stubGlobal(
     "WebSocket",
     class {
+      constructor() {
+        open();
+      }
       close(): void {}
     },
   );
   channel.init();
   vi.unstubAllGlobals();
 
-  vi.advanceTimersByTime(9_000);
-  expect(channel.getSocketAdapter()?.isConnected()).toBe(false);
-  vi.advanceTimersByTime(1_000);
+  vi.advanceTimersByTime(pause - 1);
+  expect(channel.getSocketAdapter()?.isConnected()).toBeFalsy();
+  vi.advanceTimersByTime(1);
   await until(() => channel.getSocketAdapter()?.isConnected());
 });

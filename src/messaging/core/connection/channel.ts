@@ -158,7 +158,8 @@ export class ChatChannel implements services.ChatChannel {
       "reconnect",
       `isReconnecting:${this._isReconnecting} state:${this._currentConnectState}`,
     );
-    if (!this._socketAdapter) return;
+    const isDisposed = !this._url;
+    if (isDisposed) return;
 
     this._url = this.address.getNext(this._isBinarySupported);
     this._isReconnecting = true;
@@ -226,6 +227,7 @@ export class ChatChannel implements services.ChatChannel {
     try {
       this.connect();
     } catch (error) {
+      this._socketAdapter = undefined;
       ChatCore.ssoLog.warn(`ChatChannel could not connect. error: ${safeStringify(error)}`);
       this.handleLoss("connect failed");
     }
