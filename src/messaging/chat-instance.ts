@@ -1,7 +1,9 @@
 import type { ChatConversation } from "./plugins/conversation/chat-conversation.ts";
 import type { EventListener } from "./core/events/event-emitter.ts";
 import type { ChatPlugin } from "./core/plugin-manager.ts";
+import type { LoginOptions, LoginResult } from "./core/session/login.ts";
 import type { ChatMessage } from "./message/chat-message.ts";
+import type { UserFailure, UserStatus } from "./message/users/user-status.ts";
 import type { ChatResponse, MessagePriority, UserProfile } from "./records.ts";
 
 export interface CreateMessageOptions<Payload> {
@@ -27,10 +29,7 @@ export interface MessageListPage {
  * whatever the service refuses rejects with one. Each owner of an operation adds its line here.
  */
 export interface ChatInstance {
-  login(options: {
-    userID: string;
-    userSig: string;
-  }): Promise<ChatResponse<Record<string, unknown>>>;
+  login(options: LoginOptions): Promise<ChatResponse<LoginResult>>;
   logout(): Promise<ChatResponse<object>>;
   destroy(): Promise<void>;
   isReady(): boolean;
@@ -68,7 +67,20 @@ export interface ChatInstance {
     conversationID: string,
   ): Promise<ChatResponse<{ conversation: ChatConversation }>>;
 
-  getMyProfile(): Promise<ChatResponse<UserProfile>>;
+  getMyProfile(): Promise<ChatResponse<UserProfile | undefined>>;
   getUserProfile(options: { userIDList: string[] }): Promise<ChatResponse<UserProfile[]>>;
   updateMyProfile(options: Partial<UserProfile>): Promise<ChatResponse<UserProfile>>;
+
+  /** The user's own words beside the online status. */
+  setSelfStatus(options: { customStatus: string }): Promise<ChatResponse<UserStatus>>;
+  getUserStatus(options: {
+    userIDList: string[];
+  }): Promise<ChatResponse<{ successUserList: UserStatus[]; failureUserList: UserFailure[] }>>;
+  subscribeUserStatus(options: {
+    userIDList: string[];
+  }): Promise<ChatResponse<{ failureUserList: UserFailure[] }>>;
+  /** Without users it ends all subscriptions. */
+  unsubscribeUserStatus(options?: {
+    userIDList?: string[];
+  }): Promise<ChatResponse<{ failureUserList: UserFailure[] }>>;
 }

@@ -6,7 +6,8 @@ import type { ElementList } from "../message/parsing/elements.ts";
 import type { ChatConversation } from "../plugins/conversation/chat-conversation.ts";
 import type { AnswerBody, CommandName, CommandRequest } from "../protocol/index.ts";
 import type { ReportRecordOptions, SSOLogData } from "./report-log/report-record.ts";
-import type { UserProfile } from "../records.ts";
+import type { UserModule } from "../message/users/user-module.ts";
+import type { LoginModule } from "./session/login-module.ts";
 
 /** A request, an answer or a push: one frame of the connection. */
 export interface ProtocolData<Body = unknown> {
@@ -163,24 +164,8 @@ export interface MessageModule {
   readonly messageHistory: object;
 }
 
-export interface UserModule {
-  readonly userProfile: {
-    getUserProfile(options: { userIDList: string[] }): Promise<{ code: 0; data: UserProfile[] }>;
-    createProfile(userID: string, wireItems: readonly unknown[]): UserProfile;
-  };
-  readonly userStatus: object;
-}
-
-export interface LoginModule {
-  readonly loginAction: {
-    logout(reason?: number): Promise<unknown>;
-    handleLogoutCompleted(): void;
-  };
-  readonly kickedOutHandler: object;
-}
-
 export interface ConversationModule {
   readonly syncConversationHandler: object;
 }
 
-export type { ChatConversation };
+export type { ChatConversation, LoginModule, UserModule };

@@ -1,4 +1,5 @@
 import type { ChatInstance } from "../chat-instance.ts";
+import { UserModule } from "../message/users/user-module.ts";
 import { ApiManager } from "./api/api-registry.ts";
 import { ChatCore } from "./client-hub.ts";
 import { ChatChannel } from "./connection/channel.ts";
@@ -9,6 +10,7 @@ import { ErrorMessage } from "./plugins/error-text-download/error-text-download.
 import { SystemStateMonitor } from "./plugins/system-state/system-state-monitor.ts";
 import { DataReport } from "./plugins/usage-report/usage-report.ts";
 import { SSOLogModule } from "./report-log/report-log.ts";
+import { LoginModule } from "./session/login-module.ts";
 import {
   getPlatformType,
   IS_WORKER_AVAILABLE,
@@ -96,6 +98,8 @@ function createClient(options: CreateOptions, sdkAppId: number): ChatInstance {
     use: (plugins) => pluginManager.installExternalPlugin(plugins),
   });
   workflowManager.init();
+  ChatCore.user = new UserModule();
+  ChatCore.login = new LoginModule();
   pluginManager.installBuiltInPlugin(builtInPlugins);
 
   ChatCore.ssoLog.info(

@@ -1,0 +1,15 @@
+import type { FailedRequest } from "../../records.ts";
+import { ChatError, type ChatErrorOptions } from "./chat-error.ts";
+
+/** The error of an operation whose own request failed, or was refused by a check of the client. */
+export function toChatError(
+  functionName: string,
+  failure: unknown,
+  details?: Pick<ChatErrorOptions, "moreMessage" | "data">,
+): ChatError {
+  const { errorCode, errorInfo, errorMessage, message } = (failure ?? {}) as Partial<
+    FailedRequest & ChatError
+  >;
+  const text = errorInfo || errorMessage || message;
+  return new ChatError({ functionName, code: errorCode, message: text, ...details });
+}
