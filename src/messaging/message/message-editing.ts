@@ -1,12 +1,14 @@
 import { registerApi } from "../core/api/api-registry.ts";
+import { answerWithLog } from "../core/api/logged-answer.ts";
 import { ChatCore } from "../core/client-hub.ts";
 import { TYPES } from "../core/constants/public-types.ts";
 import type { MessageModification } from "../core/core-services.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
 import { ERROR_CODE } from "../core/errors/error-codes.ts";
+import { toChatError } from "../core/errors/operation-failure.ts";
 import { EVENT, InnerEvent } from "../core/events/event-names.ts";
 import { getMessagePreviewText } from "../core/shared/last-message.ts";
-import type { ChatResponse, FailedRequest } from "../records.ts";
+import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
 import { modifyC2CMessage, modifyGroupMessage, type ModifiedContent } from "./message-requests.ts";
 
@@ -39,9 +41,7 @@ export class MessageAction {
       ...content,
     };
     this.applyModification(message.conversationID ?? "", modification);
-
-    const successLog = { message: `to:${to}` };
-    return { code: 0, data: { message }, successLog } as ChatResponse<{ message: ChatMessage }>;
+    return answerWithLog({ message }, `to:${to}`);
   }
 
   /** Brings the last message of a conversation in line when it is the changed one. */
@@ -106,9 +106,8 @@ async function requestChange(message: ChatMessage): Promise<ModifiedContent> {
   }
 
   const request = conversationType === TYPES.CONV_C2C ? modifyC2CMessage : modifyGroupMessage;
-  const content = await request(message).catch((error: FailedRequest & Partial<Error>) => {
-    const { errorCode: code, errorInfo, message: text } = error;
-    throw new ChatError({ functionName, code, message: errorInfo || text, moreMessage });
+  const content = await request(message).catch((error: unknown) => {
+    throw toChatError(functionName, error, { moreMessage });
   });
   if (content) return content;
 

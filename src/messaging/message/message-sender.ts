@@ -4,6 +4,7 @@ import { QUALITY_METRICS, SEND_MESSAGE_STAT } from "../core/constants/internal-c
 import { TYPES } from "../core/constants/public-types.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
 import { ERROR_CODE } from "../core/errors/error-codes.ts";
+import { toChatError } from "../core/errors/operation-failure.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
 import { isCommunity, isTopic } from "../core/shared/conversation-ids.ts";
 import { getCurrentUserID } from "../core/shared/instance-options.ts";
@@ -73,7 +74,7 @@ export class MessageSender {
     } catch (error) {
       // Whoever has logged in since must not find the message among the own ones.
       const canKeep = getCurrentUserID() === sender && !isOnlineOnly(message, options);
-      throw failMessage(message, error as Failure, canKeep);
+      throw failMessage(message, error, canKeep);
     }
     emitQualitySample(SEND_MESSAGE_STAT.SUCCESS_COUNT, message);
     emitQualitySample(SEND_MESSAGE_STAT.SEND_COST, message, { startTs });
@@ -101,14 +102,6 @@ export class MessageSender {
       message: "The service has not said whether it took the message",
     });
   }
-}
-
-/** A failed request, or an error of the client's own. */
-interface Failure {
-  readonly errorCode?: number;
-  readonly errorInfo?: string;
-  readonly errorMessage?: string;
-  readonly message?: string;
 }
 
 function checkMessage(message: ChatMessage): void {
@@ -216,25 +209,23 @@ function announceMessage(message: ChatMessage): void {
   );
 }
 
-function failMessage(message: ChatMessage, error: Failure, canKeep: boolean): ChatError {
+function failMessage(message: ChatMessage, error: unknown, canKeep: boolean): ChatError {
   const { messageDataHandler } = ChatCore.message;
   const { from, to, type } = message;
-  const code = error.errorCode;
-  message.status = "fail";
-  messageDataHandler.removeRandomOfSentMessage(message.random);
-  if (RISKY_CONTENT_CODES.includes(code)) message.hasRiskContent = true;
-  if (canKeep && !isRefusedForGood(code)) messageDataHandler.storeConversationMessage(message);
-
-  emitQualitySample(SEND_MESSAGE_STAT.FAILED_COUNT, message, { error });
-  return new ChatError({
-    functionName: "sendMessage",
-    code,
-    message: error.errorInfo || error.errorMessage || error.message,
+  const failure = toChatError("sendMessage", error, {
     data: { message },
     moreMessage: `type:${type} from:${from} to:${to}`,
     replacement1: from ?? "",
     replacement2: getGroupID(to ?? ""),
   });
+  message.status = "fail";
+  messageDataHandler.removeRandomOfSentMessage(message.random);
+  if (RISKY_CONTENT_CODES.includes(failure.code)) message.hasRiskContent = true;
+  if (canKeep && !isRefusedForGood(failure.code)) {
+    messageDataHandler.storeConversationMessage(message);
+  }
+  emitQualitySample(SEND_MESSAGE_STAT.FAILED_COUNT, message, { error });
+  return failure;
 }
 
 function isRefusedForGood(code = 0): boolean {

@@ -5,7 +5,7 @@ import { ChatError, type ChatErrorOptions } from "./chat-error.ts";
 export function toChatError(
   functionName: string,
   failure: unknown,
-  details?: Pick<ChatErrorOptions, "moreMessage" | "data">,
+  details?: Pick<ChatErrorOptions, "moreMessage" | "data" | "replacement1" | "replacement2">,
 ): ChatError {
   const { errorCode, errorInfo, errorMessage, message } = (failure ?? {}) as Partial<
     FailedRequest & ChatError
