@@ -2,6 +2,7 @@ import type { ChatMessage, MessageOptions } from "../message/chat-message.ts";
 import type { MessageElementClass } from "../message/elements/message-element.ts";
 import type { MessageAction } from "../message/message-editing.ts";
 import type { MessageSender } from "../message/message-sender.ts";
+import type { MessageReceiver } from "../message/receiving/message-receiver.ts";
 import type { ElementList } from "../message/parsing/elements.ts";
 import type { ChatConversation } from "../plugins/conversation/chat-conversation.ts";
 import type { AnswerBody, CommandName, CommandRequest } from "../protocol/index.ts";
@@ -126,6 +127,8 @@ export interface MessageDataHandler {
     revoker: string;
   }): ChatMessage | undefined;
   findMessage(messageID: string): ChatMessage | null;
+  /** For what an interruption has kept back: it goes in front of the messages that have come since. */
+  storeMissedMessages(messages: readonly ChatMessage[]): ChatMessage[];
   prependLocalMessageList(page: {
     messageList: readonly ChatMessage[];
     conversationID: string;
@@ -159,7 +162,7 @@ export interface MessageModule {
   readonly messageFactory: MessageFactory;
   readonly messageSender: MessageSender;
   readonly messageAction: MessageAction;
-  readonly messageReceiver: object;
+  readonly messageReceiver: MessageReceiver;
   readonly messageDataHandler: MessageDataHandler;
   readonly messageHistory: object;
 }

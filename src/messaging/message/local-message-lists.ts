@@ -1,0 +1,312 @@
+import { ChatCore } from "../core/client-hub.ts";
+import { TYPES } from "../core/constants/public-types.ts";
+import type * as services from "../core/core-services.ts";
+import type { MessageModification } from "../core/core-services.ts";
+import { InnerEvent } from "../core/events/event-names.ts";
+import { isC2CConv } from "../core/shared/conversation-ids.ts";
+import { getCurrentUserID } from "../core/shared/instance-options.ts";
+import { deepCopyWithMethods } from "../core/utils/deep-copy.ts";
+import { IN_NODE } from "../core/utils/platform.ts";
+import type { ChatMessage } from "./chat-message.ts";
+
+/** By these fields two copies of a message are known to be the same one. */
+type MessageIdentity = Pick<ChatMessage, "random" | "sequence" | "time"> & {
+  readonly from: string | null;
+  readonly to?: string;
+};
+
+const HIGHEST_HARMLESS_CHECK_RESULT = 1;
+
+/**
+ * The messages that this client holds, by conversation. A continuous list is a conversation's newest history
+ * without gaps, oldest message first; a sparse one holds what was fetched around some older message.
+ */
+export class MessageDataHandler implements services.MessageDataHandler {
+  private readonly sparseLists = new Map<string, Map<string, ChatMessage>>();
+  private readonly latestSentByMe = new Map<string, ChatMessage>();
+  private readonly latestSentByPeer = new Map<string, ChatMessage>();
+  private readonly randomsOfSentMessages = new Set<number>();
+
+  init(): void {
+    ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
+    ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
+  }
+
+  /** Answers false for a message that is held already, or that belongs nowhere. */
+  storeConversationMessage(message: ChatMessage, replace = false): boolean {
+    if (IN_NODE) return true;
+
+    const { conversationID } = message;
+    if (!conversationID) return false;
+
+    const key = getLocalKey(message);
+    const list = this.getOrCreateList(conversationID);
+    const held = list.get(key);
+    if (held && (!replace || held.isModified)) return false;
+
+    list.set(key, message);
+    this.rememberLatest(conversationID, message);
+    return true;
+  }
+
+  /**
+   * Takes in what was missed while there was no connection, in front of the messages that have arrived since.
+   * All are of one conversation, oldest first. Answers those that were new.
+   */
+  storeMissedMessages(messages: readonly ChatMessage[]): ChatMessage[] {
+    if (IN_NODE) return [...messages];
+
+    const conversationID = messages[0]?.conversationID;
+    const missed = messages.filter((message) => !this.isInMessageList(message));
+    if (!conversationID || missed.length === 0) return [];
+
+    const list = this.getLocalMessageList(conversationID);
+    let end = list.length;
+    for (const message of missed.toReversed()) {
+      while (end > 0 && isNewer(list[end - 1], message)) end--;
+      list.splice(end, 0, message);
+    }
+    this.replaceList(conversationID, list);
+    return missed;
+  }
+
+  deleteConversationMessage(message: ChatMessage): void {
+    this.getList(message.conversationID)?.delete(getLocalKey(message));
+  }
+
+  deleteConversationMessageList(conversationID: string): void {
+    this.getContinuousMessagesByConversation().delete(conversationID);
+    this.latestSentByMe.delete(conversationID);
+    this.latestSentByPeer.delete(conversationID);
+    this.sparseLists.delete(conversationID);
+  }
+
+  modifyConversationMessage(
+    conversationID: string,
+    modification: MessageModification,
+  ): { isUpdated: boolean; message: ChatMessage | null } {
+    const key = getLocalKey(modification);
+    const continuous = this.getList(conversationID)?.get(key);
+    const message =
+      continuous ?? this.findSparse(conversationID, (item) => getLocalKey(item) === key);
+    if (!message) return { isUpdated: false, message: null };
+
+    const { messageVersion } = modification;
+    if (ChatCore.ssoLog.isDebugOn()) {
+      const versions = `local version:${message.version} remote version:${messageVersion}`;
+      ChatCore.ssoLog.debug("modifyConversationMessage", versions);
+    }
+    if (message.version >= messageVersion) return { isUpdated: false, message };
+
+    const fields = readModifiedFields(modification);
+    if (continuous) {
+      const operation = InnerEvent.MESSAGE_MODIFIED;
+      ChatCore.appStore.messageStore.updateMessage(conversationID, [key], { ...fields, operation });
+    } else Object.assign(message, fields);
+    return { isUpdated: true, message };
+  }
+
+  /** Without a random number the first message with the sequence is meant. */
+  revokeMessage({
+    conversationID,
+    sequence,
+    random,
+    revoker,
+  }: {
+    conversationID: string;
+    sequence: number;
+    random?: number;
+    revoker: string;
+  }): ChatMessage | undefined {
+    const isMeant = (message: ChatMessage) =>
+      message.sequence === sequence && (random === undefined || message.random === random);
+    for (const [key, message] of this.getList(conversationID) ?? []) {
+      if (!isMeant(message)) continue;
+
+      ChatCore.appStore.messageStore.updateMessage(conversationID, [key], {
+        isRevoked: true,
+        revoker,
+        operation: InnerEvent.MESSAGE_REVOKED,
+      });
+      return message;
+    }
+
+    const sparse = this.findSparse(conversationID, isMeant);
+    return sparse && Object.assign(sparse, { isRevoked: true, revoker });
+  }
+
+  findMessage(messageID: string): ChatMessage | null {
+    // An ID ends in the random number, and numbers are compared sooner than texts are put together.
+    const random = Number(messageID.slice(messageID.lastIndexOf("-") + 1));
+    for (const list of this.getContinuousMessagesByConversation().values()) {
+      for (const message of list.values()) {
+        if (message.random === random && message.ID === messageID) return message;
+      }
+    }
+    for (const list of this.sparseLists.values()) {
+      const message = list.get(messageID);
+      if (message) return message;
+    }
+    return null;
+  }
+
+  prependLocalMessageList({
+    messageList,
+    conversationID,
+  }: {
+    messageList: readonly ChatMessage[];
+    conversationID: string;
+  }): ChatMessage[] {
+    if (IN_NODE) return [...messageList];
+
+    const list = this.getList(conversationID);
+    const older = messageList.filter((message) => !list?.has(getLocalKey(message)));
+    if (older.length > 0) {
+      this.replaceList(conversationID, [...older, ...this.getLocalMessageList(conversationID)]);
+    }
+    return older;
+  }
+
+  /** All messages are of one conversation. */
+  storeSparseMessageList(messages: readonly ChatMessage[]): void {
+    const conversationID = messages[0]?.conversationID;
+    if (!conversationID) return;
+
+    const list = this.sparseLists.get(conversationID) ?? new Map<string, ChatMessage>();
+    this.sparseLists.set(conversationID, list);
+    for (const message of messages) {
+      if (!list.has(message.ID)) list.set(message.ID, message);
+    }
+  }
+
+  getLocalMessageList(conversationID: string): ChatMessage[] {
+    return ChatCore.appStore.messageStore.getMessagesByConversation(conversationID);
+  }
+
+  getSparseMessageList(conversationID: string): ChatMessage[] {
+    return [...(this.sparseLists.get(conversationID)?.values() ?? [])];
+  }
+
+  getContinuousMessagesByConversation(): Map<string, Map<string, ChatMessage>> {
+    return ChatCore.appStore.messageStore.getMessages();
+  }
+
+  isInMessageList(message: ChatMessage): boolean {
+    return this.getList(message.conversationID)?.has(getLocalKey(message)) ?? false;
+  }
+
+  getLatestMsgSentByMe(conversationID: string): ChatMessage | undefined {
+    return this.latestSentByMe.get(conversationID);
+  }
+
+  getLatestMsgSentByPeer(conversationID: string): ChatMessage | undefined {
+    return this.latestSentByPeer.get(conversationID);
+  }
+
+  addRandomOfSentMessage(random: number): void {
+    this.randomsOfSentMessages.add(random);
+  }
+
+  removeRandomOfSentMessage(random: number): void {
+    this.randomsOfSentMessages.delete(random);
+  }
+
+  /** The random numbers of different senders may well be equal, so the sender counts too. */
+  isMessageSentByCurrentInstance(message: ChatMessage): boolean {
+    return this.randomsOfSentMessages.has(message.random) && message.from === getCurrentUserID();
+  }
+
+  updateNickAndAvatarOfSentMessage({
+    conversationID,
+    latestNick,
+    latestAvatar,
+    isSentByMe = true,
+  }: {
+    conversationID: string;
+    latestNick: string;
+    latestAvatar: string;
+    isSentByMe?: boolean;
+  }): void {
+    const flow = isSentByMe ? "out" : "in";
+    for (const message of this.getList(conversationID)?.values() ?? []) {
+      if (message.flow !== flow) continue;
+
+      message.nick = latestNick;
+      message.avatar = latestAvatar;
+    }
+  }
+
+  private getList(conversationID: string | null): Map<string, ChatMessage> | undefined {
+    return this.getContinuousMessagesByConversation().get(conversationID ?? "");
+  }
+
+  private getOrCreateList(conversationID: string): Map<string, ChatMessage> {
+    const lists = this.getContinuousMessagesByConversation();
+    let list = lists.get(conversationID);
+    if (!list) {
+      list = new Map();
+      lists.set(conversationID, list);
+    }
+    return list;
+  }
+
+  private replaceList(conversationID: string, messages: readonly ChatMessage[]): void {
+    const list = new Map<string, ChatMessage>();
+    for (const message of messages) {
+      list.set(getLocalKey(message), message);
+      this.rememberLatest(conversationID, message);
+    }
+    this.getContinuousMessagesByConversation().set(conversationID, list);
+  }
+
+  private rememberLatest(conversationID: string, message: ChatMessage): void {
+    if (message.flow === "out") this.latestSentByMe.set(conversationID, message);
+    else if (isC2CConv(conversationID)) this.latestSentByPeer.set(conversationID, message);
+  }
+
+  private findSparse(
+    conversationID: string,
+    isMeant: (message: ChatMessage) => boolean,
+  ): ChatMessage | undefined {
+    return this.getSparseMessageList(conversationID).find(isMeant);
+  }
+
+  private reset(): void {
+    this.getContinuousMessagesByConversation().clear();
+    this.sparseLists.clear();
+    this.latestSentByMe.clear();
+    this.latestSentByPeer.clear();
+    this.randomsOfSentMessages.clear();
+  }
+
+  private dispose(): void {
+    ChatCore.notificationCenter.unSubscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
+    ChatCore.notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
+    this.reset();
+  }
+}
+
+function getLocalKey({ from, to, random, sequence, time }: MessageIdentity): string {
+  return `${from}-${to}-${random}-${sequence}-${time}`;
+}
+
+/** Within one second only group messages have an order of their own. */
+function isNewer(message: ChatMessage, other: ChatMessage): boolean {
+  if (message.time !== other.time) return message.time > other.time;
+  return message.conversationType === TYPES.CONV_GROUP && message.sequence > other.sequence;
+}
+
+function readModifiedFields(modification: MessageModification): Partial<ChatMessage> {
+  const { messageVersion, cloudCustomData = "", checkResult = 0 } = modification;
+  const fields = {
+    isModified: true,
+    version: messageVersion,
+    cloudCustomData,
+    hasRiskContent: checkResult > HIGHEST_HARMLESS_CHECK_RESULT,
+  };
+  if (!modification.elements) return fields;
+
+  const elements = deepCopyWithMethods(modification.elements);
+  const [first] = elements;
+  return { ...fields, _elements: elements, type: first?.type ?? "", payload: first?.content ?? {} };
+}

@@ -1,0 +1,113 @@
+import { ChatCore } from "../../core/client-hub.ts";
+import { TYPES } from "../../core/constants/public-types.ts";
+import { InnerEvent, InnerEventSubType } from "../../core/events/event-names.ts";
+import { WorkflowManager } from "../../core/workflows/workflow-manager.ts";
+import { WORKFLOW_NAME, WORKFLOW_STEP } from "../../core/workflows/workflow-table.ts";
+import type {
+  GroupMessageRecord,
+  ModifiedGroupMessagePush,
+  NewGroupMessagePush,
+} from "../../protocol/index.ts";
+import type { ConversationUpdateEntry } from "../../records.ts";
+import type { ChatMessage } from "../chat-message.ts";
+import { parseServerPushGroupModifyMessage } from "../parsing/modification-notice.ts";
+import { updateConversationFields } from "../parsing/received-messages.ts";
+import { createGroupMessage, readRecords } from "./received-message.ts";
+import {
+  applyModification,
+  emitMessages,
+  type ReceivedMessages,
+  renameOwnMessages,
+} from "./received-news.ts";
+
+const { MESSAGE_PUSH, DESTROY } = InnerEvent;
+const { GROUP_REALTIME_MESSAGE, GROUP_MESSAGE_MODIFIED } = InnerEventSubType;
+const { RECEIVE_GROUP_NEW_MESSAGE } = WORKFLOW_NAME;
+const { HANDLE_GROUP_NEW_MESSAGE, EMIT_GROUP_MESSAGE_EVENT } = WORKFLOW_STEP;
+
+/** Takes in the messages of groups. Those of live groups that are joined come on a way of their own. */
+export class GroupMessageReceiver {
+  init(): void {
+    const workflows = WorkflowManager.getInstance();
+    workflows.registerWorkflowStep(
+      RECEIVE_GROUP_NEW_MESSAGE,
+      HANDLE_GROUP_NEW_MESSAGE,
+      this.handleNewMessages,
+      this,
+    );
+    workflows.registerWorkflowStep(
+      RECEIVE_GROUP_NEW_MESSAGE,
+      EMIT_GROUP_MESSAGE_EVENT,
+      ({ result }: { result: Partial<Record<string, ReceivedMessages>> }) =>
+        emitMessages(result[HANDLE_GROUP_NEW_MESSAGE]?.messages),
+    );
+
+    const { notificationCenter: news } = ChatCore;
+    news.subscribeInnerEvent(MESSAGE_PUSH, GROUP_REALTIME_MESSAGE, this.handlePush, this);
+    news.subscribeInnerEvent(MESSAGE_PUSH, GROUP_MESSAGE_MODIFIED, this.handleModifications, this);
+    news.subscribeInnerEvent(DESTROY, this.dispose, this);
+  }
+
+  /** In a group each message keeps its sender's name of then, but the user's own show the present one. */
+  updateMessageProfile(message: ChatMessage): void {
+    if (message.flow === "out") renameOwnMessages(message);
+  }
+
+  private handlePush(item: NewGroupMessagePush): void {
+    const group = item.GroupMsgArray?.[0]?.GroupInfo;
+    const isForeignLiveGroup =
+      group?.GroupType === TYPES.GRP_AVCHATROOM &&
+      !ChatCore.appStore.groupStore.getGroup(group.GroupId);
+    if (isForeignLiveGroup) return;
+
+    void WorkflowManager.getInstance().executeWorkflow(RECEIVE_GROUP_NEW_MESSAGE, item);
+  }
+
+  private handleNewMessages({ data }: { data: NewGroupMessagePush }): ReceivedMessages {
+    const messages: ChatMessage[] = [];
+    const updates = new Map<string, ConversationUpdateEntry>();
+    readRecords(data.GroupMsgArray, (record) => {
+      const message = this.receive(record, updates);
+      if (message) messages.push(message);
+    });
+    return { conversationUpdateFieldList: [...updates.values()], messages };
+  }
+
+  /** Answers the message unless it is hidden from the user or this client has it already. */
+  private receive(
+    record: GroupMessageRecord,
+    conversationUpdateFields: Map<string, ConversationUpdateEntry>,
+  ): ChatMessage | undefined {
+    if (record.GroupInfo?.NotVisible === 1) return undefined;
+
+    const { messageDataHandler } = ChatCore.message;
+    const message = createGroupMessage(record);
+    this.updateMessageProfile(message);
+    if (messageDataHandler.isMessageSentByCurrentInstance(message)) return undefined;
+    if (message._onlineOnlyFlag) return message;
+    if (!messageDataHandler.storeConversationMessage(message)) return undefined;
+
+    updateConversationFields({ conversationUpdateFields, message });
+    return message;
+  }
+
+  private handleModifications({ GroupMsgModNotifys: notices }: ModifiedGroupMessagePush): void {
+    readRecords(notices, (notice) => {
+      const modification = parseServerPushGroupModifyMessage(notice);
+      const to = modification.topicID || modification.groupID;
+      applyModification(`${TYPES.CONV_GROUP}${to}`, { ...modification, to });
+    });
+  }
+
+  private dispose(): void {
+    const { notificationCenter: news } = ChatCore;
+    news.unSubscribeInnerEvent(MESSAGE_PUSH, GROUP_REALTIME_MESSAGE, this.handlePush, this);
+    news.unSubscribeInnerEvent(
+      MESSAGE_PUSH,
+      GROUP_MESSAGE_MODIFIED,
+      this.handleModifications,
+      this,
+    );
+    news.unSubscribeInnerEvent(DESTROY, this.dispose, this);
+  }
+}

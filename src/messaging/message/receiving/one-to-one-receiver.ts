@@ -1,0 +1,135 @@
+import { ChatCore } from "../../core/client-hub.ts";
+import { TYPES } from "../../core/constants/public-types.ts";
+import { InnerEvent, InnerEventSubType } from "../../core/events/event-names.ts";
+import { getCurrentUserID } from "../../core/shared/instance-options.ts";
+import { WorkflowManager } from "../../core/workflows/workflow-manager.ts";
+import { WORKFLOW_NAME, WORKFLOW_STEP } from "../../core/workflows/workflow-table.ts";
+import type {
+  C2cMessageRecord,
+  ModifiedC2cMessagePush,
+  NewC2cMessagePush,
+} from "../../protocol/index.ts";
+import type { ConversationUpdateEntry } from "../../records.ts";
+import type { ChatMessage } from "../chat-message.ts";
+import { parseServerPushC2CModifyMessage } from "../parsing/modification-notice.ts";
+import { updateConversationFields } from "../parsing/received-messages.ts";
+import { createC2cMessage, readRecords } from "./received-message.ts";
+import {
+  applyModification,
+  emitMessages,
+  type ReceivedMessages,
+  renameOwnMessages,
+} from "./received-news.ts";
+
+const { MESSAGE_PUSH, DESTROY } = InnerEvent;
+const { C2C_REALTIME_MESSAGE, C2C_MESSAGE_MODIFIED } = InnerEventSubType;
+const { RECEIVE_C2C_NEW_MESSAGE, SYNC_SERVER_INFO_AFTER_RE_ONLINE } = WORKFLOW_NAME;
+const { HANDLE_C2C_NEW_MESSAGE, EMIT_C2C_MESSAGE_EVENT, UNREAD_MESSAGE_SYNC } = WORKFLOW_STEP;
+
+/** Takes in the messages that others, or the user's other instances, send one to one. */
+export class C2CMessageReceiver {
+  init(): void {
+    const workflows = WorkflowManager.getInstance();
+    workflows.registerWorkflowStep(
+      RECEIVE_C2C_NEW_MESSAGE,
+      HANDLE_C2C_NEW_MESSAGE,
+      this.handleNewMessages,
+      this,
+    );
+    workflows.registerWorkflowStep(
+      RECEIVE_C2C_NEW_MESSAGE,
+      EMIT_C2C_MESSAGE_EVENT,
+      ({ result }: StepInput<typeof HANDLE_C2C_NEW_MESSAGE>) =>
+        emitMessages(result[HANDLE_C2C_NEW_MESSAGE]?.messages),
+    );
+    workflows.registerWorkflowStep(
+      SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+      EMIT_C2C_MESSAGE_EVENT,
+      ({ result }: StepInput<typeof UNREAD_MESSAGE_SYNC>) =>
+        emitMessages(result[UNREAD_MESSAGE_SYNC]?.messages),
+    );
+
+    const { notificationCenter: news } = ChatCore;
+    news.subscribeInnerEvent(MESSAGE_PUSH, C2C_REALTIME_MESSAGE, this.handlePush, this);
+    news.subscribeInnerEvent(MESSAGE_PUSH, C2C_MESSAGE_MODIFIED, this.handleModifications, this);
+    news.subscribeInnerEvent(DESTROY, this.dispose, this);
+  }
+
+  /** A new name or picture of the sender goes to all messages that are held of the same sender. */
+  updateMessageProfile(message: ChatMessage): void {
+    if (message.flow === "out") {
+      renameOwnMessages(message);
+      return;
+    }
+
+    const { conversationID, nick, avatar } = message;
+    const { messageDataHandler } = ChatCore.message;
+    const latest = messageDataHandler.getLatestMsgSentByPeer(conversationID ?? "");
+    if (!conversationID || !latest || (latest.nick === nick && latest.avatar === avatar)) return;
+
+    messageDataHandler.updateNickAndAvatarOfSentMessage({
+      conversationID,
+      latestNick: nick,
+      latestAvatar: avatar,
+      isSentByMe: false,
+    });
+    const { conversationStore } = ChatCore.appStore;
+    const profile = conversationStore.getConversation(conversationID)?.userProfile;
+    if (profile && (profile.nick !== nick || profile.avatar !== avatar)) {
+      const userProfile = { ...profile, nick, avatar };
+      conversationStore.updateConversation(conversationID, { userProfile });
+    }
+  }
+
+  private handlePush(item: NewC2cMessagePush): void {
+    void WorkflowManager.getInstance().executeWorkflow(RECEIVE_C2C_NEW_MESSAGE, item);
+  }
+
+  private handleNewMessages({ data }: { data: NewC2cMessagePush }): ReceivedMessages {
+    const messages: ChatMessage[] = [];
+    const updates = new Map<string, ConversationUpdateEntry>();
+    readRecords(data.C2cMsgArray, (record) => {
+      const message = this.receive(record, updates);
+      if (message) messages.push(message);
+    });
+    return { conversationUpdateFieldList: [...updates.values()], messages };
+  }
+
+  /** Answers the message unless this client has it already. */
+  private receive(
+    record: C2cMessageRecord,
+    conversationUpdateFields: Map<string, ConversationUpdateEntry>,
+  ): ChatMessage | undefined {
+    const { messageDataHandler } = ChatCore.message;
+    const message = createC2cMessage(record);
+    this.updateMessageProfile(message);
+    if (messageDataHandler.isMessageSentByCurrentInstance(message)) return undefined;
+    if (message._onlineOnlyFlag) return message;
+
+    if (messageDataHandler.storeConversationMessage(message)) {
+      updateConversationFields({ conversationUpdateFields, message });
+      return message;
+    }
+    return messageDataHandler.isInMessageList(message) ? undefined : message;
+  }
+
+  private handleModifications({ C2cMsgModNotifys: notices }: ModifiedC2cMessagePush): void {
+    readRecords(notices, (notice) => {
+      const modification = parseServerPushC2CModifyMessage(notice);
+      const { from, to } = modification;
+      const peer = to === getCurrentUserID() ? from : to;
+      applyModification(`${TYPES.CONV_C2C}${peer}`, modification);
+    });
+  }
+
+  private dispose(): void {
+    const { notificationCenter: news } = ChatCore;
+    news.unSubscribeInnerEvent(MESSAGE_PUSH, C2C_REALTIME_MESSAGE, this.handlePush, this);
+    news.unSubscribeInnerEvent(MESSAGE_PUSH, C2C_MESSAGE_MODIFIED, this.handleModifications, this);
+    news.unSubscribeInnerEvent(DESTROY, this.dispose, this);
+  }
+}
+
+interface StepInput<StepId extends string> {
+  readonly result: Readonly<Partial<Record<StepId, Partial<ReceivedMessages>>>>;
+}

@@ -1,0 +1,56 @@
+import { ChatCore } from "../../core/client-hub.ts";
+import type { MessageModification } from "../../core/core-services.ts";
+import { EVENT } from "../../core/events/event-names.ts";
+import type { ConversationUpdateEntry } from "../../records.ts";
+import type { ChatMessage } from "../chat-message.ts";
+
+/** What the steps behind the receiving of messages go by. */
+export interface ReceivedMessages {
+  readonly conversationUpdateFieldList: ConversationUpdateEntry[];
+  readonly messages: ChatMessage[];
+}
+
+/** A new message may have been changed before it came; it is told as a changed one. */
+export function emitMessages(messages: readonly ChatMessage[] | undefined): void {
+  if (!messages?.length) return;
+
+  if (!messages.some(isModified)) {
+    emit(EVENT.MESSAGE_RECEIVED, messages);
+    return;
+  }
+  emit(EVENT.MESSAGE_MODIFIED, messages.filter(isModified));
+  const unmodified = messages.filter((message) => !message.isModified);
+  if (unmodified.length > 0) emit(EVENT.MESSAGE_RECEIVED, unmodified);
+}
+
+/** Brings the local copy, the application and the conversation list in line with a changed message. */
+export function applyModification(conversationID: string, modification: MessageModification): void {
+  const { messageDataHandler, messageAction } = ChatCore.message;
+  const { isUpdated, message } = messageDataHandler.modifyConversationMessage(
+    conversationID,
+    modification,
+  );
+  if (isUpdated && message) emit(EVENT.MESSAGE_MODIFIED, [message]);
+  messageAction.updateConversationLastMessageByModify(conversationID, modification);
+}
+
+/** When the user has a new name or picture, all messages that the user has sent here show it. */
+export function renameOwnMessages({ conversationID, nick, avatar }: ChatMessage): void {
+  const { messageDataHandler } = ChatCore.message;
+  const latest = messageDataHandler.getLatestMsgSentByMe(conversationID ?? "");
+  if (!latest || (latest.nick === nick && latest.avatar === avatar)) return;
+
+  messageDataHandler.updateNickAndAvatarOfSentMessage({
+    conversationID: conversationID ?? "",
+    latestNick: nick,
+    latestAvatar: avatar,
+  });
+}
+
+function isModified(message: ChatMessage): boolean {
+  return message.isModified;
+}
+
+function emit(name: string, messages: readonly ChatMessage[]): void {
+  ChatCore.notificationCenter.emitOuterEvent(name, { name, data: messages });
+}
