@@ -6,6 +6,8 @@ import { ChatChannel } from "./connection/channel.ts";
 import { VERSION } from "./constants/internal-constants.ts";
 import { EVENT, InnerEvent } from "./events/event-names.ts";
 import { type ChatPlugin, PluginManager } from "./plugin-manager.ts";
+import { BusinessCommandTransfer } from "./plugins/business-commands/business-commands.ts";
+import { ConfigCenter } from "./plugins/cloud-configuration/config-center.ts";
 import { ErrorMessage } from "./plugins/error-text-download/error-text-download.ts";
 import { SystemStateMonitor } from "./plugins/system-state/system-state-monitor.ts";
 import { DataReport } from "./plugins/usage-report/usage-report.ts";
@@ -45,7 +47,13 @@ interface ClientManagers {
   _pluginManager?: PluginManager;
 }
 
-const builtInPlugins: readonly ChatPlugin[] = [ErrorMessage, SystemStateMonitor, DataReport];
+const builtInPlugins: readonly ChatPlugin[] = [
+  ErrorMessage,
+  ConfigCenter,
+  SystemStateMonitor,
+  BusinessCommandTransfer,
+  DataReport,
+];
 
 const liteChatInstanceMap = new Map<number, ChatInstance>();
 
