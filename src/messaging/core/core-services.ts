@@ -7,6 +7,7 @@ import type { ElementList } from "../message/parsing/elements.ts";
 import type { ChatConversation } from "../plugins/conversation/chat-conversation.ts";
 import type { AnswerBody, CommandName, CommandRequest } from "../protocol/index.ts";
 import type { ReportRecordOptions, SSOLogData } from "./report-log/report-record.ts";
+import type { ConversationModule } from "../message/conversation-module.ts";
 import type { UserModule } from "../message/users/user-module.ts";
 import type { LoginModule } from "./session/login-module.ts";
 
@@ -167,8 +168,4 @@ export interface MessageModule {
   readonly messageHistory: object;
 }
 
-export interface ConversationModule {
-  readonly syncConversationHandler: object;
-}
-
-export type { ChatConversation, LoginModule, UserModule };
+export type { ChatConversation, ConversationModule, LoginModule, UserModule };

@@ -1,4 +1,5 @@
 import type { ChatInstance } from "../chat-instance.ts";
+import { ConversationModule } from "../message/conversation-module.ts";
 import { UserModule } from "../message/users/user-module.ts";
 import { ApiManager } from "./api/api-registry.ts";
 import { ChatCore } from "./client-hub.ts";
@@ -108,6 +109,7 @@ function createClient(options: CreateOptions, sdkAppId: number): ChatInstance {
   workflowManager.init();
   ChatCore.user = new UserModule();
   ChatCore.login = new LoginModule();
+  ChatCore.conversation = new ConversationModule();
   pluginManager.installBuiltInPlugin(builtInPlugins);
 
   ChatCore.ssoLog.info(

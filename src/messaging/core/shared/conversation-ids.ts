@@ -2,6 +2,12 @@ import { TYPES } from "../constants/public-types.ts";
 
 const { COMMUNITY, TOPIC } = TYPES.GROUP_ID_PREFIX;
 
+/** What the service writes in place of a peer whose account is gone. */
+const CONVERSATIONS_WITH_NOBODY: readonly unknown[] = [
+  `${TYPES.CONV_C2C}@OXR#ERROR`,
+  `${TYPES.CONV_C2C}${TYPES.USER_NOT_FOUND}`,
+];
+
 export function isC2CConv(conversationID: unknown): boolean {
   return typeof conversationID === "string" && conversationID.startsWith(TYPES.CONV_C2C);
 }
@@ -21,4 +27,8 @@ export function isTopic(id: unknown): boolean {
 
   const groupID = id.startsWith(TYPES.CONV_GROUP) ? id.slice(TYPES.CONV_GROUP.length) : id;
   return groupID.startsWith(COMMUNITY) && groupID.includes(TOPIC);
+}
+
+export function isConversationWithNobody(conversationID: unknown): boolean {
+  return CONVERSATIONS_WITH_NOBODY.includes(conversationID);
 }
