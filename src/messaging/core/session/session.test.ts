@@ -28,10 +28,10 @@ beforeEach(async () => {
 });
 
 afterEach(async () => {
-  ChatCore.notificationCenter.rest();
   vi.useRealTimers();
   server.answer(LOGOUT, {});
   await client.destroy();
+  ChatCore.notificationCenter.rest();
   await server.close();
 });
 
