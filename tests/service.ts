@@ -40,6 +40,7 @@ export class LocalService {
       },
       stdio: ["ignore", "pipe", "inherit"],
     });
+    process.once("exit", () => this.program?.kill());
 
     const [firstLine] = (await Promise.race([
       once(createInterface(this.program.stdout!), "line"),
