@@ -89,14 +89,24 @@ test("takes a newer version of a message, wherever the message is held", () => {
   const elements = [new TextElement({ text: "new" })];
   const modify = ({ from, to, random, sequence, time }: ChatMessage, messageVersion: number) =>
     lists.modifyConversationMessage("C2Cbob", {
-      ...{ from: from ?? "", to, random, sequence, time, clientTime: 0 },
-      ...{ elements, messageVersion, checkResult: 2 },
+      from: from ?? "",
+      to,
+      random,
+      sequence,
+      time,
+      clientTime: 0,
+      elements,
+      messageVersion,
+      checkResult: 2,
     });
   for (const [index, target] of [held, sparse].entries()) {
     expect(modify(target, 3)).toEqual({ isUpdated: true, message: target });
     expect(target).toMatchObject({
-      ...{ type: "KOVTextElem", payload: { text: "new" }, version: 3 },
-      ...{ isModified: true, hasRiskContent: true },
+      type: "KOVTextElem",
+      payload: { text: "new" },
+      version: 3,
+      isModified: true,
+      hasRiskContent: true,
     });
     expect(target.payload).not.toBe(elements[0].content);
     expect(modify(target, 3), `message ${index}`).toEqual({ isUpdated: false, message: target });
