@@ -133,7 +133,8 @@ export class SSOLogModule implements ReportLog {
       });
       await ChatCore.channel.sendPacket(packet, { requestId: getRequestId(packet.head) });
     } catch (error) {
-      this.takeBack(batch);
+      // Whoever has logged in since must not report for somebody else.
+      if (getCommonHead().user_id === header.user_id) this.takeBack(batch);
       this.debug("uploadSSOLogData", safeStringify(error));
     }
     this.lastUploadTime = Date.now();
