@@ -1,13 +1,10 @@
-import type { ChatMessage, MessageOptions } from "../message/chat-message.ts";
-import type { MessageElementClass } from "../message/elements/message-element.ts";
-import type { MessageAction } from "../message/message-editing.ts";
-import type { MessageSender } from "../message/message-sender.ts";
-import type { MessageReceiver } from "../message/receiving/message-receiver.ts";
+import type { ChatMessage } from "../message/chat-message.ts";
 import type { ElementList } from "../message/parsing/elements.ts";
 import type { ChatConversation } from "../plugins/conversation/chat-conversation.ts";
 import type { AnswerBody, CommandName, CommandRequest } from "../protocol/index.ts";
 import type { ReportRecordOptions, SSOLogData } from "./report-log/report-record.ts";
 import type { ConversationModule } from "../message/conversation-module.ts";
+import type { MessageModule } from "../message/message-module.ts";
 import type { UserModule } from "../message/users/user-module.ts";
 import type { LoginModule } from "./session/login-module.ts";
 
@@ -91,12 +88,6 @@ export type BuildAndSendPacket = <Name extends CommandName>(request: {
   readonly timeout?: number;
 }) => Promise<AnswerBody<Name>>;
 
-export interface MessageFactory {
-  registerElementClass(type: string, elementClass: MessageElementClass): void;
-  getElementClass(type: string): MessageElementClass | undefined;
-  createMessage(options: MessageOptions): ChatMessage;
-}
-
 /** What a notice of a changed message says. */
 export interface MessageModification {
   readonly from: string;
@@ -153,19 +144,4 @@ export interface MessageDataHandler {
   }): void;
 }
 
-/** What everybody needs who makes messages from wire records. */
-export type MessageHelper = typeof import("../message/message-helper.ts").messageHelper;
-
-/** The message services that modules and plug-ins share. The owners of each member add its exact type. */
-export interface MessageModule {
-  readonly messageHelper: MessageHelper;
-  readonly messageDataProtocol: object;
-  readonly messageFactory: MessageFactory;
-  readonly messageSender: MessageSender;
-  readonly messageAction: MessageAction;
-  readonly messageReceiver: MessageReceiver;
-  readonly messageDataHandler: MessageDataHandler;
-  readonly messageHistory: object;
-}
-
-export type { ChatConversation, ConversationModule, LoginModule, UserModule };
+export type { ChatConversation, ConversationModule, LoginModule, MessageModule, UserModule };

@@ -1,5 +1,6 @@
 import type { ChatInstance } from "../chat-instance.ts";
 import { ConversationModule } from "../message/conversation-module.ts";
+import { MessageModule } from "../message/message-module.ts";
 import { UserModule } from "../message/users/user-module.ts";
 import { ApiManager } from "./api/api-registry.ts";
 import { ChatCore } from "./client-hub.ts";
@@ -107,6 +108,8 @@ function createClient(options: CreateOptions, sdkAppId: number): ChatInstance {
     use: (plugins) => pluginManager.installExternalPlugin(plugins),
   });
   workflowManager.init();
+  // First: its handler of "sendMessage" has to be asked before those of the plug-ins.
+  ChatCore.message = new MessageModule();
   ChatCore.user = new UserModule();
   ChatCore.login = new LoginModule();
   ChatCore.conversation = new ConversationModule();

@@ -6,11 +6,12 @@ import type { MessageModification } from "../core/core-services.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
 import { ERROR_CODE } from "../core/errors/error-codes.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
-import { EVENT, InnerEvent } from "../core/events/event-names.ts";
+import { InnerEvent } from "../core/events/event-names.ts";
 import { getMessagePreviewText } from "../core/shared/last-message.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
 import { modifyC2CMessage, modifyGroupMessage, type ModifiedContent } from "./message-requests.ts";
+import { applyModification } from "./receiving/received-news.ts";
 
 /** The content of these may change. Of any other message only the custom data goes to the service. */
 const EDITABLE_TYPES: readonly string[] = [
@@ -40,7 +41,12 @@ export class MessageAction {
       clientTime,
       ...content,
     };
-    this.applyModification(message.conversationID ?? "", modification);
+    const conversationID = message.conversationID ?? "";
+    const localMessage = applyModification(conversationID, modification);
+    ChatCore.notificationCenter.emitInnerEvent(InnerEvent.MESSAGE_MODIFIED, {
+      conversationID,
+      message: localMessage,
+    });
     return answerWithLog({ message }, `to:${to}`);
   }
 
@@ -69,20 +75,6 @@ export class MessageAction {
         version: messageVersion,
       },
     });
-  }
-
-  private applyModification(conversationID: string, modification: MessageModification): void {
-    const { notificationCenter, message: messages } = ChatCore;
-    const { isUpdated, message } = messages.messageDataHandler.modifyConversationMessage(
-      conversationID,
-      modification,
-    );
-    if (isUpdated) {
-      const name = EVENT.MESSAGE_MODIFIED;
-      notificationCenter.emitOuterEvent(name, { name, data: [message] });
-    }
-    notificationCenter.emitInnerEvent(InnerEvent.MESSAGE_MODIFIED, { conversationID, message });
-    this.updateConversationLastMessageByModify(conversationID, modification);
   }
 }
 

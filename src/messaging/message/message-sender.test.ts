@@ -3,24 +3,21 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { ApiManager } from "../core/api/api-registry.ts";
 import { ChatCore } from "../core/client-hub.ts";
 import type { ProtocolData } from "../core/core-services.ts";
+import { WorkflowManager } from "../core/workflows/workflow-manager.ts";
 import type { ChatInstance } from "../chat-instance.ts";
 import type { GroupProfile } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
-import { MessageDataHandler } from "./local-message-lists.ts";
-import { MessageAction } from "./message-editing.ts";
-import { MessageFactory } from "./message-factory.ts";
-import { MessageSender } from "./message-sender.ts";
-import { messageRules } from "./parameter-rules.ts";
+import type { MessageDataHandler } from "./local-message-lists.ts";
+import { MessageModule } from "./message-module.ts";
 
 type Body = Record<string, unknown>;
 
 const sent: { command: string; body: Body }[] = [];
 const announced: { lastMessage: unknown }[] = [];
 const modified = vi.fn();
-const sender = new MessageSender();
-const lists = new MessageDataHandler();
 let answer: (body: Body) => unknown;
 let chat: ChatInstance;
+let lists: MessageDataHandler;
 
 beforeEach(() => {
   sent.length = announced.length = 0;
@@ -44,8 +41,6 @@ beforeEach(() => {
     },
   } as never;
 
-  const messageFactory = new MessageFactory();
-  ChatCore.message = { messageFactory, messageDataHandler: lists } as never;
   const { notificationCenter } = ChatCore;
   notificationCenter.rest();
   notificationCenter.subscribeInnerEvent("new_message", ({ result }) =>
@@ -55,8 +50,9 @@ beforeEach(() => {
 
   const registry = ApiManager.getInstance();
   registry.reset();
-  registry.registerValidateConfig(messageRules);
-  for (const part of [messageFactory, sender, new MessageAction()]) part.init();
+  WorkflowManager.getInstance().init();
+  ChatCore.message = new MessageModule();
+  lists = ChatCore.message.messageDataHandler;
   chat = registry.getApiMap();
   Object.assign(chat, { getGroupProfile: undefined });
 });
@@ -241,7 +237,7 @@ test("asks whether an unknown group can be written to", async () => {
 
 test("plug-ins bring requests of their own, and prepare some types before the sender gets them", async () => {
   const context = { answer: { time: 5, sequence: 6, streamMessageID: "s1" } };
-  sender.registerSendProtocol(
+  ChatCore.message.messageSender.registerSendProtocol(
     "KOVStreamElem",
     async function (this: typeof context) {
       return this.answer;

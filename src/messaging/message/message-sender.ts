@@ -11,6 +11,7 @@ import { getCurrentUserID } from "../core/shared/instance-options.ts";
 import type { ChatResponse, GroupProfile } from "../records.ts";
 import { ChatMessage } from "./chat-message.ts";
 import { sendMessage, type SendMessageOptions, type SentMessage } from "./message-requests.ts";
+import { renameOwnMessages } from "./receiving/received-news.ts";
 
 export type SendProtocol = (
   message: ChatMessage,
@@ -146,7 +147,7 @@ function settleMessage(
   options: SendMessageOptions,
 ): void {
   const { messageDataHandler } = ChatCore.message;
-  renameEarlierMessages(message);
+  renameOwnMessages(message);
   if (messageDropReason) {
     const { from, to } = message;
     ChatCore.ssoLog.warn(
@@ -169,19 +170,6 @@ function settleMessage(
   if (excludedFromLastMessage === true) message._isExcludedFromLastMessage = true;
   if (excludedFromUnreadCount === true) message._isExcludedFromUnreadCount = true;
   announceMessage(message);
-}
-
-/** After a change of the user's name or picture, all messages that the user has sent show the new one. */
-function renameEarlierMessages({ conversationID, nick, avatar }: ChatMessage): void {
-  const { messageDataHandler } = ChatCore.message;
-  const latest = messageDataHandler.getLatestMsgSentByMe(conversationID ?? "");
-  if (!latest || (latest.nick === nick && latest.avatar === avatar)) return;
-
-  messageDataHandler.updateNickAndAvatarOfSentMessage({
-    conversationID: conversationID ?? "",
-    latestNick: nick,
-    latestAvatar: avatar,
-  });
 }
 
 /** The lists find a message by its time too: the failed copy has to go before the message gets a new one. */

@@ -23,8 +23,14 @@ export function emitMessages(messages: readonly ChatMessage[] | undefined): void
   if (unmodified.length > 0) emit(EVENT.MESSAGE_RECEIVED, unmodified);
 }
 
-/** Brings the local copy, the application and the conversation list in line with a changed message. */
-export function applyModification(conversationID: string, modification: MessageModification): void {
+/**
+ * Brings the local copy, the application and the conversation list in line with a changed message. Answers
+ * the local copy.
+ */
+export function applyModification(
+  conversationID: string,
+  modification: MessageModification,
+): ChatMessage | null {
   const { messageDataHandler, messageAction } = ChatCore.message;
   const { isUpdated, message } = messageDataHandler.modifyConversationMessage(
     conversationID,
@@ -32,6 +38,7 @@ export function applyModification(conversationID: string, modification: MessageM
   );
   if (isUpdated && message) emit(EVENT.MESSAGE_MODIFIED, [message]);
   messageAction.updateConversationLastMessageByModify(conversationID, modification);
+  return message;
 }
 
 /** When the user has a new name or picture, all messages that the user has sent here show it. */
