@@ -287,7 +287,8 @@ export class MessageDataHandler implements services.MessageDataHandler {
 }
 
 function getLocalKey({ from, to, random, sequence, time }: MessageIdentity): string {
-  return `${from}-${to}-${random}-${sequence}-${time}`;
+  // Joined, not a template: that would stay a chain of nine texts in memory, four times as large.
+  return [from, to, random, sequence, time].join("-");
 }
 
 /** Within one second only group messages have an order of their own. */

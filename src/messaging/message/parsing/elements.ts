@@ -24,12 +24,9 @@ export function parseServerPushMessageElement(
   if (!body) return null;
   if (!Array.isArray(body)) return parseElement(body as WireElement);
 
-  const elements: ElementList = [];
-  for (const wireElement of body as readonly WireElement[]) {
-    const element = parseElement(wireElement) ?? null;
-    if (!element) Object.defineProperty(elements, RECEIVED_BODY, { value: body });
-    elements.push(element);
-  }
+  // Not by `push`: that sets memory aside for a dozen more elements, in every message.
+  const elements: ElementList = body.map((element: WireElement) => parseElement(element) ?? null);
+  if (elements.includes(null)) Object.defineProperty(elements, RECEIVED_BODY, { value: body });
   return elements;
 }
 
