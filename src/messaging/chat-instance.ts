@@ -3,8 +3,11 @@ import type { EventListener } from "./core/events/event-emitter.ts";
 import type { ChatPlugin } from "./core/plugin-manager.ts";
 import type { LoginOptions, LoginResult } from "./core/session/login.ts";
 import type { ChatMessage } from "./message/chat-message.ts";
-import type { UserFailure, UserStatus } from "./message/users/user-status.ts";
-import type { ChatResponse, MessagePriority, UserProfile } from "./records.ts";
+import type { SendMessageOptions } from "./message/message-requests.ts";
+import type { SendResult } from "./message/message-sender.ts";
+import type { UserStatus } from "./message/users/user-status.ts";
+import type { FriendOperations } from "./plugins/friend/friend-operations.ts";
+import type { ChatResponse, MessagePriority, UserFailure, UserProfile } from "./records.ts";
 
 export interface CreateMessageOptions<Payload> {
   readonly to: string;
@@ -28,7 +31,7 @@ export interface MessageListPage {
  * The client as the application sees it. Login and parameter faults throw a `ChatError` at the call;
  * whatever the service refuses rejects with one. Each owner of an operation adds its line here.
  */
-export interface ChatInstance {
+export interface ChatInstance extends FriendOperations {
   login(options: LoginOptions): Promise<ChatResponse<LoginResult>>;
   logout(): Promise<ChatResponse<object>>;
   destroy(): Promise<void>;
@@ -48,8 +51,8 @@ export interface ChatInstance {
   ): ChatMessage;
   sendMessage(
     message: ChatMessage,
-    options?: object,
-  ): Promise<ChatResponse<{ message: ChatMessage }>>;
+    options?: SendMessageOptions,
+  ): Promise<ChatResponse<SendResult>>;
   modifyMessage(message: ChatMessage): Promise<ChatResponse<{ message: ChatMessage }>>;
   /** What a call invitation or its answer says; there once the Signaling plug-in is installed. */
   getSignalingInfo?(message: ChatMessage): object | undefined;

@@ -8,6 +8,8 @@ export type { ChatPlugin } from "./core/plugin-manager.ts";
 export type { ChatInstance, CreateMessageOptions, MessageListPage } from "./chat-instance.ts";
 export type { ChatMessage } from "./message/chat-message.ts";
 export type { ChatConversation } from "./plugins/conversation/chat-conversation.ts";
+export { Conversation } from "./plugins/conversation/index.ts";
+export { Friend } from "./plugins/friend/index.ts";
 export { setServiceSites, type ServiceSettings } from "./core/packets/service-sites.ts";
 export type * from "./records.ts";
 export { VERSION };

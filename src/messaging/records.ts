@@ -117,6 +117,13 @@ export interface ConversationUpdateEntry {
   lastMessage: LastMessage | "";
 }
 
+/** One of several users for whom an operation did not work. */
+export interface UserFailure {
+  readonly userID: string;
+  readonly code: number;
+  readonly message: string;
+}
+
 /** What a request that was refused, or got no answer, rejects with inside the client. */
 export interface FailedRequest {
   readonly errorCode: number;

@@ -1,15 +1,16 @@
+import type { FriendProfile } from "../../plugins/friend/friend-profile.ts";
 import type { UserProfile } from "../../records.ts";
 
 /** The profiles of the current user and of friends, and the friends themselves, by user ID. */
 export class UserStore {
   private readonly userProfiles = new Map<string, UserProfile>();
-  private readonly friends = new Map<string, object>();
+  private readonly friends = new Map<string, FriendProfile>();
 
   getUserProfileMap(): Map<string, UserProfile> {
     return this.userProfiles;
   }
 
-  getFriendMap(): Map<string, object> {
+  getFriendMap(): Map<string, FriendProfile> {
     return this.friends;
   }
 
@@ -17,7 +18,7 @@ export class UserStore {
     return this.userProfiles.get(userID);
   }
 
-  getFriend(userID: string): object | undefined {
+  getFriend(userID: string): FriendProfile | undefined {
     return this.friends.get(userID);
   }
 }

@@ -122,14 +122,10 @@ export class UserProfileModule {
     }
 
     const known = ChatCore.appStore.userStore.getUserProfile(userID);
-    const { profileCustomField } = options;
-    const profile = {
+    const profile = this.changeProfile({
       ...applyTags(known ?? createProfile(userID, []), tags),
-      ...(profileCustomField && { profileCustomField }),
-      lastUpdatedTime: Date.now(),
-    };
-    ChatCore.appStore.userStore.getUserProfileMap().set(userID, profile);
-    if (isChanged(profile, known)) announceProfile(profile);
+      ...(options.profileCustomField && { profileCustomField: options.profileCustomField }),
+    });
     return answerWithLog(profile, `profileArray: ${safeStringify(tags)}`);
   }
 
@@ -145,12 +141,18 @@ export class UserProfileModule {
     if (!known || (userID !== getCurrentUserID() && !userStore.getFriend(userID))) return;
 
     const tags = change.ProfileList.map(({ Tag, ValueBytes }) => ({ tag: Tag, value: ValueBytes }));
-    const profile = applyTags(known, tags);
-    if (!isChanged(profile, known)) return;
+    this.changeProfile(applyTags(known, tags));
+  }
 
-    profile.lastUpdatedTime = Date.now();
-    userStore.getUserProfileMap().set(userID, profile);
-    announceProfile(profile);
+  /** The known record stays the same object: friends and conversations hold it too. */
+  private changeProfile(changed: UserProfile): UserProfile {
+    const profiles = ChatCore.appStore.userStore.getUserProfileMap();
+    const known = profiles.get(changed.userID);
+    const isChanged = !isEqualIgnoringKeys(changed, known, ["lastUpdatedTime"]);
+    const profile = Object.assign(known ?? changed, changed, { lastUpdatedTime: Date.now() });
+    profiles.set(profile.userID, profile);
+    if (isChanged) announceProfile(profile);
+    return profile;
   }
 
   private findProfile(userID: string): UserProfile | undefined {
@@ -209,10 +211,6 @@ async function requestProfiles(userIDs: readonly string[]): Promise<UserProfile[
     const tags = items.map(({ Tag, Value }) => ({ tag: Tag, value: Value }));
     return { ...createProfile(userID, tags), lastUpdatedTime };
   });
-}
-
-function isChanged(profile: UserProfile, known: UserProfile | undefined): boolean {
-  return !isEqualIgnoringKeys(profile, known, ["lastUpdatedTime"]);
 }
 
 function announceProfile(profile: UserProfile): void {

@@ -10,7 +10,7 @@ import { readPositiveNumber } from "../../core/utils/positive-number.ts";
 import { registerWorkflowStep } from "../../core/workflows/workflow-manager.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../../core/workflows/workflow-table.ts";
 import type { StatusError, StatusPush } from "../../protocol/index.ts";
-import type { ChatResponse } from "../../records.ts";
+import type { ChatResponse, UserFailure } from "../../records.ts";
 import { decodeBase64Text } from "./base64-text.ts";
 
 const MOST_QUERIED_USERS = 500;
@@ -21,12 +21,6 @@ export interface UserStatus {
   readonly statusType: number;
   readonly customStatus: string;
   readonly onlineDevices?: readonly string[];
-}
-
-export interface UserFailure {
-  readonly userID: string;
-  readonly code: number;
-  readonly message: string;
 }
 
 interface UserList {

@@ -1,0 +1,33 @@
+import type { FriendApplicationHandler } from "./applications.ts";
+import type { BlacklistHandler } from "./blacklist.ts";
+import type { FriendGroupHandler } from "./friend-groups.ts";
+import type { FriendListHandler } from "./friend-list.ts";
+
+/** What the client can do about friends once the plug-in is installed. */
+export interface FriendOperations
+  extends
+    Pick<
+      FriendListHandler,
+      "getFriendProfile" | "addFriend" | "deleteFriend" | "updateFriend" | "checkFriend"
+    >,
+    Pick<
+      FriendApplicationHandler,
+      | "acceptFriendApplication"
+      | "refuseFriendApplication"
+      | "deleteFriendApplication"
+      | "setFriendApplicationRead"
+    >,
+    Pick<
+      FriendGroupHandler,
+      | "createFriendGroup"
+      | "deleteFriendGroup"
+      | "addToFriendGroup"
+      | "removeFromFriendGroup"
+      | "renameFriendGroup"
+    >,
+    Pick<BlacklistHandler, "addToBlacklist" | "removeFromBlacklist"> {
+  getFriendList: FriendListHandler["getFriendListFromCache"];
+  getFriendApplicationList: FriendApplicationHandler["getFriendApplicationListFromCache"];
+  getFriendGroupList: FriendGroupHandler["getFriendGroupListFromCache"];
+  getBlacklist: BlacklistHandler["getBlacklistFromCache"];
+}
