@@ -1,4 +1,3 @@
-import type { ChatConversation } from "./plugins/conversation/chat-conversation.ts";
 import type { EventListener } from "./core/events/event-emitter.ts";
 import type { ChatPlugin } from "./core/plugin-manager.ts";
 import type { LoginOptions, LoginResult } from "./core/session/login.ts";
@@ -6,6 +5,7 @@ import type { ChatMessage } from "./message/chat-message.ts";
 import type { SendMessageOptions } from "./message/message-requests.ts";
 import type { SendResult } from "./message/message-sender.ts";
 import type { UserStatus } from "./message/users/user-status.ts";
+import type { ConversationOperations } from "./plugins/conversation/conversation-operations.ts";
 import type { FriendOperations } from "./plugins/friend/friend-operations.ts";
 import type { ChatResponse, MessagePriority, UserFailure, UserProfile } from "./records.ts";
 
@@ -31,7 +31,7 @@ export interface MessageListPage {
  * The client as the application sees it. Login and parameter faults throw a `ChatError` at the call;
  * whatever the service refuses rejects with one. Each owner of an operation adds its line here.
  */
-export interface ChatInstance extends FriendOperations {
+export interface ChatInstance extends ConversationOperations, FriendOperations {
   login(options: LoginOptions): Promise<ChatResponse<LoginResult>>;
   logout(): Promise<ChatResponse<object>>;
   destroy(): Promise<void>;
@@ -62,13 +62,6 @@ export interface ChatInstance extends FriendOperations {
     count?: number;
   }): Promise<ChatResponse<MessageListPage>>;
   clearHistoryMessage(conversationID: string): Promise<ChatResponse<object>>;
-
-  getConversationList(
-    options?: unknown,
-  ): Promise<ChatResponse<{ conversationList: ChatConversation[] }>>;
-  getConversationProfile(
-    conversationID: string,
-  ): Promise<ChatResponse<{ conversation: ChatConversation }>>;
 
   getMyProfile(): Promise<ChatResponse<UserProfile | undefined>>;
   getUserProfile(options: { userIDList: string[] }): Promise<ChatResponse<UserProfile[]>>;
