@@ -9,7 +9,7 @@ const alice = { userId: "alice", instanceId: 1 };
 
 function createTable() {
   const database = openDatabaseInMemory();
-  const insert = database.prepare("INSERT INTO counters (name, value) VALUES (?, 1)");
+  const insert = database.prepare("INSERT INTO accounts (user_id, created_at) VALUES (?, 1)");
   const table = new CommandTable(database, [
     {
       commands: [
@@ -39,9 +39,7 @@ describe("CommandTable", () => {
     const refused = table.run("sns.friend_delete", { To_Account: ["carol", "refused"] }, alice);
     expect(refused.answer.ErrorCode).toBe(ErrorCode.NOT_ALLOWED);
     expect(refused.pushes).toEqual([]);
-    expect(database.prepare("SELECT name FROM counters WHERE name <> 'position'").all()).toEqual([
-      { name: "bob" },
-    ]);
+    expect(database.prepare("SELECT user_id FROM accounts").all()).toEqual([{ user_id: "bob" }]);
   });
 
   it("finds group commands of communities under their other service name", () => {

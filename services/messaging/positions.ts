@@ -1,37 +1,27 @@
-import type { Database, Statement } from "../database/database.ts";
+import type { Database } from "../database/database.ts";
 
-/** So many are taken from the database at once; a crash skips the rest of them. */
-const BLOCK_SIZE = 100_000;
+const POSITIONS_PER_SECOND = 2 ** 20;
 
-/** The one count that rises with every message and every change, and the clock that goes with it. */
+/**
+ * The one count that rises with every message and every change, and the clock that goes with it: a position holds its
+ * second and the count within it, so that "since then" is one comparison for messages and times alike.
+ */
 export class Positions {
   private last: number;
-  private lastOfBlock: number;
-  private lastTime: number;
-  private readonly reserve: Statement<{ value: number }>;
 
   constructor(database: Database) {
-    this.reserve = database.prepare(
-      `INSERT INTO counters (name, value) VALUES ('position', ${BLOCK_SIZE})
-       ON CONFLICT DO UPDATE SET value = value + ${BLOCK_SIZE} RETURNING value`,
-    );
-    this.last =
-      database
-        .prepare<{ value: number }>("SELECT value FROM counters WHERE name = 'position'")
-        .get()?.value ?? 0;
-    this.lastOfBlock = this.last;
-    this.lastTime =
-      database
-        .prepare<{ time: number }>("SELECT time FROM messages ORDER BY position DESC LIMIT 1")
-        .get()?.time ?? 0;
-    // The block may have been given back with the change that took it.
-    database.onRollback(() => (this.lastOfBlock = this.last));
+    // The clock may have been set back while the service was away.
+    this.last = database
+      .prepare<{ position: number }>(
+        `SELECT max(coalesce((SELECT max(position) FROM messages), 0),
+           coalesce((SELECT max(position) FROM kept_pushes), 0)) AS position`,
+      )
+      .get()!.position;
   }
 
-  /** Call it within a change. */
   next(): number {
-    while (this.last >= this.lastOfBlock) this.lastOfBlock = this.reserve.get()!.value;
-    return ++this.last;
+    this.last = Math.max(this.last + 1, firstPositionAt(clockSeconds()));
+    return this.last;
   }
 
   /** The newest position given out. */
@@ -39,9 +29,20 @@ export class Positions {
     return this.last;
   }
 
-  /** Seconds of the service's clock, which never runs backwards. */
+  /** Seconds of the service's clock, which never runs behind a position. */
   now(): number {
-    this.lastTime = Math.max(this.lastTime, Math.floor(Date.now() / 1000));
-    return this.lastTime;
+    return Math.max(timeOf(this.last), clockSeconds());
   }
+}
+
+export function timeOf(position: number): number {
+  return Math.floor(position / POSITIONS_PER_SECOND);
+}
+
+export function firstPositionAt(seconds: number): number {
+  return seconds * POSITIONS_PER_SECOND;
+}
+
+function clockSeconds(): number {
+  return Math.floor(Date.now() / 1000);
 }

@@ -1,11 +1,6 @@
 -- Times are seconds of the service's clock unless the name says otherwise.
--- "position" is one count for the whole service that rises with every message and every change (positions.ts),
--- so that "what is new since then" is one comparison everywhere.
-
-CREATE TABLE counters (
-  name TEXT PRIMARY KEY,
-  value INTEGER NOT NULL
-) WITHOUT ROWID;
+-- "position" is one count for the whole service that rises with every message and every change and holds the time
+-- (positions.ts), so that "what is new since then" is one comparison everywhere.
 
 -- Accounts --------------------------------------------------------------------------------------------------------
 
@@ -136,12 +131,15 @@ CREATE TABLE kept_pushes (
 
 -- Messages --------------------------------------------------------------------------------------------------------
 
--- One-to-one and group messages are two kinds of one thing. "chat" names the pair or the group (chat.ts).
+-- A pair or a group that talks. Only a row in "conversations" leads a user to it.
+CREATE TABLE chats (
+  id INTEGER PRIMARY KEY
+);
+
+-- One-to-one and group messages are two kinds of one thing.
 CREATE TABLE messages (
   position INTEGER PRIMARY KEY,
-  chat TEXT NOT NULL,
-  -- Never runs backwards, so (chat, time, position) is the order of arrival.
-  time INTEGER NOT NULL,
+  chat INTEGER NOT NULL,
   sender TEXT NOT NULL,
   -- NULL in groups.
   receiver TEXT,
@@ -170,9 +168,11 @@ CREATE TABLE messages (
   mentions TEXT,
   visible_to TEXT
 );
-CREATE INDEX messages_by_time ON messages (chat, time);
--- A message that is sent again is recognised by these.
-CREATE UNIQUE INDEX messages_by_identity ON messages (chat, client_time, random, sender);
+-- In the order of arrival, since the position follows the chat in the index.
+CREATE INDEX messages_by_chat ON messages (chat);
+-- A message that is sent again is recognised by these. The time comes first: so the new entries of all chats lie
+-- together, and writing one costs the same however many there are.
+CREATE UNIQUE INDEX messages_by_identity ON messages (client_time, random, chat, sender);
 CREATE UNIQUE INDEX group_messages_by_sequence ON messages (chat, sequence) WHERE receiver IS NULL;
 CREATE INDEX revoked_messages ON messages (chat, revoked_position) WHERE revoked_position IS NOT NULL;
 
@@ -185,28 +185,27 @@ CREATE TABLE hidden_messages (
 
 -- Conversations ---------------------------------------------------------------------------------------------------
 
--- What one user has of one chat. There is a row as soon as anything of it differs from the defaults.
+-- What one user has of one chat. A new message changes nothing here, however many people get it: the last message and
+-- the number of unread ones are looked up when somebody asks.
 CREATE TABLE conversations (
   user_id TEXT NOT NULL,
   -- 1 one-to-one, 2 group, as on the wire.
   kind INTEGER NOT NULL,
   -- The peer or the group.
   target TEXT NOT NULL,
-  -- Position of the last change that the conversation list tells of.
+  chat INTEGER NOT NULL REFERENCES chats (id),
+  -- The last change that the user made here.
   changed_position INTEGER NOT NULL,
-  is_listed INTEGER NOT NULL DEFAULT 0,
+  -- The user has read up to here.
+  read_position INTEGER NOT NULL DEFAULT 0,
+  -- The user sees nothing up to here.
+  cleared_position INTEGER NOT NULL DEFAULT 0,
+  -- The user took the conversation off the list then; a newer message brings it back.
+  removed_position INTEGER NOT NULL DEFAULT 0,
   is_pinned INTEGER NOT NULL DEFAULT 0,
   remind_type INTEGER NOT NULL DEFAULT 0,
-  last_message_position INTEGER,
-  -- This user sees nothing up to here.
-  cleared_position INTEGER NOT NULL DEFAULT 0,
-  unread_count INTEGER NOT NULL DEFAULT 0,
-  -- How far this user has read: a time for one-to-one chats, a sequence for groups.
-  read_time INTEGER NOT NULL DEFAULT 0,
-  read_sequence INTEGER NOT NULL DEFAULT 0,
   PRIMARY KEY (user_id, kind, target)
 ) WITHOUT ROWID;
-CREATE INDEX conversations_by_change ON conversations (user_id, changed_position);
 
 -- Open notices that somebody mentioned the user in a group.
 CREATE TABLE mentions (

@@ -1,4 +1,5 @@
 import accountsMessagesAndPeople from "./0001-accounts-messages-people.sql?raw";
+import groups from "./0002-groups.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
-export const migrations: readonly string[] = [accountsMessagesAndPeople];
+export const migrations: readonly string[] = [accountsMessagesAndPeople, groups];
