@@ -45,6 +45,7 @@ export function readRecords<WireRecord>(
 
 function createMessage(options: MessageOptions): ChatMessage {
   const message = ChatCore.message.messageFactory.createMessage(options);
+  if (!message.conversationID) throw new TypeError("The message does not say who sent it");
   if (options.elements) message.setElement(options.elements);
   return message;
 }
