@@ -1,3 +1,7 @@
+import type {
+  HoppingOptions,
+  HoppingPage,
+} from "./core/plugins/message-history/history-queries.ts";
 import type { EventListener } from "./core/events/event-emitter.ts";
 import type { ChatPlugin } from "./core/plugin-manager.ts";
 import type { LoginOptions, LoginResult } from "./core/session/login.ts";
@@ -61,7 +65,9 @@ export interface ChatInstance extends ConversationOperations, FriendOperations {
     nextReqMessageID?: string;
     count?: number;
   }): Promise<ChatResponse<MessageListPage>>;
-  clearHistoryMessage(conversationID: string): Promise<ChatResponse<object>>;
+  /** A page around some older message. The next one begins at the sequence or time that comes with it. */
+  getMessageListHopping(options: HoppingOptions): Promise<ChatResponse<HoppingPage>>;
+  clearHistoryMessage(conversationID: string): Promise<ChatResponse<{ conversationID: string }>>;
 
   getMyProfile(): Promise<ChatResponse<UserProfile | undefined>>;
   getUserProfile(options: { userIDList: string[] }): Promise<ChatResponse<UserProfile[]>>;

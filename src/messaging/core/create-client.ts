@@ -11,7 +11,9 @@ import { type ChatPlugin, PluginManager } from "./plugin-manager.ts";
 import { BusinessCommandTransfer } from "./plugins/business-commands/business-commands.ts";
 import { ConfigCenter } from "./plugins/cloud-configuration/config-center.ts";
 import { ErrorMessage } from "./plugins/error-text-download/error-text-download.ts";
+import { HistoryMessage } from "./plugins/message-history/message-history.ts";
 import { SystemStateMonitor } from "./plugins/system-state/system-state-monitor.ts";
+import { UnreadMessageSynchronizer } from "./plugins/unread-sync/unread-sync.ts";
 import { DataReport } from "./plugins/usage-report/usage-report.ts";
 import { SSOLogModule } from "./report-log/report-log.ts";
 import { LoginModule } from "./session/login-module.ts";
@@ -52,8 +54,10 @@ interface ClientManagers {
 const builtInPlugins: readonly ChatPlugin[] = [
   ErrorMessage,
   ConfigCenter,
+  UnreadMessageSynchronizer,
   SystemStateMonitor,
   BusinessCommandTransfer,
+  HistoryMessage,
   DataReport,
 ];
 
@@ -169,6 +173,8 @@ async function destroy(): Promise<void> {
   ChatCore.channel.dispose();
   ChatCore.store.clear();
   ChatCore.taskScheduler.dispose();
+  // Whoever creates a client again subscribes again, and would hear everything twice.
+  ChatCore.notificationCenter.rest();
 }
 
 function createInstanceId(): string {

@@ -67,6 +67,8 @@ export interface OfflineMessagesAnswer {
   MsgList?: (C2cMessageRecord | { EventArray: [RevokedC2cMessagePush] })[];
   /** Absolute counts: the client's only source of them. */
   C2CPairUnreadCount?: { From_Account: string; UnreadCount: number }[];
+  /** Peers with more unread messages than the service counts. */
+  C2CRemainingUnreadCount?: { From_Account: string; LastMsgTime: number }[];
   EventArray?: OpenMention[];
 }
 

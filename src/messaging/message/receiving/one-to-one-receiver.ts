@@ -55,6 +55,11 @@ export class C2CMessageReceiver {
     news.subscribeInnerEvent(DESTROY, this.dispose, this);
   }
 
+  /** Also for messages that come another way than by a push. */
+  createMessage(record: C2cMessageRecord): ChatMessage {
+    return createC2cMessage(record);
+  }
+
   /** A new name or picture of the sender goes to all messages that are held of the same sender. */
   updateMessageProfile(message: ChatMessage): void {
     if (message.flow === "out") {

@@ -1,0 +1,229 @@
+import type { ChatMessage } from "../../../message/chat-message.ts";
+import type { ConversationItem } from "../../../plugins/conversation/chat-conversation.ts";
+import type { GroupMessageRecord } from "../../../protocol/index.ts";
+import type { PluginCore } from "../../plugin-services.ts";
+import type { LastMessageSource } from "../../shared/last-message.ts";
+
+const PAGE_SIZE = 20;
+/** From here on the newest page takes the place of everything older. */
+const TOO_WIDE_GROUP_GAP = 300;
+/** Wider ones are filled by the sync of unread messages. */
+const WIDEST_C2C_GAP_SECONDS = 600;
+
+interface StepInput {
+  /** What the service has listed after the reconnection. */
+  readonly result?: { readonly conversationList?: readonly ConversationItem[] } | null;
+}
+
+/** Fetches what was said while there was no connection, so that the lists of messages have no gaps. */
+export class HistoryMessageRecovery {
+  /** The sequence of each group's newest message when the connection was lost. */
+  private readonly _lastMessageSequenceMapOnDisconnect = new Map<string, number>();
+  /** For one-to-one conversations the time, in seconds. */
+  private readonly _lastMessageTimeMapOnDisconnect = new Map<string, number>();
+
+  constructor(private readonly core: PluginCore) {}
+
+  /** A gap that is still open when the next interruption comes begins where it began. */
+  _updateLastMessageSequenceMapOnDisconnect(): void {
+    const { messageDataHandler } = this.core.message;
+    for (const conversationID of messageDataHandler.getContinuousMessagesByConversation().keys()) {
+      const marks = this.core.common.isC2CConv(conversationID)
+        ? this._lastMessageTimeMapOnDisconnect
+        : this._lastMessageSequenceMapOnDisconnect;
+      const newest = this.getNewestMark(conversationID);
+      if (newest && !marks.has(conversationID)) marks.set(conversationID, newest);
+    }
+  }
+
+  async _syncGroupOfflineMessage({ result }: StepInput) {
+    const { CONV_GROUP, GRP_AVCHATROOM } = this.core.OuterConstant;
+    const groups = result?.conversationList?.filter(
+      ({ type, groupProfile }) => type === CONV_GROUP && groupProfile?.type !== GRP_AVCHATROOM,
+    );
+    const groupTipList: GroupMessageRecord[] = [];
+    await this.recoverAll(
+      groups,
+      this._lastMessageSequenceMapOnDisconnect,
+      (conversationID, sequence, { lastSequence = 0 }) =>
+        this._recoverGroupHistory(conversationID, sequence, lastSequence, groupTipList),
+    );
+    return {
+      recoverRevokeNoticeGroupIDList: (groups ?? []).map(({ conversationID = "" }) =>
+        conversationID.slice(CONV_GROUP.length),
+      ),
+      groupTipList,
+    };
+  }
+
+  async _syncC2COfflineMessage({ result }: StepInput): Promise<void> {
+    await this.recoverAll(
+      result?.conversationList?.filter(({ type }) => type === this.core.OuterConstant.CONV_C2C),
+      this._lastMessageTimeMapOnDisconnect,
+      async (conversationID, time, { lastTime = 0 }) => {
+        const gap = lastTime - time;
+        if (gap >= 1 && gap <= WIDEST_C2C_GAP_SECONDS) {
+          await this._recoverC2CHistory(conversationID, time);
+        }
+      },
+    );
+  }
+
+  reset(): void {
+    this._lastMessageSequenceMapOnDisconnect.clear();
+    this._lastMessageTimeMapOnDisconnect.clear();
+  }
+
+  /** Recovers each conversation on its own: one that fails keeps its mark and is tried again the next time. */
+  private async recoverAll(
+    conversations: readonly ConversationItem[] | undefined,
+    marks: Map<string, number>,
+    recover: (
+      conversationID: string,
+      mark: number,
+      lastMessage: LastMessageSource,
+    ) => Promise<void>,
+  ): Promise<void> {
+    if (!conversations) return;
+
+    const marksBefore = new Map(marks);
+    marks.clear();
+    const recoverOne = async ({ conversationID = "", lastMessage }: ConversationItem) => {
+      const mark = marksBefore.get(conversationID) ?? this.getNewestMark(conversationID) ?? 0;
+      if (mark <= 0 || !lastMessage) return;
+
+      try {
+        await recover(conversationID, mark, lastMessage);
+      } catch (error) {
+        marks.set(conversationID, mark);
+        const text = this.core.utils.safeStringify(error);
+        this.core.ssoLog.error(
+          "recoverHistory",
+          `Recovery failed for conversation:${conversationID} error: ${text}`,
+        );
+      }
+    };
+    await Promise.all(conversations.map(recoverOne));
+  }
+
+  private async _recoverGroupHistory(
+    conversationID: string,
+    localSequence: number,
+    lastSequence: number,
+    groupTipList: GroupMessageRecord[],
+  ): Promise<void> {
+    if (lastSequence - localSequence >= TOO_WIDE_GROUP_GAP) {
+      await this.startFromNewestPage(conversationID, groupTipList);
+      return;
+    }
+
+    const { messageHistory } = this.core.message;
+    let position = localSequence;
+    while (position < lastSequence) {
+      const count = Math.min(PAGE_SIZE, lastSequence - position);
+      const sequence = position + count;
+      const page = await messageHistory.getGroupRoamingMessagesByAnchor({
+        conversationID,
+        count,
+        sequence,
+      });
+      if (!page?.messageList.length) return;
+
+      groupTipList.push(...page.serverGroupTipList);
+      this.takeIn(conversationID, page.messageList);
+      // Some of these numbers may belong to messages that the user can't see.
+      position = sequence;
+    }
+  }
+
+  /** Old messages followed by new ones, without what was said between them, would look complete. */
+  private async startFromNewestPage(
+    conversationID: string,
+    groupTipList: GroupMessageRecord[],
+  ): Promise<void> {
+    const { messageDataHandler, messageHistory } = this.core.message;
+    const held = messageDataHandler.getLocalMessageList(conversationID);
+    messageDataHandler.deleteConversationMessageList(conversationID);
+    messageHistory.completedHistoryConversations.delete(conversationID);
+
+    const page = await messageHistory.getGroupRoamingMessagesByAnchor({
+      conversationID,
+      count: PAGE_SIZE,
+      shouldMarkCompleted: true,
+    });
+    if (!page) return;
+
+    groupTipList.push(...page.serverGroupTipList);
+    this.takeIn(conversationID, page.messageList, new Set(held.map(({ ID }) => ID)));
+  }
+
+  private async _recoverC2CHistory(conversationID: string, localTime: number): Promise<void> {
+    const { messageHistory } = this.core.message;
+    let position = localTime;
+    for (;;) {
+      const page = await messageHistory.getC2CRoamingMessagesByAnchor({
+        conversationID,
+        count: PAGE_SIZE,
+        time: position,
+        direction: this.core.OuterConstant.Direction.BACKWARD,
+      });
+      const newestTime = page?.messageList.at(-1)?.time;
+      if (!page || newestTime === undefined) return;
+
+      this.takeIn(conversationID, page.messageList);
+      if (page.hasNoMoreHistoryMessage || newestTime <= position) return;
+
+      position = newestTime;
+    }
+  }
+
+  /** Stores a page, tells the application of what is new to it, and brings the last message up to date. */
+  private takeIn(
+    conversationID: string,
+    page: readonly ChatMessage[],
+    heardMessageIDs: ReadonlySet<string> = new Set(),
+  ): void {
+    const { message: messages, notificationCenter, OuterEvent, OuterConstant } = this.core;
+    const { messageDataHandler, messageReceiver } = messages;
+    for (const message of page) {
+      if (message.from === OuterConstant.CONV_SYSTEM) message.isSystemMessage = false;
+      messageReceiver.groupMessageReceiver.updateMessageProfile(message);
+    }
+    const missed = messageDataHandler
+      .storeMissedMessages(page)
+      .filter(
+        (message) =>
+          !heardMessageIDs.has(message.ID) &&
+          !messageDataHandler.isMessageSentByCurrentInstance(message),
+      );
+    if (missed.length === 0) return;
+
+    const name = OuterEvent.MESSAGE_RECEIVED;
+    notificationCenter.emitOuterEvent(name, { name, data: missed });
+    const newest = missed.findLast((message) => !message._isExcludedFromLastMessage);
+    if (newest) this.updateLastMessage(conversationID, newest);
+  }
+
+  /** The conversation may have got newer messages since. */
+  private updateLastMessage(conversationID: string, message: ChatMessage): void {
+    const { conversationStore } = this.core.appStore;
+    const shown = conversationStore.getConversation(conversationID)?.lastMessage;
+    const isOlder =
+      shown &&
+      (message.time < shown.lastTime ||
+        (message.time === shown.lastTime && message.sequence < shown.lastSequence));
+    if (isOlder) return;
+
+    const lastMessage = this.core.common.buildLastMessage(message);
+    conversationStore.updateConversation(conversationID, { lastMessage });
+  }
+
+  /** A message that could not be sent has no place in the service's order. */
+  private getNewestMark(conversationID: string): number | undefined {
+    const { messageDataHandler } = this.core.message;
+    const newest = messageDataHandler
+      .getLocalMessageList(conversationID)
+      .findLast(({ status }) => status === "success");
+    return this.core.common.isC2CConv(conversationID) ? newest?.time : newest?.sequence;
+  }
+}

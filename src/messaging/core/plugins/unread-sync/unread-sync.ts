@@ -1,0 +1,285 @@
+import type { ChatMessage } from "../../../message/chat-message.ts";
+import { readNumber } from "../../../message/parsing/wire-values.ts";
+import { readRecords } from "../../../message/receiving/received-message.ts";
+import type {
+  C2cMessageRecord,
+  OfflineMessagesAnswer,
+  OfflineMessagesRequest,
+  PushBody,
+  RevokedC2cMessage,
+  RevokedC2cMessagePush,
+} from "../../../protocol/index.ts";
+import type { PluginCore } from "../../plugin-services.ts";
+
+export const UnreadSyncFlag = { START_SYNC: 0, SYNCING: 1, SYNC_COMPLETE: 2 } as const;
+export const UnreadSyncTrigger = { LOGIN_SUCCESS: 0, NEW_MESSAGE_RECEIVED: 1 } as const;
+
+type Trigger = (typeof UnreadSyncTrigger)[keyof typeof UnreadSyncTrigger];
+type RevokeNotice = { readonly EventArray: readonly RevokedC2cMessagePush[] };
+
+/** Either how many messages are unread, or only that there are some since a time. */
+export interface UnreadConversation {
+  readonly conversationID: string;
+  readonly type: "C2C";
+  unreadCount?: number;
+  lastMsgTime?: number;
+}
+
+/** What the steps behind the sync go by. */
+export interface UnreadSyncResult {
+  readonly conversationUpdateFieldList: UnreadConversation[];
+  readonly revokedMessageList: RevokedC2cMessage[];
+  /** All that were fetched since the login, by message ID. */
+  readonly unreadMessageMap: ReadonlyMap<string, ChatMessage>;
+  readonly groupTipList: unknown[];
+  readonly isUnreadC2CMessage: true;
+  /** After a reconnection: what the application has not heard of. */
+  readonly messages?: ChatMessage[];
+  readonly isInstantMessage?: boolean;
+}
+
+/** Fetches what happened one to one while the client was not connected, and how much of it is unread. */
+class UnreadMessageSync {
+  readonly name = "UnreadMessageSynchronizer";
+
+  private core!: PluginCore;
+  /** How far the service has told everything. */
+  private _cookie = "";
+  private readonly _unreadDBMessageMap = new Map<string, ChatMessage>();
+  private _localConversationIDListBeforeDisconnect: ReadonlySet<string> = new Set();
+
+  install(core: PluginCore): void {
+    this.core = core;
+    const { registerWorkflowStep } = core.helper;
+    const { WORKFLOW_NAME, WORKFLOW_STEP } = core.constants;
+    const step = WORKFLOW_STEP.UNREAD_MESSAGE_SYNC;
+    registerWorkflowStep(
+      WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
+      step,
+      this._syncUnreadDBMessageAfterLogin,
+      this,
+    );
+    registerWorkflowStep(
+      WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+      step,
+      this._syncUnreadDBMessageAfterReOnline,
+      this,
+    );
+    registerWorkflowStep(
+      WORKFLOW_NAME.RECEIVE_C2C_NEW_MESSAGE,
+      step,
+      this._syncUnreadDBMessageAfterNewMessageReceived,
+      this,
+    );
+
+    const { notificationCenter, InnerEvent } = core;
+    notificationCenter.subscribeInnerEvent(
+      InnerEvent.SOCKET_DISCONNECTED,
+      this._handleDisconnect,
+      this,
+    );
+    notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this._reset, this);
+    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this._dispose, this);
+  }
+
+  private async _syncUnreadDBMessageAfterLogin(): Promise<UnreadSyncResult> {
+    this._cookie = "";
+    const result = await this._syncUnreadMessage(UnreadSyncTrigger.LOGIN_SUCCESS);
+    return { ...result, isInstantMessage: false };
+  }
+
+  private async _syncUnreadDBMessageAfterReOnline(): Promise<UnreadSyncResult> {
+    const messages: ChatMessage[] = [];
+    const result = await this._syncUnreadMessage(UnreadSyncTrigger.LOGIN_SUCCESS, (page) =>
+      messages.push(...this._handleNewMessageList(page)),
+    );
+    return { ...result, messages };
+  }
+
+  /** Answers at once, without a promise, unless the service says that more is waiting. */
+  private _syncUnreadDBMessageAfterNewMessageReceived({
+    data,
+  }: {
+    data: Pick<PushBody, "Flag">;
+  }): Promise<UnreadSyncResult> | undefined {
+    if (data.Flag !== 1) return undefined;
+
+    return this._syncUnreadMessage(UnreadSyncTrigger.NEW_MESSAGE_RECEIVED).then((result) => ({
+      ...result,
+      isInstantMessage: true,
+    }));
+  }
+
+  /** What was fetched before a failure counts; the next sync goes on from there. */
+  private async _syncUnreadMessage(
+    trigger: Trigger,
+    handlePage?: (messages: ChatMessage[]) => void,
+  ): Promise<UnreadSyncResult> {
+    const conversations = new Map<string, UnreadConversation>();
+    const revokedMessageList: RevokedC2cMessage[] = [];
+    const groupTipList: unknown[] = [];
+    let syncFlag: number = UnreadSyncFlag.START_SYNC;
+    let lastCookie: string;
+    do {
+      lastCookie = this._cookie;
+      const page = await this.fetchUnreadMessages(lastCookie, syncFlag, trigger);
+      if (!page) break;
+
+      this._cookie = page.cookie;
+      syncFlag = page.syncFlag;
+      for (const message of page.unreadMessageList) {
+        this._unreadDBMessageMap.set(message.ID, message);
+      }
+      revokedMessageList.push(...page.revokedMessageList);
+      groupTipList.push(...page.groupTipList);
+      this.countUnread(page, conversations);
+      handlePage?.(page.unreadMessageList);
+      // A service that repeats its cookie would be asked for ever.
+    } while (syncFlag === UnreadSyncFlag.SYNCING && this._cookie && this._cookie !== lastCookie);
+
+    return {
+      conversationUpdateFieldList: [...conversations.values()],
+      revokedMessageList,
+      unreadMessageMap: this._unreadDBMessageMap,
+      groupTipList,
+      isUnreadC2CMessage: true,
+    };
+  }
+
+  private async fetchUnreadMessages(cookie: string, syncFlag: number, trigger: Trigger) {
+    let answer: OfflineMessagesAnswer | undefined;
+    try {
+      answer = await this.core.common.buildAndSendPacket({
+        servcmd: "openim.getmsg",
+        data: {
+          Cookie: cookie,
+          SyncFlag: syncFlag as OfflineMessagesRequest["SyncFlag"],
+          IsOnlineSync: trigger,
+          NeedAbstract: 1,
+          NeedSignaling: 1,
+          NeedCachedMsg: 1,
+        },
+      });
+    } catch (error) {
+      console.warn("The unread messages could not be fetched:", error);
+    }
+    if (!answer) return undefined;
+
+    const unreadMessageList: ChatMessage[] = [];
+    const revokedMessageList: RevokedC2cMessage[] = [];
+    const { c2cMessageReceiver } = this.core.message.messageReceiver;
+    readRecords(answer.MsgList, (record) => {
+      if (isRevokeNotice(record)) revokedMessageList.push(...readRevokedMessages(record));
+      else unreadMessageList.push(c2cMessageReceiver.createMessage(record));
+    });
+    return {
+      syncFlag: readNumber(answer.SyncFlag) ?? UnreadSyncFlag.SYNC_COMPLETE,
+      cookie: answer.Cookie || "",
+      unreadMessageList,
+      revokedMessageList,
+      unreadCountList: answer.C2CPairUnreadCount ?? [],
+      overflowUnreadCountList: answer.C2CRemainingUnreadCount ?? [],
+      groupTipList: answer.EventArray ?? [],
+    };
+  }
+
+  private countUnread(
+    { unreadCountList, overflowUnreadCountList }: UnreadCounts,
+    conversations: Map<string, UnreadConversation>,
+  ): void {
+    const { CONV_C2C, CONV_SYSTEM } = this.core.OuterConstant;
+    readRecords(unreadCountList, ({ From_Account: userID, UnreadCount }) => {
+      if (userID === CONV_SYSTEM) return;
+
+      const conversationID = `${CONV_C2C}${userID}`;
+      const unreadCount = readNumber(UnreadCount);
+      const known = conversations.get(conversationID);
+      if (known) known.unreadCount = unreadCount;
+      else conversations.set(conversationID, { conversationID, type: CONV_C2C, unreadCount });
+    });
+    readRecords(overflowUnreadCountList, ({ From_Account: userID, LastMsgTime }) => {
+      const conversationID = `${CONV_C2C}${userID}`;
+      if (userID === CONV_SYSTEM || conversations.has(conversationID)) return;
+
+      const lastMsgTime = readNumber(LastMsgTime);
+      conversations.set(conversationID, { conversationID, type: CONV_C2C, lastMsgTime });
+    });
+  }
+
+  /** Answers the messages of a page, in their order, that the application is to be told of. */
+  private _handleNewMessageList(messages: readonly ChatMessage[]): ChatMessage[] {
+    const { messageDataHandler, messageReceiver } = this.core.message;
+    const messagesByConversation = new Map<string, ChatMessage[]>();
+    for (const message of messages) {
+      messageReceiver.c2cMessageReceiver.updateMessageProfile(message);
+      if (message._onlineOnlyFlag || !message.conversationID) continue;
+
+      const list = messagesByConversation.get(message.conversationID);
+      if (list) list.push(message);
+      else messagesByConversation.set(message.conversationID, [message]);
+    }
+
+    const stored = new Set<ChatMessage>();
+    for (const [conversationID, list] of messagesByConversation) {
+      if (!this.isContinued(conversationID)) continue;
+
+      for (const message of messageDataHandler.storeMissedMessages(list)) stored.add(message);
+    }
+    return messages.filter((message) => {
+      const isOwnSend = messageDataHandler.isMessageSentByCurrentInstance(message);
+      if (message._onlineOnlyFlag) return !isOwnSend;
+      return stored.has(message) && (!isOwnSend || message.isModified);
+    });
+  }
+
+  /** A list that begins with the missed messages would pretend that there is nothing older. */
+  private isContinued(conversationID: string): boolean {
+    const { appStore, message } = this.core;
+    return (
+      this._localConversationIDListBeforeDisconnect.has(conversationID) &&
+      appStore.conversationStore.getConversation(conversationID) !== undefined &&
+      Boolean(message.messageDataHandler.getLocalMessageList(conversationID).at(-1)?.time)
+    );
+  }
+
+  private _handleDisconnect(): void {
+    const conversationIDs = this.core.appStore.conversationStore.getConversationMap().keys();
+    this._localConversationIDListBeforeDisconnect = new Set(conversationIDs);
+  }
+
+  private _reset(): void {
+    this._cookie = "";
+    this._unreadDBMessageMap.clear();
+  }
+
+  private _dispose(): void {
+    const { notificationCenter, InnerEvent } = this.core;
+    notificationCenter.unSubscribeInnerEvent(
+      InnerEvent.SOCKET_DISCONNECTED,
+      this._handleDisconnect,
+      this,
+    );
+    notificationCenter.unSubscribeInnerEvent(InnerEvent.LOGOUT, this._reset, this);
+    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this._dispose, this);
+    this._reset();
+  }
+}
+
+export const UnreadMessageSynchronizer = new UnreadMessageSync();
+
+interface UnreadCounts {
+  readonly unreadCountList: NonNullable<OfflineMessagesAnswer["C2CPairUnreadCount"]>;
+  readonly overflowUnreadCountList: NonNullable<OfflineMessagesAnswer["C2CRemainingUnreadCount"]>;
+}
+
+function isRevokeNotice(record: C2cMessageRecord | RevokeNotice): record is RevokeNotice {
+  const [first] = ("EventArray" in record && record.EventArray) || [];
+  return first !== undefined && Object.hasOwn(first, "C2cNotifyMsgArray");
+}
+
+function readRevokedMessages({ EventArray: items }: RevokeNotice): RevokedC2cMessage[] {
+  return items.flatMap((item) => {
+    const revoked = item.C2cNotifyMsgArray[0]?.WithdrawC2cMsgNotify?.C2cWithdrawInfoArray;
+    return Array.isArray(revoked) ? revoked : [];
+  });
+}
