@@ -155,20 +155,23 @@ export class HistoryMessageQuery {
       conversationID,
       messageList: page.messageList,
     });
+    // Messages that come while this waits belong to the newest page, and to no other.
+    const readPage = () => {
+      const messages = messageDataHandler.getLocalMessageList(conversationID);
+      return nextReqMessageID ? messages.slice(0, newMessages.length + countBefore) : messages;
+    };
     this.messageRefresh.markLocalMessagesRead(conversationID);
-    await this.messageRefresh.refreshC2CMessages(conversationID, page.messageList);
-
-    // Messages that came in the meantime belong to the newest page, and to no other.
-    const messages = messageDataHandler.getLocalMessageList(conversationID);
-    const messageList = nextReqMessageID
-      ? messages.slice(0, newMessages.length + countBefore)
-      : messages;
-    await this.messageRefresh.fillRevokerInfo(messageList);
+    await this.messageRefresh.refreshC2CMessages(conversationID, readPage());
+    await this.messageRefresh.fillRevokerInfo(readPage());
     this.emitFetched(newMessages);
 
     const isCompleted = page.hasNoMoreHistoryMessage;
     const nextAnchor = String(page.nextReqMessageIDFromServer);
-    return { messageList, isCompleted, nextReqMessageID: isCompleted ? "" : nextAnchor };
+    return {
+      messageList: readPage(),
+      isCompleted,
+      nextReqMessageID: isCompleted ? "" : nextAnchor,
+    };
   }
 
   private async fetchOlderMessages(
