@@ -29,6 +29,8 @@ export class ConversationDataHandler {
   private announcedUnreadCount = 0;
   /** Undefined when changes were made that only a new count can find. */
   private totalUnreadCount?: number;
+  /** Mostly there is nothing to leave out. Undefined when that has to be looked at again. */
+  private isAnyHidden?: boolean;
 
   constructor(private readonly core: PluginCore) {
     this.conversations = core.appStore.conversationStore.getConversationMap();
@@ -36,7 +38,9 @@ export class ConversationDataHandler {
   }
 
   getLocalConversationList(): ChatConversation[] {
-    return this.order.getList().filter(isShown);
+    const list = this.order.getList();
+    this.isAnyHidden ??= !list.every(isShown);
+    return this.isAnyHidden ? list.filter(isShown) : list.slice();
   }
 
   hasLocalConversation(conversationID: string): boolean {
@@ -56,6 +60,7 @@ export class ConversationDataHandler {
   addLocalConversation(conversation: ChatConversation): void {
     this.conversations.set(conversation.conversationID, conversation);
     this.order.append(conversation);
+    this.isAnyHidden = undefined;
   }
 
   /** A conversation that the user has just opened stands on top until there are news of others. */
@@ -105,6 +110,7 @@ export class ConversationDataHandler {
   /** For changes of any kind. Without a sort every conversation keeps its place. */
   emitConversationListUpdate(needSort = false): void {
     this.totalUnreadCount = undefined;
+    this.isAnyHidden = undefined;
     this.order.noteDisorder();
     if (needSort) this.order.requestSort();
     this.announceList();
@@ -177,6 +183,7 @@ export class ConversationDataHandler {
     if (subType && subType !== conversation.subType) {
       conversation.subType = subType;
       if (conversation.groupProfile) conversation.groupProfile.type = subType;
+      this.isAnyHidden = undefined;
     }
     if (lastMessage && isInstantMessage) conversation.updateLastMessage(lastMessage);
     if (updateUnreadCount) {
