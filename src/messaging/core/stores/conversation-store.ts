@@ -7,7 +7,7 @@ interface UpdateOptions {
   readonly needSort?: boolean;
 }
 
-/** The conversations by ID, in the order in which they are shown. The Conversation plug-in keeps that order. */
+/** The conversations by ID, in no order. The Conversation plug-in fills it and knows in which order they are shown. */
 export class ConversationStore {
   private readonly conversations = new Map<string, ChatConversation>();
 

@@ -51,6 +51,13 @@ export class ConversationDataHandler {
     return this.conversations.get(conversationID);
   }
 
+  /** Those of the given ones that are on the list. */
+  getLocalConversations(conversationIDs: readonly string[]): ChatConversation[] {
+    return conversationIDs
+      .map((conversationID) => this.conversations.get(conversationID))
+      .filter((conversation) => conversation !== undefined);
+  }
+
   /** Those that the list leaves out included, in no order. */
   getAllConversations(): Iterable<ChatConversation> {
     return this.conversations.values();
@@ -94,8 +101,9 @@ export class ConversationDataHandler {
     for (const entry of entries) {
       const known = this.conversations.get(entry.conversationID);
       if (known) this.merge(known, entry, options);
-      else if (!isConversationWithNobody(entry.conversationID))
+      else if (!isConversationWithNobody(entry.conversationID)) {
         added.push(this.addFromMessage(entry));
+      }
     }
     this.order.requestSort();
     if (added.length > 0) completeNewConversations(this.core, this, added);
@@ -147,12 +155,10 @@ export class ConversationDataHandler {
   }
 
   patchMessageRemindType(conversationIDs: readonly string[], messageRemindType: string): void {
-    const changed = conversationIDs
-      .map((conversationID) => this.conversations.get(conversationID))
-      .filter(
-        (conversation) => conversation && conversation.messageRemindType !== messageRemindType,
-      );
-    for (const conversation of changed) Object.assign(conversation!, { messageRemindType });
+    const changed = this.getLocalConversations(conversationIDs).filter(
+      (conversation) => conversation.messageRemindType !== messageRemindType,
+    );
+    for (const conversation of changed) conversation.messageRemindType = messageRemindType;
     if (changed.length > 0) this.emitConversationListUpdate();
   }
 

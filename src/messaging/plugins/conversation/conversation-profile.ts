@@ -1,7 +1,7 @@
 import { TYPES } from "../../core/constants/public-types.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import { isC2CConv } from "../../core/shared/conversation-ids.ts";
-import type { ChatResponse, GroupProfile } from "../../records.ts";
+import type { ChatResponse } from "../../records.ts";
 import { ChatConversation } from "./chat-conversation.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
 import { fetchGroupProfile, getFriendRemark } from "./new-conversations.ts";
@@ -58,9 +58,10 @@ export class GetConversationProfile {
   ): Promise<ChatConversation> {
     const conversation = known ?? new ChatConversation({ conversationID, type: TYPES.CONV_GROUP });
     const groupID = conversationID.slice(TYPES.CONV_GROUP.length);
-    if (!this.core.appStore.groupStore.getGroup(groupID)) return conversation;
+    const joinedGroup = this.core.appStore.groupStore.getGroup(groupID);
+    if (!joinedGroup) return conversation;
 
-    const groupProfile = (await fetchGroupProfile(this.core, groupID)) as GroupProfile;
+    const groupProfile = (await fetchGroupProfile(this.core, groupID)) ?? joinedGroup;
     const kept = this.keep(conversation, { groupProfile }, !known);
     if (!known && groupProfile.type !== TYPES.GRP_AVCHATROOM) {
       await getGroupMessageRemindTypes(this.core, this.list, [groupID]);

@@ -26,37 +26,32 @@ export class PinConversation {
   }: PinOptions): Promise<ChatResponse<{ conversationID: string }>> {
     const text = `conversationID:${conversationID} isPinned:${isPinned}`;
     const answer = answerWithLog({ conversationID }, text);
+    const isSystem = conversationID === TYPES.CONV_SYSTEM;
     if (this.list.getLocalConversation(conversationID)?.isPinned === isPinned) return answer;
 
-    if (conversationID !== TYPES.CONV_SYSTEM) {
-      try {
-        await this.requestPin(conversationID, isPinned);
-      } catch (error) {
-        throw toChatError("pinConversation", error, { moreMessage: text });
-      }
-      if (!this.list.hasLocalConversation(conversationID)) this.addConversation(conversationID);
+    try {
+      if (!isSystem) await this.requestPin(conversationID, isPinned);
+    } catch (error) {
+      throw toChatError("pinConversation", error, { moreMessage: text });
     }
-    this.applyPin([conversationID], isPinned);
+
+    const conversation = this.list.getLocalConversation(conversationID);
+    if (conversation) conversation.isPinned = isPinned;
+    else if (!isSystem) {
+      const type = isC2CConv(conversationID) ? TYPES.CONV_C2C : TYPES.CONV_GROUP;
+      this.list.addLocalConversation(new ChatConversation({ conversationID, type, isPinned }));
+    }
+    this.list.emitConversationListUpdate(true);
     return answer;
   }
 
   /** The user has pinned them, or taken the pins away, on another device. */
   handleConversationPinned(conversationIDs: readonly string[], isPinned: boolean): void {
-    this.applyPin(conversationIDs, isPinned);
-  }
-
-  private applyPin(conversationIDs: readonly string[], isPinned: boolean): void {
-    const changed = conversationIDs
-      .map((conversationID) => this.list.getLocalConversation(conversationID))
-      .filter((conversation) => conversation !== undefined)
+    const changed = this.list
+      .getLocalConversations(conversationIDs)
       .filter((conversation) => conversation.isPinned !== isPinned);
     for (const conversation of changed) conversation.isPinned = isPinned;
     if (changed.length > 0) this.list.emitConversationListUpdate(true);
-  }
-
-  private addConversation(conversationID: string): void {
-    const type = isC2CConv(conversationID) ? TYPES.CONV_C2C : TYPES.CONV_GROUP;
-    this.list.addLocalConversation(new ChatConversation({ conversationID, type }));
   }
 
   private async requestPin(conversationID: string, isPinned: boolean): Promise<void> {
