@@ -1,19 +1,24 @@
 import type { Database } from "../database/database.ts";
 import { CommandTable } from "./commands.ts";
 import { Configuration } from "./configuration.ts";
+import { Conversations } from "./conversations/conversations.ts";
 import { ConversationList } from "./conversations/list.ts";
 import { ConversationPins } from "./conversations/pins.ts";
 import { ReadState } from "./conversations/read-state.ts";
 import { RemindTypes } from "./conversations/remind-types.ts";
 import { Deliveries } from "./deliveries.ts";
+import { Groups } from "./groups/groups.ts";
 import { LogIns } from "./log-ins.ts";
 import { GroupMessages } from "./messages/groups.ts";
 import { MessageHistory } from "./messages/history.ts";
+import { Mentions } from "./messages/mentions.ts";
 import { MessageModification } from "./messages/modification.ts";
 import { OfflineMessages } from "./messages/offline.ts";
 import { OneToOneMessages } from "./messages/one-to-one.ts";
+import { StoredMessages } from "./messages/stored-messages.ts";
 import { Blacklist } from "./people/blacklist.ts";
 import { FriendGroups } from "./people/friend-groups.ts";
+import { FriendLists } from "./people/friend-lists.ts";
 import { FriendRequests } from "./people/friend-requests.ts";
 import { Friends } from "./people/friends.ts";
 import { Profiles } from "./people/profiles.ts";
@@ -25,7 +30,7 @@ import { Pushes } from "./pushes.ts";
 export interface Messaging {
   readonly positions: Positions;
   readonly profiles: Profiles;
-  readonly friends: Friends;
+  readonly conversations: Conversations;
   readonly status: OnlineStatus;
   readonly deliveries: Deliveries;
   readonly logIns: LogIns;
@@ -36,32 +41,47 @@ export interface Messaging {
 /** Creates the topics and hands each what it needs of the others. */
 export function createMessaging(database: Database): Messaging {
   const positions = new Positions(database);
-  const profiles = new Profiles(database);
-  const blacklist = new Blacklist(database);
-  const friends = new Friends(database);
-  const conversations = new ConversationList(database);
+  const friendLists = new FriendLists(database, positions);
+  const profiles = new Profiles(database, friendLists);
+  const friendGroups = new FriendGroups(database, friendLists);
+  const blacklist = new Blacklist(database, positions, profiles);
+
   const deliveries = new Deliveries(database);
   const logIns = new LogIns(database, positions);
   const pushes = new Pushes(database, positions, logIns, deliveries);
   const status = new OnlineStatus(database, profiles, logIns, pushes);
 
+  const groups = new Groups(database);
+  const conversations = new Conversations(database, positions, profiles, groups);
+  const messages = new StoredMessages(database, positions);
+  const mentions = new Mentions(database);
+
   const commands = new CommandTable(database, [
-    new OneToOneMessages(database),
-    new GroupMessages(database),
-    new MessageHistory(database),
-    new OfflineMessages(database, deliveries),
-    new MessageModification(database),
-    conversations,
-    new ReadState(database),
-    new ConversationPins(database),
-    new RemindTypes(database),
+    new OneToOneMessages(positions, profiles, blacklist, conversations, messages),
+    new GroupMessages(positions, profiles, groups, conversations, messages, mentions),
+    new MessageHistory(positions, profiles, groups, conversations, messages),
+    new OfflineMessages(database, positions, deliveries, profiles, conversations, mentions),
+    new MessageModification(groups, conversations, messages),
+    mentions,
+    new ConversationList(
+      database,
+      positions,
+      profiles,
+      friendLists,
+      groups,
+      conversations,
+      messages,
+    ),
+    new ReadState(groups, conversations, messages),
+    new ConversationPins(conversations),
+    new RemindTypes(database, positions, groups, conversations),
     profiles,
-    friends,
-    new FriendRequests(database),
-    new FriendGroups(database),
+    new Friends(profiles, friendLists, friendGroups),
+    new FriendRequests(database, positions, profiles, friendLists, friendGroups, blacklist),
+    friendGroups,
     blacklist,
     status,
     new Configuration(),
   ]);
-  return { positions, profiles, friends, status, deliveries, logIns, pushes, commands };
+  return { positions, profiles, conversations, status, deliveries, logIns, pushes, commands };
 }

@@ -1,9 +1,216 @@
-import type { Database } from "../../database/database.ts";
-import type { Command, Topic } from "../commands.ts";
+import {
+  ConversationKind,
+  ConvModifyPushType,
+  PushEvent,
+  RevokedLastMessageFlag,
+  SYSTEM_ACCOUNT,
+  type C2cConversationRecord,
+  type CommandRequest,
+  type ConversationListAnswer,
+  type DeleteConversationsAnswer,
+  type GroupConversationRecord,
+  type GroupTipBody,
+  type LastGroupTipRecord,
+  type LastMessageRecord,
+} from "#messaging/protocol";
+import type { Database, Statement } from "../../database/database.ts";
+import type { Call } from "../call.ts";
+import { command, type Topic } from "../commands.ts";
+import type { Groups } from "../groups/groups.ts";
+import { elementsFor, revokerOf } from "../messages/message-records.ts";
+import { isFlag } from "../messages/send-checks.ts";
+import {
+  isVisibleTo,
+  MESSAGE_COLUMNS,
+  type StoredMessage,
+  type StoredMessages,
+} from "../messages/stored-messages.ts";
+import type { FriendLists } from "../people/friend-lists.ts";
+import type { Profiles } from "../people/profiles.ts";
+import { timeOf, type Positions } from "../positions.ts";
+import { Refusal } from "../refusal.ts";
+import { isId, isListOf, isOptional, isRecordOf, isWholeNumber } from "../request-checks.ts";
+import {
+  CONVERSATION_COLUMNS,
+  isConversationKind,
+  pushedConversation,
+  type Conversation,
+  type Conversations,
+} from "./conversations.ts";
 
-/** Keeps each user's list of conversations. */
+const PAGE_SIZE = 100;
+const MAX_DELETED_CONVERSATIONS = 100;
+
+/** A conversation with its last message. */
+type ListedConversation = Conversation & StoredMessage & { readonly listPosition: number };
+
+const DELETE_FIELDS = {
+  ContactItem: isListOf(
+    isRecordOf({
+      Type: isConversationKind,
+      To_Account: isOptional(isId),
+      ToGroupid: isOptional(isId),
+    }),
+    MAX_DELETED_CONVERSATIONS,
+  ),
+  ClearRamble: isOptional(isFlag),
+};
+type DeleteRequest = Pick<CommandRequest<"recentcontact.batch_delete">, keyof typeof DELETE_FIELDS>;
+
+/** Answers each user's list of conversations, and takes conversations off it. */
 export class ConversationList implements Topic {
-  readonly commands: readonly Command[] = [];
+  readonly commands = [
+    command("recentcontact.page_get", { TimeStamp: isWholeNumber }, (request, { userId }) =>
+      this.pageAfter(request.TimeStamp, userId),
+    ),
+    command("recentcontact.batch_delete", DELETE_FIELDS, (request, call) =>
+      this.remove(request, call),
+    ),
+  ];
 
-  constructor(readonly database: Database) {}
+  private readonly readPage: Statement<ListedConversation>;
+
+  constructor(
+    database: Database,
+    private readonly positions: Positions,
+    private readonly profiles: Profiles,
+    private readonly friendLists: FriendLists,
+    private readonly groups: Groups,
+    private readonly conversations: Conversations,
+    private readonly messages: StoredMessages,
+  ) {
+    this.readPage = database.prepare(
+      `SELECT ${CONVERSATION_COLUMNS}, ${MESSAGE_COLUMNS}, max(c.changed_position, m.position) AS listPosition
+       FROM conversations c JOIN messages m ON m.position = (
+         SELECT m.position FROM messages m
+         WHERE m.chat = c.chat AND m.counts_as_last AND ${isVisibleTo("c.user_id")}
+         ORDER BY m.position DESC LIMIT 1)
+       WHERE c.user_id = ? AND m.position > c.removed_position AND max(c.changed_position, m.position) > ?
+         AND (c.kind = ${ConversationKind.C2C}
+           OR EXISTS (SELECT 1 FROM group_members g WHERE g.group_id = c.target AND g.user_id = c.user_id))
+       ORDER BY listPosition LIMIT ${PAGE_SIZE + 1}`,
+    );
+  }
+
+  /** The first of the four cursors says up to which change the client knows the list; the others are not needed. */
+  private pageAfter(position: number, userId: string): ConversationListAnswer {
+    const found = this.readPage.all(userId, position);
+    const page = found.slice(0, PAGE_SIZE);
+    return {
+      CompleteFlag: found.length > PAGE_SIZE ? 0 : 1,
+      TimeStamp: page.at(-1)?.listPosition ?? position,
+      StartIndex: 0,
+      TopTimeStamp: 0,
+      TopStartIndex: 0,
+      SessionItem: page.map((listed) =>
+        listed.kind === ConversationKind.C2C
+          ? this.oneToOneRecord(listed)
+          : this.groupRecord(listed),
+      ),
+    };
+  }
+
+  private oneToOneRecord(listed: ListedConversation): C2cConversationRecord {
+    const { userId, target: peerId } = listed;
+    const peer = this.profiles.senderOf(peerId);
+    return {
+      ...sharedFields(listed),
+      Type: ConversationKind.C2C,
+      To_Account: peerId,
+      LastMsg: isCleared(listed) ? undefined : lastMessage(listed),
+      LastC2cMsgFrom_Account: listed.sender,
+      LastMsgFlags: listed.revokedPosition === null ? undefined : RevokedLastMessageFlag.C2C,
+      C2cNick: peer.nick,
+      C2cImage: peer.avatar,
+      C2cRemark: this.friendLists.remarkOf(userId, peerId),
+      C2cPeerReadTime: this.conversations.readTimeOf(peerId, userId),
+    };
+  }
+
+  private groupRecord(listed: ListedConversation): GroupConversationRecord {
+    const { userId, target: groupId, sender } = listed;
+    const { group } = this.groups.enter(groupId, userId);
+    return {
+      ...sharedFields(listed),
+      Type: ConversationKind.GROUP,
+      ToAccount: groupId,
+      LastMsg: isCleared(listed) ? undefined : lastGroupMessage(listed, group.name),
+      LastMsgFlags: listed.revokedPosition === null ? undefined : RevokedLastMessageFlag.GROUP,
+      MsgGroupFrom_Account: sender,
+      MsgGroupFromNickName: this.profiles.senderOf(sender).nick,
+      MsgGroupFromCardName: this.groups.memberOf(groupId, sender)?.nameCard,
+      GroupNick: group.name,
+      GroupImage: group.avatar,
+      GroupType: group.type,
+      GroupNextMsgSeq: this.messages.newestOf(group.chat).sequence + 1,
+      UnreadMsgCount: this.conversations.unreadCountOf(listed),
+    };
+  }
+
+  private remove(
+    { ContactItem: names, ClearRamble }: DeleteRequest,
+    call: Call,
+  ): DeleteConversationsAnswer {
+    const removedPosition = this.positions.newest();
+    const results = names.map((name) => {
+      try {
+        const conversation = this.conversations.named(call.userId, name);
+        this.conversations.change(conversation, {
+          removedPosition,
+          isPinned: 0,
+          ...(ClearRamble === 1 && { clearedPosition: removedPosition }),
+        });
+        return { ...name, ResultCode: 0 };
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        return { ...name, ResultCode: error.code };
+      }
+    });
+
+    const removed = results.filter(({ ResultCode }) => ResultCode === 0);
+    if (removed.length > 0) {
+      call.pushToOwnOthers({
+        RecentContactMod: [
+          {
+            PushType: ConvModifyPushType.CONV_DELETED,
+            RecentContactDeleteItem: { RecentContactList: removed.map(pushedConversation) },
+          },
+        ],
+      });
+    }
+    return { ResultItem: results };
+  }
+}
+
+function sharedFields(listed: ListedConversation) {
+  return {
+    MsgTimeStamp: timeOf(listed.position),
+    MsgSeq: listed.sequence,
+    TopFlags: listed.isPinned,
+    MsgRecvOption: listed.remindType,
+  };
+}
+
+/** The place in the list stays, the text is gone. */
+function isCleared({ position, clearedPosition }: ListedConversation): boolean {
+  return position <= clearedPosition;
+}
+
+function lastMessage(listed: ListedConversation): LastMessageRecord {
+  return {
+    MsgBody: elementsFor(listed, listed.userId),
+    CloudCustomData: listed.cloudData,
+    RevokerInfo: revokerOf(listed),
+  };
+}
+
+function lastGroupMessage(
+  listed: ListedConversation,
+  groupName: string,
+): LastMessageRecord | LastGroupTipRecord {
+  if (listed.sender !== SYSTEM_ACCOUNT) return lastMessage(listed);
+
+  const tip = JSON.parse(listed.body) as GroupTipBody;
+  const group = { From_Account: tip.Operator_Account, GroupName: groupName };
+  return { Event: PushEvent.GROUP_TIP, GroupTips: [{ MsgBody: tip, GroupInfo: group }] };
 }

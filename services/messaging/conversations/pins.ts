@@ -1,9 +1,41 @@
-import type { Database } from "../../database/database.ts";
-import type { Command, Topic } from "../commands.ts";
+import { ConvModifyPushType, PinOperationType } from "#messaging/protocol";
+import { command, type Topic } from "../commands.ts";
+import { isId, isListOf, isOneOf, isOptional, isRecordOf } from "../request-checks.ts";
+import { isConversationKind, pushedConversation, type Conversations } from "./conversations.ts";
 
-/** Pins conversations to the top of the list. */
+/** Keeps conversations on top of the list. */
 export class ConversationPins implements Topic {
-  readonly commands: readonly Command[] = [];
+  readonly commands = [
+    command(
+      "recentcontact.top",
+      {
+        OperationType: isOneOf(PinOperationType.PIN, PinOperationType.UNPIN),
+        RecentContactItem: isListOf(
+          isRecordOf({
+            Type: isConversationKind,
+            To_Account: isOptional(isId),
+            GroupId: isOptional(isId),
+          }),
+        ),
+      },
+      ({ OperationType, RecentContactItem: names }, call) => {
+        const isPin = OperationType === PinOperationType.PIN;
+        for (const name of names) {
+          const conversation = this.conversations.named(call.userId, name);
+          this.conversations.change(conversation, { isPinned: isPin ? 1 : 0 });
+          call.pushToOwnOthers({
+            RecentContactMod: [
+              {
+                PushType: isPin ? ConvModifyPushType.CONV_PINED : ConvModifyPushType.CONV_UNPINED,
+                RecentContactTopItem: { RecentContactList: [pushedConversation(name)] },
+              },
+            ],
+          });
+        }
+        return {};
+      },
+    ),
+  ];
 
-  constructor(readonly database: Database) {}
+  constructor(private readonly conversations: Conversations) {}
 }

@@ -1,9 +1,189 @@
-import type { Database } from "../../database/database.ts";
-import type { Command, Topic } from "../commands.ts";
+import {
+  ErrorCode,
+  GroupNoticeType,
+  PushEvent,
+  RemindType,
+  RemindTypeNumber,
+  SYSTEM_ACCOUNT,
+  type CommandRequest,
+  type DoNotDisturb,
+  type GroupNoticePush,
+  type GroupType,
+} from "#messaging/protocol";
+import type { Database, Statement } from "../../database/database.ts";
+import type { Call } from "../call.ts";
+import { command, type Topic } from "../commands.ts";
+import type { Groups } from "../groups/groups.ts";
+import { isFlag } from "../messages/send-checks.ts";
+import { timeOf, type Positions } from "../positions.ts";
+import { Refusal } from "../refusal.ts";
+import { isId, isListOf, isOneOf, isWholeNumber } from "../request-checks.ts";
+import type { Conversations } from "./conversations.ts";
 
-/** Keeps how each user wants to be told of new messages. */
+const MAX_MUTED_PEERS = 30;
+
+const DO_NOT_DISTURB_FIELDS = {
+  StartTime: isWholeNumber,
+  EndTime: isWholeNumber,
+  IsRepeated: isFlag,
+  Level: isWholeNumber,
+};
+
+/** Keeps which conversations may disturb their users, and when nothing may. */
 export class RemindTypes implements Topic {
-  readonly commands: readonly Command[] = [];
+  readonly commands = [
+    command(
+      "openim.set_c2c_peer_mute_notifications",
+      {
+        Peer_Account: isListOf(isId, MAX_MUTED_PEERS),
+        Mute_Notifications: isOneOf(...Object.values(RemindTypeNumber)),
+      },
+      (request, call) => this.setForPeers(request, call),
+    ),
 
-  constructor(readonly database: Database) {}
+    command(
+      "openim.get_c2c_peer_mute_notifications",
+      { Peer_Account: isListOf(isId) },
+      ({ Peer_Account: peerIds }, { userId }) => ({
+        MuteNotificationsList: peerIds.map((peerId) => ({
+          Peer_Account: peerId,
+          MuteNotifications:
+            this.conversations.findWithPeer(userId, peerId)?.remindType ??
+            RemindTypeNumber.MSG_REMIND_ACPT_AND_NOTE,
+        })),
+      }),
+    ),
+
+    command(
+      "group_open_http_svc.modify_group_member_info",
+      { GroupId: isId, Member_Account: isId, MsgFlag: isOneOf(...Object.values(RemindType)) },
+      ({ GroupId: groupId, Member_Account, MsgFlag }, call) => {
+        if (Member_Account !== call.userId) throw new Refusal(ErrorCode.NOT_ALLOWED);
+
+        const { group } = this.groups.enter(groupId, call.userId);
+        const conversation = this.conversations.withGroup(call.userId, groupId);
+        this.conversations.change(conversation, { remindType: numberOf(MsgFlag) });
+        call.pushToOwnOthers(this.groupNotice(groupId, group.type, MsgFlag, call.userId));
+        return {};
+      },
+    ),
+
+    command(
+      "group_open_http_svc.get_group_self_member_info",
+      { GroupIdList: isListOf(isId) },
+      ({ GroupIdList: groupIds }, { userId }) => ({
+        GroupInfo: groupIds.map((groupId) => {
+          const { remindType } = this.conversations.withGroup(userId, groupId);
+          return { GroupId: groupId, MemberList: [{ MsgFlag: textOf(remindType) }] };
+        }),
+      }),
+    ),
+
+    command(
+      "im_msg_db_logic.ws_set_do_not_disturb",
+      DO_NOT_DISTURB_FIELDS,
+      ({ StartTime, EndTime, IsRepeated, Level }, call) => {
+        this.updateQuietTime.run(StartTime, EndTime, IsRepeated, Level, call.userId);
+        call.pushToOwnOthers({
+          Event: PushEvent.DO_NOT_DISTURB,
+          Level,
+          StartTime,
+          EndTime,
+          IsRepeated,
+        });
+        return {};
+      },
+    ),
+
+    command("im_msg_db_logic.ws_get_do_not_disturb", {}, (_request, { userId }) =>
+      this.readQuietTime.get(userId)!,
+    ),
+  ];
+
+  private readonly updateQuietTime: Statement;
+  private readonly readQuietTime: Statement<DoNotDisturb>;
+
+  constructor(
+    database: Database,
+    private readonly positions: Positions,
+    private readonly groups: Groups,
+    private readonly conversations: Conversations,
+  ) {
+    this.updateQuietTime = database.prepare(
+      `UPDATE users SET quiet_start = ?, quiet_end = ?, quiet_repeats = ?, quiet_level = ? WHERE user_id = ?`,
+    );
+    this.readQuietTime = database.prepare(
+      `SELECT quiet_start AS StartTime, quiet_end AS EndTime, quiet_repeats AS IsRepeated, quiet_level AS Level
+       FROM users WHERE user_id = ?`,
+    );
+  }
+
+  private setForPeers(
+    request: Pick<
+      CommandRequest<"openim.set_c2c_peer_mute_notifications">,
+      "Peer_Account" | "Mute_Notifications"
+    >,
+    call: Call,
+  ) {
+    const { Peer_Account: peerIds, Mute_Notifications: remindType } = request;
+    const errors: { Peer_Account: string; ErrorCode: number }[] = [];
+    const changed: string[] = [];
+    for (const peerId of peerIds) {
+      try {
+        this.conversations.change(this.conversations.withPeer(call.userId, peerId), { remindType });
+        changed.push(peerId);
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        errors.push({ Peer_Account: peerId, ErrorCode: error.code });
+      }
+    }
+
+    if (changed.length > 0) {
+      call.pushToOwnOthers({
+        C2cNotifyMsgArray: [
+          { MuteNotificationsSync: { To_Account: changed, MuteNotifications: remindType } },
+        ],
+      });
+    }
+    return { ErrorList: errors };
+  }
+
+  private groupNotice(
+    groupId: string,
+    groupType: GroupType,
+    remindType: RemindType,
+    userId: string,
+  ): GroupNoticePush {
+    // A number of its own, or clients take the notice for one that they know.
+    const position = this.positions.next();
+    return {
+      Event: PushEvent.GROUP_NOTICE,
+      GroupTips: [
+        {
+          ToGroupId: groupId,
+          From_Account: SYSTEM_ACCOUNT,
+          MsgSeq: position,
+          MsgRandom: position % 2 ** 32,
+          MsgClientTime: timeOf(position),
+          MsgTimeStamp: timeOf(position),
+          GroupInfo: { GroupId: groupId, GroupType: groupType },
+          MsgBody: {
+            ReportType: GroupNoticeType.REMIND_TYPE_CHANGED,
+            Operator_Account: userId,
+            MsgFlag: remindType,
+          },
+        },
+      ],
+    };
+  }
+}
+
+const REMIND_TYPE_NAMES = Object.keys(RemindType) as (keyof typeof RemindType)[];
+
+function numberOf(remindType: RemindType): RemindTypeNumber {
+  return RemindTypeNumber[REMIND_TYPE_NAMES.find((name) => RemindType[name] === remindType)!];
+}
+
+function textOf(remindType: RemindTypeNumber): RemindType {
+  return RemindType[REMIND_TYPE_NAMES.find((name) => RemindTypeNumber[name] === remindType)!];
 }

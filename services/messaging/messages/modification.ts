@@ -1,9 +1,137 @@
-import type { Database } from "../../database/database.ts";
-import type { Command, Topic } from "../commands.ts";
+import {
+  ErrorCode,
+  GroupType,
+  type CommandRequest,
+  type MessageElement,
+  type ModifiedC2cMessagePush,
+  type ModifiedGroupMessagePush,
+  type ModifyMessageAnswer,
+} from "#messaging/protocol";
+import type { Call } from "../call.ts";
+import { command, type Topic } from "../commands.ts";
+import type { Conversations } from "../conversations/conversations.ts";
+import type { Groups } from "../groups/groups.ts";
+import { firstPositionAt, timeOf } from "../positions.ts";
+import { Refusal } from "../refusal.ts";
+import { isId, isOptional, isText, isWholeNumber } from "../request-checks.ts";
+import { isMessageBody } from "./send-checks.ts";
+import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
-/** Changes sent messages. */
+const CHANGE_CHECKS = {
+  MsgVersion: isWholeNumber,
+  MsgSeq: isWholeNumber,
+  MsgBody: isOptional(isMessageBody),
+  CloudCustomData: isOptional(isText),
+};
+
+const ONE_TO_ONE_FIELDS = {
+  ...CHANGE_CHECKS,
+  From_Account: isId,
+  To_Account: isId,
+  MsgRandom: isWholeNumber,
+  MsgTime: isWholeNumber,
+};
+type OneToOneRequest = Pick<
+  CommandRequest<"openim.modify_c2c_msg">,
+  keyof typeof ONE_TO_ONE_FIELDS
+>;
+
+const GROUP_FIELDS = { ...CHANGE_CHECKS, GroupId: isId, TopicId: isOptional(isId) };
+type GroupRequest = Pick<CommandRequest<"openim.modify_group_msg">, keyof typeof GROUP_FIELDS>;
+
+/** Changes messages that were sent. */
 export class MessageModification implements Topic {
-  readonly commands: readonly Command[] = [];
+  readonly commands = [
+    command(
+      "openim.modify_c2c_msg",
+      ONE_TO_ONE_FIELDS,
+      (request, call) => this.modifyOneToOne(request, call),
+      { accountsNameMessage: true },
+    ),
+    command("openim.modify_group_msg", GROUP_FIELDS, (request, call) =>
+      this.modifyInGroup(request, call),
+    ),
+  ];
 
-  constructor(readonly database: Database) {}
+  constructor(
+    private readonly groups: Groups,
+    private readonly conversations: Conversations,
+    private readonly messages: StoredMessages,
+  ) {}
+
+  private modifyOneToOne(request: OneToOneRequest, call: Call): ModifyMessageAnswer {
+    const { From_Account: sender, To_Account: receiver, MsgTime: time } = request;
+    if (sender !== call.userId && receiver !== call.userId) {
+      throw new Refusal(ErrorCode.FOREIGN_ACCOUNT);
+    }
+
+    const conversation = this.conversations.findWithPeer(sender, receiver);
+    const message =
+      conversation &&
+      this.messages.findOneToOne(conversation.chat, {
+        sequence: request.MsgSeq,
+        random: request.MsgRandom,
+        from: firstPositionAt(time),
+        to: firstPositionAt(time + 1),
+      });
+    const { answer, news } = this.modify(message, request, call.userId);
+
+    const item: ModifiedC2cMessagePush = {
+      C2cMsgModNotifys: [{ ...news, To_Account: message!.receiver! }],
+    };
+    for (const userId of new Set([sender, receiver])) call.push(userId, item);
+    return answer;
+  }
+
+  private modifyInGroup(request: GroupRequest, call: Call): ModifyMessageAnswer {
+    const { group } = this.groups.enter(request.TopicId ?? request.GroupId, call.userId);
+    if (group.type === GroupType.GRP_AVCHATROOM) {
+      throw new Refusal(ErrorCode.MODIFICATION_IN_LIVE_GROUP);
+    }
+
+    const conversation = this.conversations.withGroup(call.userId, group.groupId);
+    const [message] = this.messages.numbered(conversation, [request.MsgSeq]);
+    const { answer, news } = this.modify(message, request, call.userId);
+    const item: ModifiedGroupMessagePush = {
+      GroupMsgModNotifys: [{ ...news, GroupId: group.groupId }],
+    };
+    for (const userId of this.groups.receiversOf(group.groupId)) call.push(userId, item);
+    return answer;
+  }
+
+  /** Everybody in a chat may attach data, as replies do to what they answer; the content belongs to its sender. */
+  private modify(
+    message: StoredMessage | undefined,
+    request: OneToOneRequest | GroupRequest,
+    userId: string,
+  ) {
+    if (!message || message.revokedPosition !== null) {
+      throw new Refusal(ErrorCode.MESSAGE_NOT_FOUND);
+    }
+    if (message.version !== request.MsgVersion) {
+      throw new Refusal(ErrorCode.MODIFICATION_CONFLICT);
+    }
+
+    const changedBody = message.sender === userId ? request.MsgBody : undefined;
+    const answer: ModifyMessageAnswer = {
+      MsgBody: changedBody ?? (JSON.parse(message.body) as MessageElement[]),
+      MsgVersion: message.version + 1,
+      CloudCustomData: request.CloudCustomData ?? message.cloudData,
+    };
+    this.messages.modify(
+      message,
+      JSON.stringify(answer.MsgBody),
+      answer.CloudCustomData,
+      answer.MsgVersion,
+    );
+    const news = {
+      ...answer,
+      From_Account: message.sender,
+      MsgSeq: message.sequence,
+      MsgRandom: message.random,
+      MsgTimeStamp: timeOf(message.position),
+      MsgClientTime: message.clientTime,
+    };
+    return { answer, news };
+  }
 }

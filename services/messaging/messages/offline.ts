@@ -1,13 +1,140 @@
-import type { Database } from "../../database/database.ts";
-import type { Command, Topic } from "../commands.ts";
+import {
+  ConversationKind,
+  RemindTypeNumber,
+  type C2cMessageRecord,
+  type CommandRequest,
+  type OfflineMessagesAnswer,
+  type RevokedC2cMessagePush,
+} from "#messaging/protocol";
+import type { Database, Statement } from "../../database/database.ts";
+import type { Caller } from "../call.ts";
+import { command, type Topic } from "../commands.ts";
+import type { Conversations } from "../conversations/conversations.ts";
 import type { Deliveries } from "../deliveries.ts";
+import type { Profiles } from "../people/profiles.ts";
+import type { Positions } from "../positions.ts";
+import { isText } from "../request-checks.ts";
+import type { Mentions } from "./mentions.ts";
+import { oneToOneRecord, revokerOf } from "./message-records.ts";
+import { isVisibleTo, MESSAGE_COLUMNS, type StoredMessage } from "./stored-messages.ts";
+
+const PAGE_SIZE = 200;
+
+/** "FROM-TO" while pages are fetched, with an "n" behind it at log-in, then the position reached. */
+const COOKIE = /^(\d{1,16})(?:-(\d{1,16})(n?))?$/;
+
+/** What one fetch of offline messages covers; its pages move `after` towards `upTo`. */
+interface Span {
+  readonly after: number;
+  readonly upTo: number;
+  /** At log-in: only what has reached none of the user's instances, so nothing that the user wrote. */
+  readonly isForNewLogIn: boolean;
+}
 
 /** Answers what a user missed. */
 export class OfflineMessages implements Topic {
-  readonly commands: readonly Command[] = [];
+  readonly commands = [
+    command("openim.getmsg", { Cookie: isText }, (request, call) => this.answer(request, call)),
+  ];
+
+  private readonly readMessages: Statement<StoredMessage>;
+  private readonly readRevoked: Statement<StoredMessage>;
 
   constructor(
-    readonly database: Database,
-    readonly deliveries: Deliveries,
-  ) {}
+    database: Database,
+    private readonly positions: Positions,
+    private readonly deliveries: Deliveries,
+    private readonly profiles: Profiles,
+    private readonly conversations: Conversations,
+    private readonly mentions: Mentions,
+  ) {
+    const from = `FROM conversations c JOIN messages m ON m.chat = c.chat
+      WHERE c.user_id = ?1 AND c.kind = ${ConversationKind.C2C} AND m.position > c.cleared_position
+        AND ${isVisibleTo("?1")}`;
+    this.readMessages = database.prepare(
+      `SELECT ${MESSAGE_COLUMNS} ${from} AND m.position > ?2 AND m.position <= ?3
+         AND iif(m.sender = ?1, ?4, c.remind_type <> ${RemindTypeNumber.MSG_REMIND_DISCARD})
+       ORDER BY m.position LIMIT ${PAGE_SIZE}`,
+    );
+    this.readRevoked = database.prepare(
+      `SELECT ${MESSAGE_COLUMNS} ${from} AND m.revoked_position > ?2 AND m.revoked_position <= ?3
+       ORDER BY m.revoked_position`,
+    );
+  }
+
+  private answer(
+    { Cookie }: Pick<CommandRequest<"openim.getmsg">, "Cookie">,
+    call: Caller,
+  ): OfflineMessagesAnswer {
+    const { span, isFirstPage } = this.readCookie(Cookie, call.userId);
+    const { after, upTo, isForNewLogIn } = span;
+
+    const page = this.readMessages.all(call.userId, after, upTo, isForNewLogIn ? 0 : 1);
+    const reached = page.length === PAGE_SIZE ? page.at(-1)!.position : upTo;
+    const revoked = this.readRevoked.all(call.userId, after, reached);
+
+    // Messages count as delivered once the client comes back with the cookie that it got with them.
+    const isLastPage = page.length === 0 && revoked.length === 0;
+    if (isLastPage) this.deliveries.handleCaughtUp(call, upTo);
+    return {
+      SyncFlag: isLastPage ? 2 : 1,
+      Cookie: isLastPage ? String(upTo) : `${reached}-${upTo}${isForNewLogIn ? "n" : ""}`,
+      MsgList: [
+        ...page.map((message) => this.recordOf(message, call.userId)),
+        ...revoked.map((message) => ({
+          EventArray: [revokedPush(message)] as [RevokedC2cMessagePush],
+        })),
+      ],
+      ...(isFirstPage && {
+        C2CPairUnreadCount: this.unreadCounts(call.userId, span),
+        EventArray: this.mentions.openSince(call.userId, isForNewLogIn ? 0 : after),
+      }),
+    };
+  }
+
+  /** Without a cookie of ours the client has just logged in. */
+  private readCookie(cookie: string, userId: string): { span: Span; isFirstPage: boolean } {
+    const [isOurs, after, upTo, newLogInMark] = COOKIE.exec(cookie) ?? [];
+    if (upTo) {
+      const span = { after: Number(after), upTo: Number(upTo), isForNewLogIn: newLogInMark !== "" };
+      return { span, isFirstPage: false };
+    }
+    const span = {
+      after: isOurs ? Number(after) : this.deliveries.positionOf(userId),
+      upTo: this.positions.newest(),
+      isForNewLogIn: !isOurs,
+    };
+    return { span, isFirstPage: true };
+  }
+
+  private recordOf(message: StoredMessage, userId: string): C2cMessageRecord {
+    return oneToOneRecord(message, this.profiles.senderOf(message.sender), userId);
+  }
+
+  /** After a lost connection also those that went down to 0 meanwhile. */
+  private unreadCounts(userId: string, { after, isForNewLogIn }: Span) {
+    return this.conversations
+      .allWithPeers(userId)
+      .map((conversation) => ({
+        From_Account: conversation.target,
+        UnreadCount: this.conversations.unreadCountOf(conversation),
+        hasChanged: !isForNewLogIn && conversation.changedPosition > after,
+      }))
+      .filter(({ UnreadCount, hasChanged }) => UnreadCount > 0 || hasChanged)
+      .map(({ From_Account, UnreadCount }) => ({ From_Account, UnreadCount }));
+  }
+}
+
+/** The same news that connected clients got. */
+export function revokedPush(message: StoredMessage): RevokedC2cMessagePush {
+  const revoked = {
+    From_Account: message.sender,
+    To_Account: message.receiver!,
+    MsgSeq: message.sequence,
+    MsgRand: message.random,
+    RevokerInfo: revokerOf(message)!,
+  };
+  return {
+    C2cNotifyMsgArray: [{ WithdrawC2cMsgNotify: { C2cWithdrawInfoArray: [revoked] } }],
+  };
 }

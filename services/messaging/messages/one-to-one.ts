@@ -1,9 +1,107 @@
-import type { Database } from "../../database/database.ts";
-import type { Command, Topic } from "../commands.ts";
+import {
+  ErrorCode,
+  RemindTypeNumber,
+  type CommandRequest,
+  type NewC2cMessagePush,
+  type SendMessageAnswer,
+} from "#messaging/protocol";
+import type { Call, PushOptions } from "../call.ts";
+import { command, type Topic } from "../commands.ts";
+import type { Conversation, Conversations } from "../conversations/conversations.ts";
+import type { Blacklist } from "../people/blacklist.ts";
+import type { Profiles } from "../people/profiles.ts";
+import { timeOf, type Positions } from "../positions.ts";
+import { Refusal } from "../refusal.ts";
+import { isId, isOneOf, isOptional, isWholeNumber } from "../request-checks.ts";
+import { oneToOneRecord, syncRecord } from "./message-records.ts";
+import { flag, isFlag, SEND_CHECKS, sentContent } from "./send-checks.ts";
+import type { NewMessage, StoredMessage, StoredMessages } from "./stored-messages.ts";
+
+const SEND_FIELDS = {
+  ...SEND_CHECKS,
+  To_Account: isId,
+  MsgSeq: isWholeNumber,
+  MsgRandom: isWholeNumber,
+  MsgLifeTime: isOptional(isOneOf(0)),
+  IsNeedReadReceipt: isOptional(isFlag),
+};
+
+type SendRequest = Pick<CommandRequest<"openim.sendmsg">, keyof typeof SEND_FIELDS>;
 
 /** Sends messages between two users. */
 export class OneToOneMessages implements Topic {
-  readonly commands: readonly Command[] = [];
+  readonly commands = [
+    command("openim.sendmsg", SEND_FIELDS, (request, call) => this.send(request, call)),
+  ];
 
-  constructor(readonly database: Database) {}
+  constructor(
+    private readonly positions: Positions,
+    private readonly profiles: Profiles,
+    private readonly blacklist: Blacklist,
+    private readonly conversations: Conversations,
+    private readonly messages: StoredMessages,
+  ) {}
+
+  private send(request: SendRequest, call: Call): SendMessageAnswer {
+    const { To_Account: receiverId, MsgSeq: sequence } = request;
+    if (!this.profiles.briefOf(receiverId)) throw new Refusal(ErrorCode.UNKNOWN_USER);
+    if (this.blacklist.hasBlocked(receiverId, call.userId)) {
+      throw new Refusal(ErrorCode.BLOCKED_BY_RECEIVER);
+    }
+
+    const receiving = this.conversations.withPeer(receiverId, call.userId);
+    const message = newMessage(request, call.userId, receiving.chat);
+    if (request.MsgLifeTime === 0) {
+      return this.deliverOnly({ position: this.positions.next(), ...message }, receiving, call);
+    }
+
+    const stored = this.messages.add(message);
+    // Sent again because its answer was lost: the first time counts.
+    if (!stored) {
+      return { MsgTime: timeOf(this.messages.findSame(message)!.position), MsgSeq: sequence };
+    }
+
+    const { position } = stored;
+    const record = oneToOneRecord(stored, this.profiles.senderOf(call.userId), receiverId);
+    this.tellReceiver(receiving, { C2cMsgArray: [record] }, call, { position });
+    call.pushToOwnOthers({ C2cMsgArray: [syncRecord(record)] }, { position });
+    return { MsgTime: record.MsgTimeStamp, MsgSeq: sequence };
+  }
+
+  /** Typing hints and the like reach whoever is there now and leave no trace. */
+  private deliverOnly(
+    message: StoredMessage,
+    receiving: Conversation,
+    call: Call,
+  ): SendMessageAnswer {
+    const record = oneToOneRecord(message, this.profiles.senderOf(call.userId), receiving.userId);
+    this.tellReceiver(receiving, { C2cMsgArray: [{ ...record, MsgLifeTime: 0 }] }, call);
+    return { MsgTime: record.MsgTimeStamp, MsgSeq: message.sequence };
+  }
+
+  private tellReceiver(
+    { userId, remindType }: Conversation,
+    item: NewC2cMessagePush,
+    call: Call,
+    options?: PushOptions,
+  ): void {
+    if (userId === call.userId || remindType === RemindTypeNumber.MSG_REMIND_DISCARD) return;
+    call.push(userId, item, options);
+  }
+}
+
+function newMessage(request: SendRequest, sender: string, chat: number): NewMessage {
+  return {
+    ...sentContent(request),
+    chat,
+    sender,
+    receiver: request.To_Account,
+    sequence: request.MsgSeq,
+    random: request.MsgRandom,
+    clientSequence: null,
+    needsReceipt: flag(request.IsNeedReadReceipt === 1),
+    priority: null,
+    mentions: null,
+    visibleTo: null,
+  };
 }

@@ -1,6 +1,21 @@
-import { AllowType, ProfileTag } from "#messaging/protocol";
+import {
+  AllowType,
+  CUSTOM_PROFILE_TAG_PREFIX,
+  ProfileTag,
+  type CommandRequest,
+  type ProfilePush,
+  type ProfileValue,
+} from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
-import type { Command, Topic } from "../commands.ts";
+import type { Call } from "../call.ts";
+import { command, type Topic } from "../commands.ts";
+import { isId, isListOf, isRecordOf, type Check } from "../request-checks.ts";
+import type { FriendLists } from "./friend-lists.ts";
+
+const MAX_ASKED_PROFILES = 100;
+const MAX_VALUE_LENGTH = 1024;
+
+const KNOWN_TAGS: ReadonlySet<string> = new Set(Object.values(ProfileTag));
 
 /** What every message says of its sender. */
 export interface UserBrief {
@@ -11,19 +26,51 @@ export interface UserBrief {
   readonly avatar: string;
 }
 
+const isProfileTag: Check<string> = (value): value is string =>
+  isId(value) && (KNOWN_TAGS.has(value) || value.startsWith(CUSTOM_PROFILE_TAG_PREFIX));
+
+const isProfileValue: Check<ProfileValue> = (value): value is ProfileValue =>
+  typeof value === "string" ? value.length <= MAX_VALUE_LENGTH : Number.isFinite(value);
+
 /** Owns the profiles of everybody who can get messages. */
 export class Profiles implements Topic {
-  readonly commands: readonly Command[] = [];
+  readonly commands = [
+    command(
+      "profile.portrait_get_all",
+      { UserItem: isListOf(isRecordOf({ To_Account: isId }), MAX_ASKED_PROFILES) },
+      ({ UserItem: users }) => ({
+        UserProfileItem: users
+          .map(({ To_Account }) => ({
+            To_Account,
+            ProfileItem: this.readFields.all(To_Account),
+          }))
+          .filter(({ ProfileItem }) => ProfileItem.length > 0),
+      }),
+    ),
+
+    command(
+      "profile.portrait_set",
+      { ProfileItem: isListOf(isRecordOf({ tag: isProfileTag, value: isProfileValue })) },
+      (request, call) => this.change(request, call),
+    ),
+  ];
 
   private readonly briefs = new Map<string, UserBrief>();
   private readonly insertUser: Statement;
   private readonly setField: Statement;
+  private readonly readFields: Statement<{ Tag: string; Value: ProfileValue }>;
   private readonly readBrief: Statement<{ tinyId: number; nick: string; avatar: string }>;
 
-  constructor(database: Database) {
+  constructor(
+    database: Database,
+    private readonly friendLists: FriendLists,
+  ) {
     this.insertUser = database.prepare("INSERT INTO users (user_id) VALUES (?)");
     this.setField = database.prepare(
       "INSERT OR REPLACE INTO profile_fields (user_id, tag, value) VALUES (?, ?, ?)",
+    );
+    this.readFields = database.prepare(
+      "SELECT tag AS Tag, value AS Value FROM profile_fields WHERE user_id = ?",
     );
     this.readBrief = database.prepare(`
       SELECT tiny_id AS tinyId,
@@ -52,5 +99,36 @@ export class Profiles implements Topic {
     const brief = { userId, tinyId: String(row.tinyId), nick: row.nick, avatar: row.avatar };
     this.briefs.set(userId, brief);
     return brief;
+  }
+
+  /** Who wrote a message; the service itself has no profile. */
+  senderOf(userId: string): UserBrief {
+    return this.briefOf(userId) ?? { userId, tinyId: "0", nick: "", avatar: "" };
+  }
+
+  allowTypeOf(userId: string): ProfileValue | undefined {
+    return this.readFields.all(userId).find(({ Tag }) => Tag === ProfileTag.ALLOW_TYPE)?.Value;
+  }
+
+  private change(
+    { ProfileItem: fields }: Pick<CommandRequest<"profile.portrait_set">, "ProfileItem">,
+    call: Call,
+  ): Record<never, never> {
+    const { userId } = call;
+    for (const { tag, value } of fields) this.setField.run(userId, tag, value);
+    this.briefs.delete(userId);
+
+    const item: ProfilePush = {
+      ProfileDataMod: [
+        {
+          Profile_Account: userId,
+          PushType: 1,
+          ProfileList: fields.map(({ tag, value }) => ({ Tag: tag, ValueBytes: value })),
+        },
+      ],
+    };
+    call.pushToOwnOthers(item);
+    for (const ownerId of this.friendLists.ownersOf(userId)) call.push(ownerId, item);
+    return {};
   }
 }

@@ -122,7 +122,11 @@ export class OnlineStatus implements Topic {
   private handlePresenceChange(userId: string): void {
     clearTimeout(this.delays.get(userId));
     if (this.presentStatusOf(userId) !== UserStatus.USER_STATUS_OFFLINE) this.tellChange(userId);
-    else this.delays.set(userId, setTimeout(() => this.tellChange(userId), OFFLINE_DELAY_MS));
+    else
+      this.delays.set(
+        userId,
+        setTimeout(() => this.tellChange(userId), OFFLINE_DELAY_MS),
+      );
   }
 
   private tellChange(userId: string): void {

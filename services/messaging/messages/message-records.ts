@@ -1,0 +1,115 @@
+import {
+  PlaceMark,
+  PushEvent,
+  REVOKED_FLAG,
+  SYSTEM_ACCOUNT,
+  type C2cMessageRecord,
+  type GroupMessageRecord,
+  type GroupTipBody,
+  type Mention,
+  type MessageElement,
+  type Revoker,
+  type SendControl,
+} from "#messaging/protocol";
+import type { Group } from "../groups/groups.ts";
+import type { UserBrief } from "../people/profiles.ts";
+import { timeOf } from "../positions.ts";
+import type { StoredMessage } from "./stored-messages.ts";
+
+/** A one-to-one message as it travels to a reader. */
+export function oneToOneRecord(
+  message: StoredMessage,
+  sender: UserBrief,
+  readerId: string,
+): C2cMessageRecord {
+  return {
+    ...sharedFields(message, sender),
+    To_Account: message.receiver!,
+    From_AccountNick: sender.nick,
+    From_AccountHeadurl: sender.avatar,
+    MsgBody: elementsFor(message, readerId),
+    IsNeedReadReceipt: message.needsReceipt,
+    IsPeerRead: message.receiptAt === null ? 0 : 1,
+    MsgFlagBits: message.revokedPosition === null ? undefined : REVOKED_FLAG,
+  };
+}
+
+/** The copy for the sender's other instances. */
+export function syncRecord(record: C2cMessageRecord): C2cMessageRecord {
+  const { From_Account: sender, To_Account: receiver } = record;
+  return { ...record, From_Account: receiver, To_Account: sender, IsSyncMsg: 1 };
+}
+
+export interface GroupSender extends UserBrief {
+  readonly nameCard: string;
+}
+
+/** A group message as it travels to a reader. */
+export function groupRecord(
+  message: StoredMessage,
+  sender: GroupSender,
+  group: Group,
+  readerId: string,
+): GroupMessageRecord {
+  const isTip = message.sender === SYSTEM_ACCOUNT;
+  return {
+    ...sharedFields(message, sender),
+    ToGroupId: group.groupId,
+    ClientSeq: message.clientSequence ?? 0,
+    MsgPriority: message.priority ?? undefined,
+    MsgBody: isTip ? (JSON.parse(message.body) as GroupTipBody) : elementsFor(message, readerId),
+    GroupInfo: {
+      GroupId: group.groupId,
+      GroupType: group.type,
+      GroupName: group.name,
+      From_AccountNick: sender.nick,
+      From_AccountHeadurl: sender.avatar,
+      MsgFrom_AccountExtraInfo: { NameCard: sender.nameCard },
+    },
+    GroupAtInfo: message.mentions ? (JSON.parse(message.mentions) as Mention[]) : undefined,
+    NeedReadReceipt: message.needsReceipt,
+    IsPlaceMsg: message.revokedPosition === null ? undefined : PlaceMark.REVOKED,
+    Event: isTip ? PushEvent.GROUP_TIP : undefined,
+  };
+}
+
+/** Of a revoked message only its sender still sees the content. */
+export function elementsFor(message: StoredMessage, readerId: string): MessageElement[] {
+  const elements = JSON.parse(message.body) as MessageElement[];
+  if (message.revokedPosition === null || message.sender === readerId) return elements;
+  return elements.map(({ MsgType }) => ({ MsgType, MsgContent: {} }));
+}
+
+export function revokerOf({
+  revokedPosition,
+  revoker,
+  revokeReason,
+}: StoredMessage): Revoker | undefined {
+  if (revokedPosition === null) return undefined;
+  return { Revoker_Account: revoker ?? "", Reason: revokeReason ?? "" };
+}
+
+function sharedFields(message: StoredMessage, sender: UserBrief) {
+  return {
+    From_Account: message.sender,
+    TinyId: sender.tinyId,
+    MsgSeq: message.sequence,
+    MsgRandom: message.random,
+    MsgClientTime: message.clientTime,
+    MsgTimeStamp: timeOf(message.position),
+    CloudCustomData: message.cloudData,
+    InnerSdkCustomData: message.quoteData || undefined,
+    SupportMessageExtension: message.supportsExtension,
+    SendMsgControl: sendControlOf(message),
+    MsgVersion: message.version,
+    RevokerInfo: revokerOf(message),
+  };
+}
+
+function sendControlOf({ countsAsUnread, countsAsLast }: StoredMessage): SendControl | undefined {
+  if (countsAsUnread && countsAsLast) return undefined;
+  return {
+    ...(countsAsUnread ? {} : { NoUnread: 1 }),
+    ...(countsAsLast ? {} : { NoLastMsg: 1 }),
+  };
+}

@@ -1,0 +1,186 @@
+import type { Flag } from "#messaging/protocol";
+import type { Database, SqlValue, Statement } from "../../database/database.ts";
+import type { Positions } from "../positions.ts";
+
+/** A message as it is stored. One-to-one and group messages are two kinds of one thing. */
+export interface StoredMessage {
+  readonly position: number;
+  readonly chat: number;
+  readonly sender: string;
+  /** Nobody in groups. */
+  readonly receiver: string | null;
+  /** One-to-one: the sender's own number. Groups: 1, 2, 3 … without reuse. */
+  readonly sequence: number;
+  readonly random: number;
+  readonly clientTime: number;
+  readonly clientSequence: number | null;
+  /** JSON list of elements. */
+  readonly body: string;
+  readonly cloudData: string;
+  readonly quoteData: string;
+  readonly version: number;
+  readonly countsAsUnread: Flag;
+  readonly countsAsLast: Flag;
+  readonly needsReceipt: Flag;
+  readonly supportsExtension: Flag;
+  /** Seconds. */
+  readonly receiptAt: number | null;
+  readonly revokedPosition: number | null;
+  readonly revoker: string | null;
+  readonly revokeReason: string | null;
+  readonly priority: number | null;
+  /** JSON lists. */
+  readonly mentions: string | null;
+  readonly visibleTo: string | null;
+}
+
+/** Who reads a chat, and from where on. */
+export interface Reader {
+  readonly userId: string;
+  readonly chat: number;
+  /** The reader sees nothing up to here. */
+  readonly clearedPosition: number;
+}
+
+const COLUMNS = {
+  position: "position",
+  chat: "chat",
+  sender: "sender",
+  receiver: "receiver",
+  sequence: "sequence",
+  random: "random",
+  clientTime: "client_time",
+  clientSequence: "client_sequence",
+  body: "body",
+  cloudData: "cloud_data",
+  quoteData: "quote_data",
+  version: "version",
+  countsAsUnread: "counts_as_unread",
+  countsAsLast: "counts_as_last",
+  needsReceipt: "needs_receipt",
+  supportsExtension: "supports_extension",
+  receiptAt: "receipt_at",
+  revokedPosition: "revoked_position",
+  revoker: "revoker",
+  revokeReason: "revoke_reason",
+  priority: "priority",
+  mentions: "mentions",
+  visibleTo: "visible_to",
+} as const satisfies Record<keyof StoredMessage, string>;
+
+const FIELDS = Object.keys(COLUMNS) as (keyof StoredMessage)[];
+
+/** Columns of the messages "m" for a select. */
+export const MESSAGE_COLUMNS = FIELDS.map((field) => `m.${COLUMNS[field]} AS ${field}`).join(", ");
+
+/** Condition on the messages "m": neither deleted by this user alone nor meant for others. */
+export function isVisibleTo(user: string): string {
+  return `NOT EXISTS (SELECT 1 FROM hidden_messages h WHERE h.user_id = ${user} AND h.position = m.position)
+    AND (m.visible_to IS NULL OR m.sender = ${user}
+      OR EXISTS (SELECT 1 FROM json_each(m.visible_to) WHERE value = ${user}))`;
+}
+
+/** What a new message has by itself. */
+export type NewMessage = Omit<StoredMessage, "position">;
+
+/** Owns the messages of all chats. */
+export class StoredMessages {
+  private readonly insert: Statement;
+  private readonly update: Statement;
+  private readonly readSame: Statement<StoredMessage>;
+  private readonly readKnownByPeer: Statement<StoredMessage>;
+  private readonly readOlder: Statement<StoredMessage>;
+  private readonly readNewer: Statement<StoredMessage>;
+  private readonly readBySequences: Statement<StoredMessage>;
+  private readonly readNewest: Statement<{ position: number; sequence: number }>;
+  private readonly readUpToSequence: Statement<{ position: number; sequence: number }>;
+
+  constructor(
+    database: Database,
+    private readonly positions: Positions,
+  ) {
+    this.insert = database.prepare(
+      `INSERT INTO messages (${Object.values(COLUMNS).join(", ")}) VALUES (${FIELDS.map(() => "?").join(", ")})
+       ON CONFLICT (client_time, random, chat, sender) DO NOTHING`,
+    );
+    this.update = database.prepare(
+      "UPDATE messages SET body = ?, cloud_data = ?, version = ? WHERE position = ?",
+    );
+
+    const select = `SELECT ${MESSAGE_COLUMNS} FROM messages m`;
+    this.readSame = database.prepare(
+      `${select} WHERE client_time = ? AND random = ? AND chat = ? AND sender = ?`,
+    );
+    this.readKnownByPeer = database.prepare(
+      `${select} WHERE chat = ? AND position >= ? AND position < ? AND sequence = ? AND random = ?`,
+    );
+    const read = `${select} WHERE m.chat = ?1 AND ${isVisibleTo("?2")}`;
+    this.readOlder = database.prepare(
+      `${read} AND m.position > ?3 AND m.position < ?4 ORDER BY m.position DESC LIMIT ?5`,
+    );
+    this.readNewer = database.prepare(
+      `${read} AND m.position > max(?3, ?4) ORDER BY m.position LIMIT ?5`,
+    );
+    this.readBySequences = database.prepare(
+      `${read} AND m.position > ?3 AND m.receiver IS NULL AND m.sequence IN (SELECT value FROM json_each(?4))
+       ORDER BY m.sequence DESC`,
+    );
+    this.readNewest = database.prepare(
+      "SELECT position, sequence FROM messages WHERE chat = ? AND position < ? ORDER BY position DESC LIMIT 1",
+    );
+    this.readUpToSequence = database.prepare(
+      `SELECT position, sequence FROM messages WHERE chat = ? AND receiver IS NULL AND sequence <= ?
+       ORDER BY sequence DESC LIMIT 1`,
+    );
+  }
+
+  /** Answers the stored message, or nothing when it is here already. Call it within a change. */
+  add(message: NewMessage): StoredMessage | undefined {
+    const stored: StoredMessage = { position: this.positions.next(), ...message };
+    const values: SqlValue[] = FIELDS.map((field) => stored[field]);
+    return this.insert.run(...values).changes === 1 ? stored : undefined;
+  }
+
+  /** The message that was sent before with the same identity. */
+  findSame({ clientTime, random, chat, sender }: NewMessage): StoredMessage | undefined {
+    return this.readSame.get(clientTime, random, chat, sender);
+  }
+
+  /** Finds a one-to-one message by what both sides know of it. */
+  findOneToOne(
+    chat: number,
+    { sequence, random, from, to }: { sequence: number; random: number; from: number; to: number },
+  ): StoredMessage | undefined {
+    return this.readKnownByPeer.get(chat, from, to, sequence, random);
+  }
+
+  modify({ position }: StoredMessage, body: string, cloudData: string, version: number): void {
+    this.update.run(body, cloudData, version, position);
+  }
+
+  /** What a reader sees before a position, newest first. */
+  older({ userId, chat, clearedPosition }: Reader, before: number, limit: number): StoredMessage[] {
+    return this.readOlder.all(chat, userId, clearedPosition, before, limit);
+  }
+
+  /** What a reader sees after a position, oldest first. */
+  newer({ userId, chat, clearedPosition }: Reader, after: number, limit: number): StoredMessage[] {
+    return this.readNewer.all(chat, userId, clearedPosition, after, limit);
+  }
+
+  /** Group messages of these numbers, newest first. */
+  numbered(reader: Reader, sequences: readonly number[]): StoredMessage[] {
+    const { userId, chat, clearedPosition } = reader;
+    return this.readBySequences.all(chat, userId, clearedPosition, JSON.stringify(sequences));
+  }
+
+  /** Position and number of a chat's newest message before a position, zeros when there is none. */
+  newestOf(chat: number, before = Number.MAX_SAFE_INTEGER): { position: number; sequence: number } {
+    return this.readNewest.get(chat, before) ?? { position: 0, sequence: 0 };
+  }
+
+  /** The same of a group's newest message up to a number. */
+  newestUpToSequence(chat: number, sequence: number): { position: number; sequence: number } {
+    return this.readUpToSequence.get(chat, sequence) ?? { position: 0, sequence: 0 };
+  }
+}

@@ -1,0 +1,101 @@
+import { CUSTOM_FRIEND_TAG_PREFIX, FriendRelation, FriendTag } from "#messaging/protocol";
+import type { Database, Statement } from "../../database/database.ts";
+import type { Positions } from "../positions.ts";
+
+/** What one user keeps about a friend. */
+export interface Friend {
+  readonly friendId: string;
+  readonly addedAt: number;
+  readonly remark: string;
+  readonly source: string;
+  readonly wording: string;
+  /** JSON record of custom tags. */
+  readonly customFields: string;
+}
+
+type FriendDetails = Partial<Pick<Friend, "remark" | "source" | "wording">>;
+
+/** Owns who is on whose friend list. One user may have another as a friend without the reverse. */
+export class FriendLists {
+  private readonly insert: Statement;
+  private readonly delete: Statement;
+  private readonly readAll: Statement<Friend>;
+  private readonly readOne: Statement<Friend>;
+  private readonly readOwners: Statement<{ userId: string }>;
+  private readonly updateRemark: Statement;
+  private readonly updateCustomField: Statement;
+
+  constructor(
+    database: Database,
+    private readonly positions: Positions,
+  ) {
+    const columns = `friend_id AS friendId, added_at AS addedAt, remark, source, wording, custom_fields AS customFields`;
+    this.insert = database.prepare(
+      `INSERT OR IGNORE INTO friends (user_id, friend_id, added_at, remark, source, wording) VALUES (?, ?, ?, ?, ?, ?)`,
+    );
+    this.delete = database.prepare("DELETE FROM friends WHERE user_id = ? AND friend_id = ?");
+    this.readAll = database.prepare(
+      `SELECT ${columns} FROM friends WHERE user_id = ? ORDER BY added_at, friend_id`,
+    );
+    this.readOne = database.prepare(
+      `SELECT ${columns} FROM friends WHERE user_id = ? AND friend_id = ?`,
+    );
+    this.readOwners = database.prepare("SELECT user_id AS userId FROM friends WHERE friend_id = ?");
+    this.updateRemark = database.prepare(
+      "UPDATE friends SET remark = ? WHERE user_id = ? AND friend_id = ?",
+    );
+    this.updateCustomField = database.prepare(
+      `UPDATE friends SET custom_fields = json_patch(custom_fields, json_object(?, json(?)))
+       WHERE user_id = ? AND friend_id = ?`,
+    );
+  }
+
+  all(userId: string): Friend[] {
+    return this.readAll.all(userId);
+  }
+
+  find(userId: string, friendId: string): Friend | undefined {
+    return this.readOne.get(userId, friendId);
+  }
+
+  /** Everybody who has this user as a friend. */
+  ownersOf(friendId: string): string[] {
+    return this.readOwners.all(friendId).map(({ userId }) => userId);
+  }
+
+  relationOf(userId: string, otherId: string): FriendRelation {
+    const has = this.find(userId, otherId);
+    const isHad = this.find(otherId, userId);
+    if (has && isHad) return FriendRelation.SNS_TYPE_BOTH_WAY;
+    if (has) return FriendRelation.SNS_TYPE_A_WITH_B;
+    return isHad ? FriendRelation.SNS_TYPE_B_WITH_A : FriendRelation.SNS_TYPE_NO_RELATION;
+  }
+
+  remarkOf(userId: string, friendId: string): string {
+    return this.find(userId, friendId)?.remark ?? "";
+  }
+
+  /** Answers whether the friend is new on the list. Call it within a change. */
+  add(userId: string, friendId: string, details: FriendDetails = {}): boolean {
+    const { remark = "", source = "", wording = "" } = details;
+    const added = this.insert.run(userId, friendId, this.positions.now(), remark, source, wording);
+    return added.changes === 1;
+  }
+
+  /** Answers whether the friend was on the list. Call it within a change. */
+  remove(userId: string, friendId: string): boolean {
+    return this.delete.run(userId, friendId).changes === 1;
+  }
+
+  /** Answers whether there is such a tag that users may change. Call it within a change. */
+  setTag(userId: string, friendId: string, tag: string, value: unknown): boolean {
+    if (tag === FriendTag.REMARK && typeof value === "string") {
+      this.updateRemark.run(value, userId, friendId);
+      return true;
+    }
+    if (!tag.startsWith(CUSTOM_FRIEND_TAG_PREFIX) || value === undefined) return false;
+
+    this.updateCustomField.run(tag, JSON.stringify(value), userId, friendId);
+    return true;
+  }
+}
