@@ -1,0 +1,56 @@
+import { isRecord, parseRecord, type JsonRecord } from "#common";
+
+import { settings } from "../settings.ts";
+
+const NO_SUCCESS_TEXT = "请求失败";
+const NO_ANSWER_TEXT = "网络错误，请稍后重试";
+
+/** Its message is meant for the user. It carries nothing of the request, which may hold a password or a token. */
+export class AccountError extends Error {
+  constructor(
+    message: string,
+    /** The service has decided against the request; asking again would change nothing. */
+    readonly isRefusal: boolean,
+  ) {
+    super(message);
+  }
+}
+
+export interface AccountRequest {
+  readonly method?: "GET" | "POST";
+  /** A record is sent as JSON, a form as it is. */
+  readonly body?: JsonRecord | FormData;
+  readonly token?: string;
+}
+
+/** Asks the account service and answers the `data` of its envelope. Fails with an `AccountError` only. */
+export async function askAccountService(
+  path: string,
+  { method = "POST", body, token }: AccountRequest = {},
+): Promise<JsonRecord> {
+  const headers = new Headers();
+  // The browser alone knows the boundary that a form's header must name.
+  if (body && !(body instanceof FormData)) headers.set("Content-Type", "application/json");
+  if (token) headers.set("Authorization", `Bearer ${token}`);
+
+  let response: Response;
+  let text: string;
+  try {
+    response = await fetch(settings.accountServiceUrl + path, {
+      method,
+      headers,
+      body: body instanceof FormData ? body : body && JSON.stringify(body),
+      signal: AbortSignal.timeout(settings.accountRequestTimeoutMs),
+    });
+    text = await response.text();
+  } catch {
+    throw new AccountError(NO_ANSWER_TEXT, false);
+  }
+
+  const envelope = parseRecord(text);
+  if (response.ok && envelope?.ok === true && isRecord(envelope.data)) return envelope.data;
+
+  const fallback = response.ok || envelope ? NO_SUCCESS_TEXT : NO_ANSWER_TEXT;
+  const message = typeof envelope?.message === "string" ? envelope.message : "";
+  throw new AccountError(message || fallback, envelope !== undefined && response.status < 500);
+}

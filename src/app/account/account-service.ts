@@ -1,0 +1,78 @@
+import type { JsonRecord } from "#common";
+
+import { AccountError, askAccountService } from "./account-client.ts";
+import { isStoredSession, readSession, saveSession, type AppSession } from "./session.ts";
+
+export const NOT_LOGGED_IN_TEXT = "未登录";
+
+/** User name and nickname come without blanks around them, the password as it was typed. */
+export async function registerAccount(
+  username: string,
+  nickname: string,
+  password: string,
+): Promise<AppSession> {
+  return startSession("/api/auth/register", { username, password, nickname });
+}
+
+export async function loginAccount(username: string, password: string): Promise<AppSession> {
+  return startSession("/api/auth/login", { username, password });
+}
+
+/** Renews the stored session. It fails when the user has logged out, or somebody else in, meanwhile. */
+export async function refreshUserSig(): Promise<AppSession> {
+  const session = requireSession();
+  const data = await askAccountService("/api/auth/usersig", { token: session.token });
+  if (!isStoredSession(session)) throw notLoggedIn();
+
+  return storeSession(data);
+}
+
+/** Answers the address of the stored picture. The profile does not change by it. */
+export async function uploadAvatar(picture: File): Promise<string> {
+  const form = new FormData();
+  form.set("avatar", picture);
+  const { token } = requireSession();
+  const { avatar } = await askAccountService("/api/user/avatar", { body: form, token });
+  return String(avatar);
+}
+
+/** Whether the logged-in user may talk to somebody. Any failure counts as a no. */
+export async function canInteractWith(userID: string): Promise<boolean> {
+  if (!userID) return false;
+
+  try {
+    const path = `/api/permission/interact/${encodeURIComponent(userID)}`;
+    const { allowed } = await askAccountService(path, {
+      method: "GET",
+      token: requireSession().token,
+    });
+    return Boolean(allowed);
+  } catch {
+    return false;
+  }
+}
+
+/** Deletes the account at the service. The session here ends with `logOut`. */
+export async function cancelAccount(): Promise<void> {
+  await askAccountService("/api/auth/cancel", { token: requireSession().token });
+}
+
+async function startSession(path: string, body: JsonRecord): Promise<AppSession> {
+  return storeSession(await askAccountService(path, { body }));
+}
+
+function storeSession(data: JsonRecord): AppSession {
+  const session = data as AppSession;
+  saveSession(session);
+  return session;
+}
+
+function requireSession(): AppSession {
+  const session = readSession();
+  if (!session) throw notLoggedIn();
+  return session;
+}
+
+function notLoggedIn(): AccountError {
+  return new AccountError(NOT_LOGGED_IN_TEXT, true);
+}

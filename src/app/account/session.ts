@@ -1,0 +1,45 @@
+import { parseRecord } from "#common";
+
+import { settings } from "../settings.ts";
+
+/** What the account service answers when somebody registers, logs in or renews the signature. */
+export interface AppSession {
+  /** The user's identity in the messaging service. */
+  readonly userID: string;
+  /** Logs the messaging client in. Never to be logged. */
+  readonly userSig: string;
+  readonly SDKAppID: number;
+  /** End of the session: a date-time text, or milliseconds. */
+  readonly expire: string | number;
+  readonly username: string;
+  /** Tells the account service who asks. Never to be logged. */
+  readonly token?: string;
+  readonly [field: string]: unknown;
+}
+
+export function saveSession(session: AppSession): void {
+  localStorage.setItem(settings.sessionStorageKey, JSON.stringify(session));
+}
+
+export function readSession(): AppSession | undefined {
+  const session = parseRecord(localStorage.getItem(settings.sessionStorageKey));
+  return typeof session?.userID === "string" ? (session as AppSession) : undefined;
+}
+
+export function clearSession(): void {
+  localStorage.removeItem(settings.sessionStorageKey);
+}
+
+export function hasValidSession(): boolean {
+  const { expire } = readSession() ?? {};
+  return expire !== undefined && new Date(expire).getTime() > Date.now();
+}
+
+/**
+ * Whether this is still the login that the page keeps. Slow work for a session must not touch the one
+ * of whoever has logged in since; renewing a session keeps its token.
+ */
+export function isStoredSession(session: AppSession): boolean {
+  const stored = readSession();
+  return stored?.userID === session.userID && stored.token === session.token;
+}

@@ -1,0 +1,15 @@
+/** What a deployment may change. Everybody who opens the page can read it: no secrets here. */
+export const settings = {
+  /** Empty for an account service that also serves the page. */
+  accountServiceUrl: "",
+  accountRequestTimeoutMs: 15_000,
+  /** Asked to delete accounts of the demonstration service; empty when there is none. */
+  demoAccountServiceUrl: "",
+  sessionStorageKey: "zorvik_session",
+
+  /** The account service's user signatures are made for this number. */
+  messagingAppId: 1_600_000_001,
+
+  appName: "Zorvik",
+  notificationIcon: "./notification-icon.png",
+} as const;
