@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+
+import { ChatCore } from "../../core/client-hub.ts";
+import { ChatConversation } from "./chat-conversation.ts";
+
+test.each([
+  ["C2C", "", {}, 5],
+  ["C2C", "", { isUnreadC2CMessage: true }, 2],
+  ["GROUP", "Public", { isUnreadC2CMessage: true }, 5],
+  ["GROUP", "Public", { isFromGetConversations: true }, 2],
+  ["GROUP", "AVChatRoom", { isFromGetConversations: true }, 0],
+  ["GROUP", "ChatRoom", {}, 0],
+  ["GROUP", "ChatRoom", { doMeetingsCount: "1" }, 5],
+] as const)(
+  "two more than three unread in a %s %s with %o are %i",
+  (type, subType, options, sum) => {
+    const setting = "doMeetingsCount" in options ? options.doMeetingsCount : "0";
+    ChatCore.store.set("cloudConfig", new Map([["support_unread_count_for_meeting", setting]]));
+    const conversation = new ChatConversation({ type, subType, unreadCount: 3 });
+    conversation.updateUnreadCount({ nextUnreadCount: 2, ...options });
+    expect(conversation.unreadCount).toBe(sum);
+    conversation.updateUnreadCount({ ...options });
+    expect(conversation.unreadCount).toBe(sum);
+  },
+);
+
+test("a bare conversation knows with whom it is", () => {
+  expect(new ChatConversation({ conversationID: "C2Cu1", type: "C2C" })).toMatchObject({
+    userProfile: { userID: "u1" },
+    lastMessage: { lastTime: 0, messageForShow: "", payload: null },
+  });
+  const groupProfile = { groupID: "g1", type: "Public", selfInfo: {}, lastMessage: {} };
+  const group = { conversationID: "GROUPg1", type: "GROUP" } as const;
+  expect(new ChatConversation({ ...group, groupProfile }).subType).toBe("Public");
+  expect(new ChatConversation(group)).toMatchObject({
+    subType: "",
+    groupProfile: { groupID: "g1", type: "", selfInfo: {}, lastMessage: {} },
+  });
+});
