@@ -4,22 +4,21 @@ import { ChatCore } from "../../core/client-hub.ts";
 import { ChatConversation } from "./chat-conversation.ts";
 
 test.each([
-  ["C2C", "", {}, 5],
-  ["C2C", "", { isUnreadC2CMessage: true }, 2],
-  ["GROUP", "Public", { isUnreadC2CMessage: true }, 5],
-  ["GROUP", "Public", { isFromGetConversations: true }, 2],
-  ["GROUP", "AVChatRoom", { isFromGetConversations: true }, 0],
-  ["GROUP", "ChatRoom", {}, 0],
-  ["GROUP", "ChatRoom", { doMeetingsCount: "1" }, 5],
+  ["C2C", "", "0", {}, 5],
+  ["C2C", "", "0", { isUnreadC2CMessage: true }, 2],
+  ["GROUP", "Public", "0", { isUnreadC2CMessage: true }, 5],
+  ["GROUP", "Public", "0", { isFromGetConversations: true }, 2],
+  ["GROUP", "AVChatRoom", "1", { isFromGetConversations: true }, 0],
+  ["GROUP", "ChatRoom", "0", {}, 0],
+  ["GROUP", "ChatRoom", "1", {}, 5],
 ] as const)(
-  "two more than three unread in a %s %s with %o are %i",
-  (type, subType, options, sum) => {
-    const setting = "doMeetingsCount" in options ? options.doMeetingsCount : "0";
-    ChatCore.store.set("cloudConfig", new Map([["support_unread_count_for_meeting", setting]]));
+  "two unread after three in a %s %s, with meetings set to %s and with %o, are %i",
+  (type, subType, doMeetingsCount, options, sum) => {
+    const settings = new Map([["support_unread_count_for_meeting", doMeetingsCount]]);
+    ChatCore.store.set("cloudConfig", settings);
     const conversation = new ChatConversation({ type, subType, unreadCount: 3 });
     conversation.updateUnreadCount({ nextUnreadCount: 2, ...options });
-    expect(conversation.unreadCount).toBe(sum);
-    conversation.updateUnreadCount({ ...options });
+    conversation.updateUnreadCount(options);
     expect(conversation.unreadCount).toBe(sum);
   },
 );

@@ -208,16 +208,13 @@ export class ConversationDataHandler {
   private announceList(): void {
     const { notificationCenter, conversation, OuterEvent, ssoLog } = this.core;
     const name = OuterEvent.CONVERSATION_LIST_UPDATED;
-    const makeList = () => this.getLocalConversationList();
-    let list: ChatConversation[] | undefined;
-    notificationCenter.emitOuterEvent(name, {
-      name,
-      /** Made when a listener reads it. */
-      get data() {
-        return (list ??= makeList());
-      },
-      isSyncCompleted: conversation.syncConversationHandler.isSyncCompleted(),
-    });
+    if (notificationCenter.getOuterEventEmitter().has(name)) {
+      notificationCenter.emitOuterEvent(name, {
+        name,
+        data: this.getLocalConversationList(),
+        isSyncCompleted: conversation.syncConversationHandler.isSyncCompleted(),
+      });
+    }
 
     const total = (this.totalUnreadCount ??= this.getTotalUnreadMessageCount());
     if (total === this.announcedUnreadCount) return;
