@@ -93,6 +93,7 @@ export class TestClient {
       servcmd: command,
       ...REQUEST_HEAD_CONSTANTS,
       ...this.identity,
+      seq: ++this.sequence,
       cs: crc32(bodyText),
       ...head,
     });
