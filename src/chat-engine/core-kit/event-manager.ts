@@ -38,7 +38,15 @@ export class QEPEventManager {
       `QEPEventManager.notifyEvent eventName:${eventName} subKey:${subKey} params:${paramsText}`,
     );
     for (const listener of this.eventMap.get(eventKey(eventName, subKey)) ?? []) {
-      listener.onNotifyEvent(eventName, subKey, params);
+      try {
+        listener.onNotifyEvent(eventName, subKey, params);
+      } catch (error) {
+        // A fault in one part of the UI must not keep the news from the others.
+        console.error(
+          `QEPEventManager.notifyEvent ${eventName} ${subKey}: a listener failed.`,
+          error,
+        );
+      }
     }
   }
 }

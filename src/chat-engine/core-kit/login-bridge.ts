@@ -1,14 +1,46 @@
-import type { ChatInstance, ChatResponse } from "#messaging";
+import {
+  create,
+  EVENT,
+  TYPES,
+  type ChatInstance,
+  type ChatPlugin,
+  type ChatResponse,
+} from "#messaging";
 
-import { notBuiltYet } from "../engine/not-built-yet.ts";
 import type { QEPCore } from "./core.ts";
 import { hostGlobal } from "./host-global.ts";
+import { KitConstants } from "./kit-constants.ts";
+
+/** Those who hear of a login get so long to begin their work before its caller goes on. */
+const LISTENERS_START_MS = 500;
+
+const { LOGIN_STATE_CHANGED } = KitConstants.QEPLogin.EVENT;
+const { USER_LOGIN_SUCCESS, USER_LOGOUT_SUCCESS, USER_KICKED_OFFLINE, USER_SIG_EXPIRED } =
+  KitConstants.QEPLogin.EVENT_SUB_KEY;
+
+/** How the reports name the add-ons of a page. */
+const PluginStatBits: readonly (readonly [service: string, bit: number])[] = [
+  [KitConstants.QEPTranslatePlugin.SERVICE.NAME, 2 ** 38],
+  [KitConstants.QEPVoiceToTextPlugin.SERVICE.NAME, 2 ** 39],
+  [KitConstants.QEPCustomerServicePlugin.SERVICE.NAME, 2 ** 40],
+  [KitConstants.QEPPushPlugin.SERVICE.NAME, 2 ** 41],
+  [KitConstants.QEPChatbotPlugin.SERVICE.NAME, 2 ** 42],
+  [KitConstants.QEPEmojiPlugin.SERVICE.NAME, 2 ** 48],
+];
+
+/** How the reports name the screen framework, in a page and inside a mini-app host. */
+const sceneByFramework = new Map([
+  ["vue2", { page: "29", miniApp: "31" }],
+  ["vue3", { page: "30", miniApp: "32" }],
+  ["native", { page: "38", miniApp: "38" }],
+]);
 
 export interface LoginOptions {
   readonly SDKAppID: number;
   readonly userID: string;
   readonly userSig: string;
   readonly scene?: string;
+  /** "vue2", "vue3" or "native"; chooses the scene when none is given. */
   readonly framework?: string;
   /** Further options go to the messaging client. */
   readonly [option: string]: unknown;
@@ -21,14 +53,18 @@ export interface LoginContext {
   readonly userSig: string;
 }
 
+type LoginAnswer = Awaited<ReturnType<ChatInstance["login"]>>;
+
+const nobody: LoginContext = { chat: undefined, SDKAppID: 0, userID: "", userSig: "" };
+
 /** The one place where the messaging client is made and logged in for the whole page. */
 export class QEPLogin {
   private static instance: QEPLogin | undefined;
 
-  private chat: ChatInstance | undefined;
-  private SDKAppID = 0;
-  private userID = "";
-  private userSig = "";
+  private context = nobody;
+  /** The client has answered the login and is about to become ready. */
+  private pendingLogin?: { resolve(): void; reject(error: Error): void };
+  private loginsUnderWay = 0;
 
   constructor(private readonly core: QEPCore) {}
 
@@ -43,31 +79,128 @@ export class QEPLogin {
   }
 
   getContext(): LoginContext {
-    const { chat, SDKAppID, userID, userSig } = this;
-    return { chat, SDKAppID, userID, userSig };
+    return this.context;
   }
 
-  login(_options: LoginOptions): Promise<ChatResponse<Record<string, unknown>>> {
-    throw notBuiltYet("QEPLogin.login", this.core);
+  /** Ends when the client is ready and everybody who waits for a login has been told of it. */
+  async login(options: LoginOptions): Promise<LoginAnswer> {
+    this.loginsUnderWay += 1;
+    try {
+      const { SDKAppID, userID, userSig } = options;
+      const chat = this.createClient(options);
+      this.context = { chat, SDKAppID, userID, userSig };
+
+      const answer: LoginAnswer = await chat.login({ userID, userSig });
+      this.reportPlugin();
+      if (answer.data.repeatLogin && chat.isReady()) return answer;
+
+      return await new Promise((resolve, reject) => {
+        this.pendingLogin = { resolve: () => resolve(answer), reject };
+      });
+    } finally {
+      this.loginsUnderWay -= 1;
+    }
+  }
+
+  /** Whether somebody waits for a login that may still succeed. */
+  isLoggingIn(): boolean {
+    return this.loginsUnderWay > 0;
   }
 
   logout(): Promise<ChatResponse<object>> {
-    throw notBuiltYet("QEPLogin.logout");
+    return this.endLogin((chat) => chat.logout());
   }
 
-  destroy(): Promise<void> {
-    throw notBuiltYet("QEPLogin.destroy");
+  /** Also takes back a login that is still under way. */
+  async destroy(): Promise<void> {
+    await this.endLogin((chat) => chat.destroy());
+    // A destroyed client refuses every call.
+    if (!this.context.userID) this.context = nobody;
+    this.handleNotReady();
   }
 
-  setLogLevel(_level: number): void {
-    throw notBuiltYet("QEPLogin.setLogLevel");
+  setLogLevel(level: number): void {
+    this.requireClient().setLogLevel(level);
   }
 
   reportPlugin(): void {
-    throw notBuiltYet("QEPLogin.reportPlugin");
+    for (const [service, bit] of PluginStatBits) {
+      if (this.core.getService(service)) void this.reportUse(bit);
+    }
   }
 
-  getStatScene(_framework?: string): string | undefined {
-    throw notBuiltYet("QEPLogin.getStatScene");
+  getStatScene(framework?: string): string | undefined {
+    const scenes = sceneByFramework.get(framework ?? "");
+    if (!scenes) return framework;
+
+    return "uni" in globalThis ? scenes.miniApp : scenes.page;
+  }
+
+  private createClient(options: LoginOptions): ChatInstance {
+    const scene = options.scene || this.getStatScene(options.framework);
+    const chat = create({ ...options, scene });
+    if (!chat) throw new Error(`No messaging client for the application ${options.SDKAppID}.`);
+
+    // A client that was destroyed has lost its listeners, and comes back as the same object.
+    for (const [event, listener] of this.listeners) {
+      chat.off(event, listener);
+      chat.on(event, listener);
+    }
+    const plugins = hostGlobal["__$RTC_CHAT__"];
+    if (plugins?.length) chat.use(plugins as readonly ChatPlugin[]);
+    return chat;
+  }
+
+  private readonly handleReady = (): void => {
+    const login = this.pendingLogin;
+    if (!login) return;
+
+    setTimeout(() => {
+      login.resolve();
+      if (this.pendingLogin === login) this.pendingLogin = undefined;
+    }, LISTENERS_START_MS);
+    this.announce(USER_LOGIN_SUCCESS);
+  };
+
+  private readonly handleNotReady = (): void => {
+    this.pendingLogin?.reject(new Error("sdk not ready"));
+    this.pendingLogin = undefined;
+  };
+
+  private readonly handleKickedOut = ({ data }: { data: { type: string } }): void => {
+    const isExpired = data.type === TYPES.KICKED_OUT_USERSIG_EXPIRED;
+    this.announce(isExpired ? USER_SIG_EXPIRED : USER_KICKED_OFFLINE);
+  };
+
+  private readonly listeners = [
+    [EVENT.SDK_READY, this.handleReady],
+    [EVENT.SDK_NOT_READY, this.handleNotReady],
+    [EVENT.KICKED_OUT, this.handleKickedOut],
+  ] as const;
+
+  private async endLogin<Answer>(end: (chat: ChatInstance) => Promise<Answer>): Promise<Answer> {
+    const ended = this.context;
+    const answer = await end(this.requireClient());
+    // On a slow network somebody else may be logging in by now.
+    if (this.context === ended) this.context = { ...ended, userID: "", userSig: "" };
+    this.announce(USER_LOGOUT_SUCCESS);
+    return answer;
+  }
+
+  private announce(subKey: string): void {
+    this.core.notifyEvent(LOGIN_STATE_CHANGED, subKey);
+  }
+
+  /** A client without this report refuses it, which changes nothing here. */
+  private async reportUse(bit: number): Promise<void> {
+    await this.requireClient()
+      .callExperimentalAPI("isFeatureEnabledForStat", bit)
+      ?.catch(() => {});
+  }
+
+  private requireClient(): ChatInstance {
+    if (!this.context.chat) throw new Error("There is no messaging client before the first login.");
+
+    return this.context.chat;
   }
 }

@@ -1,17 +1,43 @@
-import { EVENT, TYPES, type ChatInstance, type ChatResponse } from "#messaging";
+import {
+  create,
+  EVENT,
+  TYPES,
+  VERSION,
+  type ChatInstance,
+  type ChatResponse,
+  type CreateOptions,
+} from "#messaging";
 
+import { hostGlobal } from "../core-kit/host-global.ts";
 import type { QEPConversationService } from "../conversations/conversation-service.ts";
 import type { QEPFriendService } from "../friends/friend-service.ts";
 import type { QEPGroupService } from "../groups/group-service.ts";
 import type { QEPChatService } from "../messages/chat-service.ts";
 import type { QEPSearch } from "../search/cloud-search.ts";
-import type { QEPStore } from "../store/store.ts";
+import type { QEPStore, SubStoreName } from "../store/store.ts";
 import type { QEPTranslateService } from "../translation/translate-service.ts";
 import type { QEPUserService } from "../users/user-service.ts";
 import { setEngine } from "./engine-reference.ts";
-import type { EventCenter } from "./event-center.ts";
-import { notBuiltYet } from "./not-built-yet.ts";
+import { EngineErrorCode } from "./error-codes.ts";
+import { EventCenter } from "./event-center.ts";
+import { messagingPlugins } from "./messaging-plugins.ts";
+import { PlatformInfo } from "./platform-info.ts";
 import type { QEPReport } from "./usage-report.ts";
+
+/** The applications that demonstrate the app; their users are greeted with more words. */
+const DEMONSTRATION_APP_IDS: readonly number[] = [1_600_000_901, 1_600_000_902];
+
+const userSubStores = [
+  "chat",
+  "conversation",
+  "group",
+  "user",
+  "search",
+  "friend",
+  "custom",
+] as const satisfies readonly SubStoreName[];
+
+type LoginAnswer = Awaited<ReturnType<ChatInstance["login"]>>;
 
 /** What the engine carries, each under its key. */
 export interface EngineModules {
@@ -32,6 +58,7 @@ export interface EngineLoginOptions {
   readonly SDKAppID: number;
   readonly userID: string;
   readonly userSig: string;
+  /** Further options go to the client that the engine makes. */
   readonly [option: string]: unknown;
 }
 
@@ -46,7 +73,7 @@ export class QEPChatEngine implements EngineModules {
   userID = "";
   /** Whether a login has started the services. */
   isInited = false;
-  eventCenter!: EventCenter;
+  readonly eventCenter = new EventCenter(this);
 
   QEPStore!: QEPStore;
   QEPTranslate!: QEPTranslateService;
@@ -58,11 +85,17 @@ export class QEPChatEngine implements EngineModules {
   QEPReport!: QEPReport;
   QEPSearch!: QEPSearch;
 
+  /** A login that waits until the client is ready. */
+  private pendingLogin?: { resolve(): void; reject(error: Error): void };
+  /** What the user had open when the client was lost. */
+  private interruptedConversationID = "";
+
   constructor() {
     setEngine(this);
   }
 
   static getInstance(): QEPChatEngine {
+    hostGlobal["__$RTC_CHAT__"] = messagingPlugins;
     return (this.instance ??= new QEPChatEngine());
   }
 
@@ -70,55 +103,163 @@ export class QEPChatEngine implements EngineModules {
     (this as EngineModules)[name] = module;
   }
 
-  login(_options: EngineLoginOptions): Promise<ChatResponse<Record<string, unknown>> | object> {
-    throw notBuiltYet("QEPChatEngine.login");
+  /** Starts the services for a user. With a client that is ready it ends at once. */
+  async login(options: EngineLoginOptions): Promise<LoginAnswer | object> {
+    const { SDKAppID, userID } = options;
+    const isOtherUser = this.userID !== "" && this.userID !== userID;
+    if (isOtherUser) this.interruptedConversationID = "";
+    else this.rememberOpenConversation();
+
+    this.createChat(options);
+    this.userID = userID;
+    const isOfficial = DEMONSTRATION_APP_IDS.includes(SDKAppID);
+    PlatformInfo.getInstance().initOfficial(isOfficial);
+    this.QEPStore.update("application", "isOfficial", isOfficial);
+    this.QEPStore.update("application", "SDKVersion", VERSION);
+
+    this.eventCenter.bindIMEvents();
+    this.eventCenter.removeEvents();
+    // The same user's screens keep what they show until the services bring something newer.
+    this.resetStore(isOtherUser);
+    this.initService();
+
+    if (options.chat && this.isReady()) {
+      console.log("QEPChatEngine.login ok, from QEPCore.");
+      this.handleReady();
+      return {};
+    }
+    this.eventCenter.addEvent(EVENT.SDK_READY, () => this.onSDKReady());
+    this.eventCenter.addEvent(EVENT.SDK_NOT_READY, () => this.onSDKNotReady());
+    return this.loginChat(options);
   }
 
   logout(): Promise<ChatResponse<object>> {
-    throw notBuiltYet("QEPChatEngine.logout");
+    const chat = this.requireClient();
+    this.forgetUser();
+    return chat.logout();
   }
 
   destroy(): Promise<void> {
-    throw notBuiltYet("QEPChatEngine.destroy");
+    const chat = this.requireClient();
+    this.forgetUser();
+    return chat.destroy();
+  }
+
+  /** Empties what the screens show and lets go of the client, whoever is still logged in there. */
+  forgetUser(): void {
+    this.eventCenter.unbindIMEvents();
+    this.chat = undefined;
+    this.userID = "";
+    this.isInited = false;
+    this.interruptedConversationID = "";
+    this.resetStore(true);
   }
 
   isReady(): boolean {
     return this.chat?.isReady() ?? false;
   }
 
-  setLogLevel(_level: number): void {
-    throw notBuiltYet("QEPChatEngine.setLogLevel");
+  setLogLevel(level: number): void {
+    if (this.chat) this.chat.setLogLevel(level);
+    else console.warn(EngineErrorCode.NOT_INIT.message);
   }
 
   getMyUserID(): string {
     return this.userID;
   }
 
-  resetStore(): void {
-    throw notBuiltYet("QEPChatEngine.resetStore");
+  /** Keeps what belongs to the page and not to a user. */
+  resetStore(shouldNotify = false): void {
+    for (const name of userSubStores) this.QEPStore.reset(name, [], shouldNotify);
+    console.log("QEPChatEngine.resetStore ok.");
   }
 
   initService(): void {
-    throw notBuiltYet("QEPChatEngine.initService");
+    this.QEPChat.init();
+    this.QEPConversation.init();
+    this.QEPUser.init();
+    this.initOptionalServices();
+    this.isInited = true;
+    console.log("QEPChatEngine.initService ok.");
   }
 
   initOptionalServices(): void {
-    throw notBuiltYet("QEPChatEngine.initOptionalServices");
+    this.QEPGroup.init();
+    this.QEPFriend.init();
   }
 
-  createChat(_options: EngineLoginOptions): void {
-    throw notBuiltYet("QEPChatEngine.createChat");
+  createChat({ chat, ...options }: EngineLoginOptions): void {
+    if (chat) {
+      this.chat = chat;
+      return;
+    }
+
+    const made = create({ ...(options as CreateOptions), scene: "engine-lite" });
+    if (!made) throw new Error(`No messaging client for the application ${options.SDKAppID}.`);
+    made.use(messagingPlugins);
+    this.chat = made;
   }
 
-  loginChat(_options: EngineLoginOptions): Promise<ChatResponse<Record<string, unknown>>> {
-    throw notBuiltYet("QEPChatEngine.loginChat");
+  async loginChat({ userID, userSig }: EngineLoginOptions): Promise<LoginAnswer> {
+    const chat = this.requireClient();
+    const answer: LoginAnswer = await chat.login({ userID, userSig });
+    console.log("QEPChatEngine.loginChat ok.");
+    if (answer.data.repeatLogin && chat.isReady()) return answer;
+
+    return new Promise((resolve, reject) => {
+      this.pendingLogin = { resolve: () => resolve(answer), reject };
+    });
   }
 
   onSDKReady(): void {
-    throw notBuiltYet("QEPChatEngine.onSDKReady");
+    if (!this.pendingLogin) return;
+
+    this.pendingLogin.resolve();
+    this.pendingLogin = undefined;
+    this.handleReady();
   }
 
   onSDKNotReady(): void {
-    throw notBuiltYet("QEPChatEngine.onSDKNotReady");
+    this.pendingLogin?.reject(new Error("sdk not ready"));
+    this.pendingLogin = undefined;
+    this.rememberOpenConversation();
+    this.resetStore();
+  }
+
+  private handleReady(): void {
+    void this.loadOwnProfile();
+    void this.reopenConversation();
+  }
+
+  private async loadOwnProfile(): Promise<void> {
+    try {
+      await this.QEPUser.getUserProfile();
+    } catch (error) {
+      console.warn("QEPChatEngine could not load the own profile.", error);
+    }
+  }
+
+  private rememberOpenConversation(): void {
+    const openID = this.QEPStore.getData("conversation", "currentConversationID");
+    if (openID) this.interruptedConversationID = openID;
+  }
+
+  /** The store has forgotten the chat that the user still sees, and would drop its messages. */
+  private async reopenConversation(): Promise<void> {
+    const conversationID = this.interruptedConversationID;
+    this.interruptedConversationID = "";
+    if (!conversationID) return;
+
+    try {
+      await this.QEPConversation.switchConversation(conversationID);
+    } catch (error) {
+      console.warn(`QEPChatEngine could not open ${conversationID} again.`, error);
+    }
+  }
+
+  private requireClient(): ChatInstance {
+    if (!this.chat) throw new Error("The engine has no messaging client: log in first.");
+
+    return this.chat;
   }
 }

@@ -1,29 +1,74 @@
-import { notBuiltYet } from "./not-built-yet.ts";
+import { EVENT, type ChatInstance } from "#messaging";
+
 import type { QEPChatEngine } from "./chat-engine.ts";
 
 export type ClientEventHandler<Data = never> = (data: Data) => unknown;
 
+const boundEvents = [
+  EVENT.SDK_READY,
+  EVENT.SDK_NOT_READY,
+  EVENT.KICKED_OUT,
+  EVENT.NET_STATE_CHANGE,
+  EVENT.MESSAGE_RECEIVED,
+  EVENT.MESSAGE_MODIFIED,
+  EVENT.MESSAGE_REVOKED,
+  EVENT.MESSAGE_READ_BY_PEER,
+  EVENT.MESSAGE_READ_RECEIPT_RECEIVED,
+  EVENT.MESSAGE_REACTIONS_UPDATED,
+  EVENT.CONVERSATION_LIST_UPDATED,
+  EVENT.TOTAL_UNREAD_MESSAGE_COUNT_UPDATED,
+  EVENT.PROFILE_UPDATED,
+  EVENT.BLACKLIST_UPDATED,
+  EVENT.USER_STATUS_UPDATED,
+  EVENT.GROUP_LIST_UPDATED,
+  EVENT.GROUP_ATTRIBUTES_UPDATED,
+  EVENT.GROUP_COUNTER_UPDATED,
+  EVENT.FRIEND_LIST_UPDATED,
+  EVENT.FRIEND_APPLICATION_LIST_UPDATED,
+  EVENT.FRIEND_GROUP_LIST_UPDATED,
+];
+
 /** Hands each event of the messaging client to the services that asked for it, in the order of their start. */
 export class EventCenter {
+  private readonly events = new Map<string, Set<ClientEventHandler>>();
+  private client?: ChatInstance;
+
   constructor(private readonly engine: QEPChatEngine) {}
 
-  addEvent<Data>(_eventName: string, _handler: ClientEventHandler<Data>): void {
-    throw notBuiltYet("EventCenter.addEvent", this.engine);
+  addEvent<Data>(eventName: string, handler: ClientEventHandler<Data>): void {
+    const handlers = this.events.get(eventName);
+    if (handlers) handlers.add(handler);
+    else this.events.set(eventName, new Set([handler as ClientEventHandler]));
   }
 
   removeEvents(): void {
-    throw notBuiltYet("EventCenter.removeEvents");
+    this.events.clear();
   }
 
-  dispatch(_eventName: string, _data: unknown): void {
-    throw notBuiltYet("EventCenter.dispatch");
+  dispatch(eventName: string, data: unknown): void {
+    for (const handler of this.events.get(eventName) ?? []) {
+      try {
+        handler(data as never);
+      } catch (error) {
+        // The services behind this one must hear of the event all the same.
+        console.error(`EventCenter.dispatch ${eventName}: a handler failed.`, error);
+      }
+    }
   }
 
+  /** Hears the engine's present client, once. A client that was destroyed and made again has lost its listeners. */
   bindIMEvents(): void {
-    throw notBuiltYet("EventCenter.bindIMEvents");
+    this.unbindIMEvents();
+    this.client = this.engine.chat;
+    for (const eventName of boundEvents) this.client?.on(eventName, this.handleClientEvent);
   }
 
   unbindIMEvents(): void {
-    throw notBuiltYet("EventCenter.unbindIMEvents");
+    for (const eventName of boundEvents) this.client?.off(eventName, this.handleClientEvent);
+    this.client = undefined;
   }
+
+  private readonly handleClientEvent = ({ name, data }: { name: string; data?: unknown }): void => {
+    this.dispatch(name, data);
+  };
 }
