@@ -1,11 +1,14 @@
-import type { ChatMessage, ChatResponse, MessageListPage } from "#messaging";
+import { EVENT, type ChatMessage, type ChatResponse, type MessageListPage } from "#messaging";
 
-import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { notBuiltYet } from "../engine/not-built-yet.ts";
+import { ReportedFeature } from "../engine/usage-report.ts";
 import type { MessageModel } from "../models/message-model.ts";
-import type { SearchParams } from "../store/search-store.ts";
 import type { SenderInfo } from "../store/chat-store.ts";
+import type { SearchParams } from "../store/search-store.ts";
+import { ClientAccess } from "./client-access.ts";
+import { MessageForwarding } from "./forward-messages.ts";
 import { MessageHandler } from "./message-handler.ts";
+import { MessageList } from "./message-list.ts";
 import type {
   ForwardOptions,
   ForwardTarget,
@@ -16,217 +19,264 @@ import type {
   SendOptions,
   SentMessage,
 } from "./message-options.ts";
+import { MessagePages, type PageOptions } from "./message-pages.ts";
+import { MessageReactions } from "./reactions.ts";
+import { MessageSending } from "./send-message.ts";
 
 type Answer<Data> = Promise<ChatResponse<Data>>;
 
 /** Keeps the message list of the open conversation, and sends and changes messages. */
-export class QEPChatService extends EngineServiceBase {
+export class QEPChatService extends ClientAccess {
   private static instance: QEPChatService | undefined;
 
   readonly serv = "QEPChatService";
   readonly messageHandler = new MessageHandler();
 
+  private readonly list = new MessageList();
+  private readonly reactions = new MessageReactions(this.list);
+  private readonly pages = new MessagePages(this.list, this.reactions);
+  private readonly sending = new MessageSending(this.list);
+  private readonly forwarding = new MessageForwarding(this.sending);
+
   static getInstance(): QEPChatService {
     return (this.instance ??= new QEPChatService());
   }
 
+  /** At every login of the engine, which has forgotten the handlers of the last one. */
   init(): void {
-    throw notBuiltYet("QEPChatService.init");
+    const { eventCenter } = this.getEngine();
+    const showChanges = (messages: readonly ChatMessage[]) => this.list.update(messages, "edit");
+    eventCenter.addEvent(EVENT.MESSAGE_RECEIVED, (messages: ChatMessage[]) =>
+      this.handleNewMessages(messages),
+    );
+    eventCenter.addEvent(EVENT.MESSAGE_MODIFIED, showChanges);
+    eventCenter.addEvent(EVENT.MESSAGE_REVOKED, showChanges);
+    eventCenter.addEvent(EVENT.MESSAGE_READ_BY_PEER, showChanges);
+    eventCenter.addEvent(EVENT.MESSAGE_REACTIONS_UPDATED, (change: ReactionChange) =>
+      this.updateMessageReactionList([change]),
+    );
+    this.pages.init();
   }
 
   /** The next older page of the open conversation. */
-  getMessageList(_options?: {
-    readonly conversationID: string;
-    readonly nextReqMessageID?: string;
-  }): Answer<MessageListPage> {
-    throw notBuiltYet("QEPChatService.getMessageList");
+  getMessageList(options?: PageOptions): Answer<MessageListPage> {
+    return this.pages.getMessageList(options);
   }
 
   updateMessageList(
-    _messages: readonly (ChatMessage | MessageModel)[],
-    _change: MessageListChange,
+    messages: readonly (ChatMessage | MessageModel)[],
+    change: MessageListChange,
   ): void {
-    throw notBuiltYet("QEPChatService.updateMessageList");
+    this.list.update(messages, change);
   }
 
   /** Names and pictures, by user ID, that messages show in place of their own. */
-  updateMessageInfo(_infoByUserID: Readonly<Record<string, SenderInfo>>): void {
-    throw notBuiltYet("QEPChatService.updateMessageInfo");
+  updateMessageInfo(infoByUserID: Readonly<Record<string, SenderInfo>>): void {
+    this.list.updateMessageInfo(infoByUserID);
   }
 
-  updateMessageReactionList(_changes: readonly ReactionChange[]): void {
-    throw notBuiltYet("QEPChatService.updateMessageReactionList");
+  updateMessageReactionList(changes: readonly ReactionChange[]): void {
+    this.reactions.updateMessageReactionList(changes);
   }
 
-  clearHistoryMessage(_conversationID: string): Answer<object> {
-    throw notBuiltYet("QEPChatService.clearHistoryMessage");
+  async clearHistoryMessage(conversationID: string): Answer<object> {
+    const answer = await this.client.clearHistoryMessage(conversationID);
+    const { QEPStore } = this.getEngine();
+    if (QEPStore.getData("conversation", "currentConversationID") === conversationID) {
+      this.pages.clear();
+    }
+    return answer;
   }
 
   /** Shows the message at once and settles its state when the client answers. */
-  sendMessage(_message: ChatMessage, _sendOptions?: SendOptions): Answer<SentMessage> {
-    throw notBuiltYet("QEPChatService.sendMessage");
+  sendMessage(message: ChatMessage, sendOptions?: SendOptions): Answer<SentMessage> {
+    return this.sending.sendMessage(message, sendOptions);
   }
 
   /** Sends with the quote or reply that is stored, if there is one. */
   sendTextMessage(
-    _options: NewMessageOptions<{ text: string }>,
-    _sendOptions?: SendOptions,
+    options: NewMessageOptions<{ text: string }>,
+    sendOptions?: SendOptions,
   ): Answer<SentMessage> {
-    throw notBuiltYet("QEPChatService.sendTextMessage");
+    const create = this.client.createTextMessage;
+    return this.sending.sendWithQuote(options, create, sendOptions);
   }
 
   sendTextAtMessage(
-    _options: NewMessageOptions<{ text: string; atUserList: readonly string[] }>,
-    _sendOptions?: SendOptions,
+    options: NewMessageOptions<{ text: string; atUserList: readonly string[] }>,
+    sendOptions?: SendOptions,
   ): Answer<SentMessage> {
-    throw notBuiltYet("QEPChatService.sendTextAtMessage");
+    return this.sending.sendWithQuote(
+      options,
+      (complete) => this.ask("createTextAtMessage", complete),
+      sendOptions,
+    );
   }
 
   sendImageMessage(
-    _options: NewMessageOptions<{ file: unknown }>,
-    _sendOptions?: SendOptions,
+    options: NewMessageOptions<{ file: unknown }>,
+    sendOptions?: SendOptions,
   ): Answer<SentMessage> {
-    throw notBuiltYet("QEPChatService.sendImageMessage");
+    return this.sending.sendFile("createImageMessage", options, sendOptions);
   }
 
   sendAudioMessage(
-    _options: NewMessageOptions<{ file: unknown }>,
-    _sendOptions?: SendOptions,
+    options: NewMessageOptions<{ file: unknown }>,
+    sendOptions?: SendOptions,
   ): Answer<SentMessage> {
-    throw notBuiltYet("QEPChatService.sendAudioMessage");
+    return this.sending.sendFile("createAudioMessage", options, sendOptions);
   }
 
   sendVideoMessage(
-    _options: NewMessageOptions<{ file: unknown }>,
-    _sendOptions?: SendOptions,
+    options: NewMessageOptions<{ file: unknown }>,
+    sendOptions?: SendOptions,
   ): Answer<SentMessage> {
-    throw notBuiltYet("QEPChatService.sendVideoMessage");
+    return this.sending.sendFile("createVideoMessage", options, sendOptions);
   }
 
   sendFileMessage(
-    _options: NewMessageOptions<{ file: unknown }>,
-    _sendOptions?: SendOptions,
+    options: NewMessageOptions<{ file: unknown }>,
+    sendOptions?: SendOptions,
   ): Answer<SentMessage> {
-    throw notBuiltYet("QEPChatService.sendFileMessage");
+    return this.sending.sendFile("createFileMessage", options, sendOptions);
   }
 
   sendCustomMessage(
-    _options: NewMessageOptions<{ data?: string; description?: string; extension?: string }>,
-    _sendOptions?: SendOptions,
+    options: NewMessageOptions<{ data?: string; description?: string; extension?: string }>,
+    sendOptions?: SendOptions,
   ): Answer<SentMessage> {
-    throw notBuiltYet("QEPChatService.sendCustomMessage");
+    return this.sending.send(
+      options,
+      (complete) => this.client.createCustomMessage(complete),
+      sendOptions,
+    );
   }
 
   sendFaceMessage(
-    _options: NewMessageOptions<{ index: number; data: string }>,
-    _sendOptions?: SendOptions,
+    options: NewMessageOptions<{ index: number; data: string }>,
+    sendOptions?: SendOptions,
   ): Answer<SentMessage> {
-    throw notBuiltYet("QEPChatService.sendFaceMessage");
+    return this.sending.send(
+      options,
+      (complete) => this.ask("createFaceMessage", complete),
+      sendOptions,
+    );
   }
 
   sendLocationMessage(
-    _options: NewMessageOptions<{ description: string; longitude: number; latitude: number }>,
-    _sendOptions?: SendOptions,
+    options: NewMessageOptions<{ description: string; longitude: number; latitude: number }>,
+    sendOptions?: SendOptions,
   ): Answer<SentMessage> {
-    throw notBuiltYet("QEPChatService.sendLocationMessage");
+    return this.sending.send(
+      options,
+      (complete) => this.ask("createLocationMessage", complete),
+      sendOptions,
+    );
   }
 
   sendForwardMessage(
-    _targets: readonly ForwardTarget[],
-    _messages: readonly (ChatMessage | MessageModel)[],
-    _options?: ForwardOptions,
+    targets: readonly ForwardTarget[],
+    messages: readonly (ChatMessage | MessageModel)[],
+    options?: ForwardOptions,
   ): Promise<ChatResponse<SentMessage>[]> {
-    throw notBuiltYet("QEPChatService.sendForwardMessage");
+    return this.forwarding.sendForwardMessage(targets, messages, options);
   }
 
   /** The next text goes out as an answer that quotes this message. */
-  quoteMessage(_message: ChatMessage): ChatMessage {
-    throw notBuiltYet("QEPChatService.quoteMessage");
+  quoteMessage(message: ChatMessage): ChatMessage {
+    const { QEPStore, QEPReport } = this.getEngine();
+    QEPStore.update("chat", "quoteMessage", { message, type: "quote" });
+    QEPReport.reportFeature(ReportedFeature.QUOTE);
+    return message;
   }
 
   /** The next text goes out as a reply in this message's thread. */
-  replyMessage(_message: ChatMessage): ChatMessage {
-    throw notBuiltYet("QEPChatService.replyMessage");
+  replyMessage(message: ChatMessage): ChatMessage {
+    this.getEngine().QEPStore.update("chat", "quoteMessage", { message, type: "reply" });
+    return message;
   }
 
-  modifyMessage(_message: ChatMessage): Answer<SentMessage> {
-    throw notBuiltYet("QEPChatService.modifyMessage");
+  modifyMessage(message: ChatMessage): Answer<SentMessage> {
+    return this.sending.modifyMessage(message);
   }
 
-  revokeMessage(_message: ChatMessage): Answer<SentMessage> {
-    throw notBuiltYet("QEPChatService.revokeMessage");
+  revokeMessage(message: ChatMessage): Answer<SentMessage> {
+    return this.sending.revokeMessage(message);
   }
 
-  resendMessage(_message: ChatMessage): Answer<SentMessage> {
-    throw notBuiltYet("QEPChatService.resendMessage");
+  resendMessage(message: ChatMessage): Answer<SentMessage> {
+    return this.sending.resendMessage(message);
   }
 
-  deleteMessage(_messages: readonly ChatMessage[]): Answer<{ messageList: ChatMessage[] }> {
-    throw notBuiltYet("QEPChatService.deleteMessage");
+  deleteMessage(messages: readonly ChatMessage[]): Answer<{ messageList: ChatMessage[] }> {
+    return this.sending.deleteMessage(messages);
   }
 
-  setMessageExtensions(
-    _message: ChatMessage,
-    _extensions: readonly MessageExtension[],
+  async setMessageExtensions(
+    message: ChatMessage,
+    extensions: readonly MessageExtension[],
   ): Answer<unknown> {
-    throw notBuiltYet("QEPChatService.setMessageExtensions");
+    return this.ask("setMessageExtensions", message, extensions);
   }
 
-  getMessageExtensions(_message: ChatMessage): Answer<unknown> {
-    throw notBuiltYet("QEPChatService.getMessageExtensions");
+  async getMessageExtensions(message: ChatMessage): Answer<unknown> {
+    return this.ask("getMessageExtensions", message);
   }
 
-  deleteMessageExtensions(_message: ChatMessage, _keys: readonly string[]): Answer<unknown> {
-    throw notBuiltYet("QEPChatService.deleteMessageExtensions");
+  async deleteMessageExtensions(message: ChatMessage, keys: readonly string[]): Answer<unknown> {
+    return this.ask("deleteMessageExtensions", message, keys);
   }
 
-  addMessageReaction(_message: MessageModel, _reactionID: string): Answer<unknown> {
-    throw notBuiltYet("QEPChatService.addMessageReaction");
+  async addMessageReaction(message: MessageModel, reactionID: string): Answer<unknown> {
+    return this.ask("addMessageReaction", message.getMessage(), reactionID);
   }
 
-  removeMessageReaction(_message: MessageModel, _reactionID: string): Answer<unknown> {
-    throw notBuiltYet("QEPChatService.removeMessageReaction");
+  async removeMessageReaction(message: MessageModel, reactionID: string): Answer<unknown> {
+    return this.ask("removeMessageReaction", message.getMessage(), reactionID);
   }
 
-  getMessageReactions(_options: { readonly messageList: readonly ChatMessage[] }): void {
-    throw notBuiltYet("QEPChatService.getMessageReactions");
+  getMessageReactions(options: { readonly messageList: readonly ChatMessage[] }): Promise<void> {
+    return this.reactions.getMessageReactions(options);
   }
 
-  getAllUserListOfMessageReaction(_options: {
+  async getAllUserListOfMessageReaction(options: {
     readonly message: MessageModel;
     readonly reactionID: string;
     readonly nextSeq?: number;
     readonly count?: number;
   }): Answer<unknown> {
-    throw notBuiltYet("QEPChatService.getAllUserListOfMessageReaction");
+    const message = options.message.getMessage();
+    return this.ask("getAllUserListOfMessageReaction", { ...options, message });
   }
 
   /** The language that messages are translated into. */
-  setTranslationLanguage(_language: string): void {
-    throw notBuiltYet("QEPChatService.setTranslationLanguage");
+  setTranslationLanguage(language: string): void {
+    this.getEngine().QEPStore.update("user", "targetLanguage", language);
   }
 
-  translateText(_options: {
+  async translateText(options: {
     readonly sourceTextList: readonly string[];
     readonly targetLanguage?: string;
     readonly sourceLanguage?: string;
   }): Answer<{ translatedTextList: string[] }> {
-    throw notBuiltYet("QEPChatService.translateText");
+    const targetLanguage = this.getEngine().QEPStore.getData("user", "targetLanguage");
+    return this.ask("translateText", { targetLanguage, sourceLanguage: "auto", ...options });
   }
 
-  convertVoiceToText(_options: {
+  async convertVoiceToText(options: {
     readonly message: MessageModel;
     readonly language?: string;
   }): Answer<{ result: string }> {
-    throw notBuiltYet("QEPChatService.convertVoiceToText");
+    const { message, language = "zh" } = options;
+    return this.ask("convertVoiceToText", { message: message.getMessage(), language });
   }
 
-  downloadMergedMessages(_message: ChatMessage): Promise<ChatMessage> {
-    throw notBuiltYet("QEPChatService.downloadMergedMessages");
+  async downloadMergedMessages(message: ChatMessage): Promise<ChatMessage> {
+    return this.ask("downloadMergerMessage", message);
   }
 
-  searchCloudMessages(_options: SearchParams): Promise<ChatResponse<unknown> | undefined> {
-    throw notBuiltYet("QEPChatService.searchCloudMessages");
+  searchCloudMessages(options: SearchParams): Promise<ChatResponse<unknown> | undefined> {
+    return this.getEngine().QEPSearch.searchCloudMessages(options);
   }
 
   enterTypingState(): void {
@@ -239,5 +289,10 @@ export class QEPChatService extends EngineServiceBase {
 
   sendMessageReadReceipt(_messages: readonly MessageModel[]): Answer<unknown> {
     throw notBuiltYet("QEPChatService.sendMessageReadReceipt");
+  }
+
+  private handleNewMessages(messages: ChatMessage[]): void {
+    this.list.update(messages, "received");
+    this.getEngine().QEPStore.update("chat", "newMessageList", messages);
   }
 }

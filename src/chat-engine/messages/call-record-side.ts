@@ -1,0 +1,40 @@
+import { TYPES, type ChatMessage } from "#messaging";
+
+import { readCallSignaling } from "./call-signaling.ts";
+
+export interface CallPeople {
+  readonly ownUserID: string;
+  readonly ownAvatar: string;
+  readonly peerAvatar: string;
+}
+
+/**
+ * Whoever ends a call sends its record. This puts it on the side of the one who began the call, and answers
+ * whether the message is shown at all: the other steps of a call are not.
+ */
+export function placeCallRecord(message: ChatMessage, getPeople: () => CallPeople): boolean {
+  if (message.type !== TYPES.MSG_CUSTOM || message.conversationType !== TYPES.CONV_C2C) return true;
+
+  const call = readCallSignaling((message.payload as { data?: unknown }).data);
+  if (!call) return true;
+  if (message._isExcludedFromUnreadCount && message._isExcludedFromLastMessage) return false;
+
+  const inviter = (!call.isBusy && call.caller) || call.inviter;
+  if (inviter && !call.isConsumed) moveToSideOf(inviter, message, getPeople());
+  return true;
+}
+
+function moveToSideOf(inviter: string, message: ChatMessage, people: CallPeople): void {
+  const { ownUserID, ownAvatar, peerAvatar } = people;
+  const isOwnCall = inviter === ownUserID;
+  if (isOwnCall === (message.from === ownUserID)) return;
+
+  const { from, to } = message;
+  message.from = to ?? null;
+  message.to = from ?? undefined;
+  message.flow = isOwnCall ? "out" : "in";
+  message.avatar = isOwnCall ? ownAvatar : peerAvatar;
+  console.log(
+    `QEPChatService.handleC2CCallSignaling userID:${ownUserID} inviter:${inviter} from:${from}`,
+  );
+}

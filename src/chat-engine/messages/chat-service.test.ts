@@ -1,0 +1,298 @@
+import { EVENT, TYPES, type ChatMessage } from "#messaging";
+import { beforeEach, describe, expect, test, vi } from "vitest";
+
+import { QEPChatEngine, QEPStore } from "../index.ts";
+import {
+  FakeChatClient,
+  sampleConversation,
+  sampleMessage,
+  sampleProfile,
+} from "../testing/index.ts";
+
+const engine = QEPChatEngine.getInstance();
+const store = QEPStore.getInstance();
+const chat = engine.QEPChat;
+let fake: FakeChatClient;
+
+beforeEach(async () => {
+  vi.spyOn(console, "log").mockReturnValue();
+  store.reset("application");
+  fake = new FakeChatClient();
+  engine.chat = fake.client;
+  engine.userID = "alice";
+  engine.isInited = true;
+  engine.resetStore();
+  engine.eventCenter.removeEvents();
+  engine.eventCenter.bindIMEvents();
+  chat.init();
+  await open("C2Cbob");
+});
+
+async function open(conversationID: string): Promise<void> {
+  const type = conversationID.startsWith("GROUP") ? TYPES.CONV_GROUP : TYPES.CONV_C2C;
+  store.update("conversation", "currentConversationID", conversationID);
+  store.update("conversation", "conversationList", [sampleConversation({ conversationID, type })]);
+  const model = store.getConversationModel(conversationID);
+  store.update("conversation", "currentConversation", model);
+  await settle();
+}
+
+function settle(): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve));
+}
+
+function shownIDs(): string[] {
+  return store.getData("chat", "messageList").map(({ ID }) => ID);
+}
+
+function page(messageList: ChatMessage[], nextReqMessageID = "") {
+  return { messageList, nextReqMessageID, isCompleted: !nextReqMessageID };
+}
+
+function inGroup(ID: string, sequence: number, fields: Partial<ChatMessage> = {}): ChatMessage {
+  const conversation = { conversationID: "GROUPteam", conversationType: TYPES.CONV_GROUP } as const;
+  return sampleMessage({ ID, sequence, ...conversation, ...fields });
+}
+
+describe("the list of the open conversation", () => {
+  test("takes in its own messages, in order and once each, and all go out as news", () => {
+    const [early, late, elsewhere] = [
+      sampleMessage({ time: 10 }),
+      sampleMessage({ time: 20 }),
+      sampleMessage({ conversationID: "C2Ceve" }),
+    ];
+    fake.emit(EVENT.MESSAGE_RECEIVED, [late, elsewhere]);
+    fake.emit(EVENT.MESSAGE_RECEIVED, [early]);
+    fake.emit(EVENT.MESSAGE_RECEIVED, [late]);
+
+    expect(shownIDs()).toEqual([early.ID, late.ID]);
+    expect(store.getData("chat", "newMessageList")).toEqual([late]);
+    expect(fake.callsOf("setMessageRead")[0]).toEqual([{ conversationID: "C2Cbob" }]);
+  });
+
+  test("keeps a group's unsent messages in place while the others go by sequence", async () => {
+    await open("GROUPteam");
+    chat.updateMessageList([inGroup("a", 5)], "push");
+    chat.updateMessageList([inGroup("b", 0, { status: "unSend" })], "send");
+    fake.emit(EVENT.MESSAGE_RECEIVED, [inGroup("c", 3)]);
+    expect(shownIDs()).toEqual(["c", "b", "a"]);
+
+    // Sent behind "d", though it stands before it: the next message puts that right.
+    fake.emit(EVENT.MESSAGE_RECEIVED, [inGroup("d", 6)]);
+    chat.updateMessageList([inGroup("b", 7)], "edit");
+    expect(shownIDs()).toEqual(["c", "b", "a", "d"]);
+    fake.emit(EVENT.MESSAGE_RECEIVED, [inGroup("e", 8)]);
+    expect(shownIDs()).toEqual(["c", "a", "d", "b", "e"]);
+  });
+
+  test("shows what has changed, and nothing that it does not hold", () => {
+    const message = sampleMessage();
+    fake.emit(EVENT.MESSAGE_RECEIVED, [message]);
+    fake.emit(EVENT.MESSAGE_REVOKED, [{ ...message, isRevoked: true }, sampleMessage()]);
+    fake.emit(EVENT.MESSAGE_REACTIONS_UPDATED, {
+      messageID: message.ID,
+      reactionList: [{ reactionID: "like", totalUserCount: 1 }],
+    });
+    chat.updateMessageReactionList([
+      {
+        messageID: message.ID,
+        reactionList: [
+          { reactionID: "ok", totalUserCount: 1, partialUserList: [], reactedByMyself: true },
+          { reactionID: "like", totalUserCount: 2, partialUserList: [], reactedByMyself: true },
+        ],
+      },
+    ]);
+
+    const [model, ...others] = store.getData("chat", "messageList");
+    expect(others).toEqual([]);
+    expect(model.isRevoked).toBe(true);
+    expect(model.reactionList.map((it) => [it.reactionID, it.totalUserCount])).toEqual([
+      ["like", 2],
+      ["ok", 1],
+    ]);
+  });
+
+  test("shows names that others give a sender, whoever the sender calls himself", () => {
+    const [before, after, other] = [
+      sampleMessage({ nick: "Bob" }),
+      sampleMessage({ nick: "Bob" }),
+      sampleMessage({ from: "constructor", nick: "Eve" }),
+    ];
+    fake.emit(EVENT.MESSAGE_RECEIVED, [before]);
+    chat.updateMessageInfo({ bob: { nick: "Bobby" } });
+    fake.emit(EVENT.MESSAGE_RECEIVED, [after, other]);
+
+    const nicks = store.getData("chat", "messageList").map(({ nick }) => nick);
+    expect(nicks).toEqual(["Bobby", "Bobby", "Eve"]);
+  });
+
+  test.each([
+    [
+      "the own call that the peer ended",
+      "bob",
+      "alice",
+      {},
+      { from: "alice", flow: "out", avatar: "me.png" },
+    ],
+    [
+      "the peer's call that the user declined",
+      "alice",
+      "bob",
+      {},
+      { from: "bob", flow: "in", avatar: "" },
+    ],
+    [
+      "a record put on its side already",
+      "bob",
+      "alice",
+      { consumed: true },
+      { from: "bob", flow: "in" },
+    ],
+  ])("%s stands on the side of the caller", (_, from, inviter, details, expected) => {
+    store.update("user", "userProfile", sampleProfile("alice", { avatar: "me.png" }));
+    const to = from === "bob" ? "alice" : "bob";
+    const call = { data: { cmd: "audioCall", inviter, ...details } };
+    const data = JSON.stringify({ businessID: 1, inviter: from, data: JSON.stringify(call) });
+    const record = { type: TYPES.MSG_CUSTOM, payload: { data }, from, to } as const;
+    const flow = from === "alice" ? "out" : "in";
+    const hidden = { _isExcludedFromUnreadCount: true, _isExcludedFromLastMessage: true };
+    fake.emit(EVENT.MESSAGE_RECEIVED, [
+      sampleMessage({ ...record, ...hidden }),
+      sampleMessage({ ...record, flow }),
+    ]);
+
+    const list = store.getData("chat", "messageList");
+    expect(list).toHaveLength(1);
+    expect(list[0]).toMatchObject(expected);
+  });
+
+  test("leaves out notices that somebody is typing", () => {
+    const data = JSON.stringify({ businessID: "user_typing_status" });
+    const typing = sampleMessage({ type: TYPES.MSG_CUSTOM, payload: { data } });
+    fake.emit(EVENT.MESSAGE_RECEIVED, [typing]);
+    expect(shownIDs()).toEqual([]);
+  });
+});
+
+describe("pages", () => {
+  test("come in front of the list without what is there, until none is left", async () => {
+    const [oldest, older, newest] = [sampleMessage(), sampleMessage(), sampleMessage()];
+    fake.answer("getMessageList", page([older, newest], "next"));
+    await open("C2Cbob");
+    fake.answer("getMessageList", page([oldest, older]));
+    await chat.getMessageList();
+
+    expect(shownIDs()).toEqual([oldest.ID, older.ID, newest.ID]);
+    expect(fake.callsOf("getMessageList").at(-1)).toEqual([
+      { conversationID: "C2Cbob", nextReqMessageID: "next" },
+    ]);
+    const asked = fake.callsOf("getMessageList").length;
+    expect((await chat.getMessageList()).data.isCompleted).toBe(true);
+    expect(fake.callsOf("getMessageList")).toHaveLength(asked);
+  });
+
+  test("of a conversation that was left do not touch the next one", async () => {
+    const waiting = fake.hold("getMessageList");
+    await open("C2Cshort");
+    await open("C2Clong");
+    waiting[1].resolve(page([sampleMessage({ conversationID: "C2Clong" })], "next"));
+    await settle();
+    waiting[0].resolve(page([]));
+    await settle();
+
+    expect(shownIDs()).toHaveLength(1);
+    expect(store.getData("chat", "isCompleted")).toBe(false);
+    expect(store.getData("chat", "nextReqMessageID")).toBe("next");
+  });
+
+  test("that fail show no other conversation's messages, and are fetched when the network is back", async () => {
+    vi.spyOn(console, "warn").mockReturnValue();
+    const shown = vi.fn();
+    fake.emit(EVENT.MESSAGE_RECEIVED, [sampleMessage()]);
+    store.watch("chat", { messageList: shown });
+    fake.fail("getMessageList", new Error("NETWORK_TIMEOUT"));
+    await open("C2Ceve");
+    expect(shown).toHaveBeenLastCalledWith([]);
+
+    fake.answer("getMessageList", page([sampleMessage({ conversationID: "C2Ceve" })]));
+    store.update("user", "netStateChange", TYPES.NET_STATE_CONNECTED);
+    await settle();
+    expect(shownIDs()).toHaveLength(1);
+    store.unwatch("chat", { messageList: shown });
+  });
+
+  test("are refused while the client is not ready", async () => {
+    fake.setReady(false);
+    await expect(chat.getMessageList()).rejects.toEqual({
+      code: -100004,
+      message: "Chat SDK is not ready.",
+    });
+  });
+});
+
+describe("a jump", () => {
+  const target = sampleMessage({ ID: "target", time: 50, sequence: 5 });
+
+  test("waits for the first page, shows the target's surroundings and ends with the newest page", async () => {
+    const [older, newer, newest] = [
+      sampleMessage({ time: 40 }),
+      sampleMessage({ time: 60 }),
+      sampleMessage({ time: 99 }),
+    ];
+    const waiting = fake.hold("getMessageList");
+    await open("C2Ceve");
+    await open("C2Cbob");
+    store.update("chat", "messageSource", target);
+    expect(fake.callsOf("getMessageListHopping")).toEqual([]);
+
+    fake.answer("getMessageListHopping", ({ direction }: { direction?: number }) =>
+      direction === 1
+        ? { messageList: [target, newer], isCompleted: true, nextMessageTime: "" }
+        : { messageList: [older], isCompleted: true, nextMessageTime: "" },
+    );
+    waiting[1].resolve(page([newest], "next"));
+    await settle();
+    expect(shownIDs()).toEqual([target.ID, newer.ID]);
+
+    fake.emit(EVENT.MESSAGE_RECEIVED, [sampleMessage({ time: 100 })]);
+    await chat.getMessageList();
+    expect(shownIDs()).toEqual([older.ID, target.ID, newer.ID]);
+    expect(fake.callsOf("getMessageListHopping").at(-1)).toEqual([
+      { conversationID: "C2Cbob", sequence: 5, time: 50 },
+    ]);
+
+    store.update("chat", "messageSource", undefined);
+    waiting[2].resolve(page([newest], "next"));
+    await settle();
+    expect(shownIDs()).toEqual([newest.ID]);
+  });
+
+  test("to a listed message, or to another conversation's, loads nothing", async () => {
+    fake.emit(EVENT.MESSAGE_RECEIVED, [target]);
+    store.update("chat", "messageSource", target);
+    store.update("chat", "messageSource", { ...target, ID: "else", conversationID: "C2Ceve" });
+    await settle();
+    expect(fake.callsOf("getMessageListHopping")).toEqual([]);
+  });
+
+  test("that fails leads back to the newest messages", async () => {
+    vi.spyOn(console, "warn").mockReturnValue();
+    const newest = sampleMessage();
+    fake.answer("getMessageList", page([newest]));
+    fake.fail("getMessageListHopping", new Error("NETWORK_TIMEOUT"));
+    store.update("chat", "messageSource", target);
+    await settle();
+    expect(shownIDs()).toEqual([newest.ID]);
+    expect(store.getData("chat", "messageSource")).toBeUndefined();
+  });
+});
+
+test("clearing the history of another conversation leaves the open one as it is", async () => {
+  fake.emit(EVENT.MESSAGE_RECEIVED, [sampleMessage()]);
+  await chat.clearHistoryMessage("C2Ceve");
+  expect(shownIDs()).toHaveLength(1);
+
+  await chat.clearHistoryMessage("C2Cbob");
+  expect(shownIDs()).toEqual([]);
+  expect(store.getData("chat", "isCompleted")).toBe(false);
+});

@@ -1,0 +1,118 @@
+import { TYPES, type ChatMessage, type ChatResponse } from "#messaging";
+
+import { MessageModel } from "../models/message-model.ts";
+import { ClientAccess } from "./client-access.ts";
+import type { ForwardOptions, ForwardTarget, SendOptions, SentMessage } from "./message-options.ts";
+import type { MessageSending } from "./send-message.ts";
+
+type MergeInfo = NonNullable<ForwardOptions["mergeInfo"]>;
+
+const TEXT_LENGTH_IN_ABSTRACT = 20;
+
+const abstractKeys = new Map<string, string>([
+  [TYPES.MSG_MERGER, "QEPChat.[聊天记录]"],
+  [TYPES.MSG_IMAGE, "QEPChat.[图片]"],
+  [TYPES.MSG_AUDIO, "QEPChat.[音频]"],
+  [TYPES.MSG_VIDEO, "QEPChat.[视频]"],
+  [TYPES.MSG_CUSTOM, "QEPChat.[自定义消息]"],
+  [TYPES.MSG_FILE, "QEPChat.[文件]"],
+  [TYPES.MSG_FACE, "QEPChat.[动画表情]"],
+]);
+
+/** Sends messages on to other conversations, one by one or all in one. */
+export class MessageForwarding extends ClientAccess {
+  constructor(private readonly sending: MessageSending) {
+    super();
+  }
+
+  async sendForwardMessage(
+    targets: readonly ForwardTarget[],
+    entries: readonly (ChatMessage | MessageModel)[],
+    options: ForwardOptions = {},
+  ): Promise<ChatResponse<SentMessage>[]> {
+    const messages = entries.map((entry) =>
+      entry instanceof MessageModel ? entry.getMessage() : entry,
+    );
+    const { needMerge = false, params = {}, mergeInfo = {}, ...sendOptions } = options;
+    if (needMerge) return this.sendMerged(targets, messages, { mergeInfo, params, sendOptions });
+
+    return Promise.all(
+      targets.flatMap((target) =>
+        messages.map(async (payload) => {
+          const copy = { ...addressOf(target), ...params, payload };
+          const ownOptions = sendOptions[target.conversationID] as SendOptions | undefined;
+          const message = this.ask("createForwardMessage", copy);
+          return this.sending.sendMessage(message, ownOptions ?? sendOptions);
+        }),
+      ),
+    );
+  }
+
+  private async sendMerged(
+    targets: readonly ForwardTarget[],
+    messageList: readonly ChatMessage[],
+    {
+      mergeInfo,
+      params,
+      sendOptions,
+    }: { mergeInfo: MergeInfo; params: object; sendOptions: SendOptions },
+  ): Promise<ChatResponse<SentMessage>[]> {
+    const payload = {
+      messageList,
+      title: mergeInfo.title || (await this.createTitle(messageList[0])),
+      abstractList: mergeInfo.abstractList?.length
+        ? mergeInfo.abstractList
+        : messageList.map((message) => this.describe(message)),
+      compatibleText:
+        mergeInfo.compatibleText ||
+        this.t("QEPChat.请使用2.10.1或以上版本的即时通信客户端查看此消息"),
+    };
+    return Promise.all(
+      targets.map(async (target) => {
+        const message = this.ask("createMergerMessage", {
+          ...addressOf(target),
+          payload,
+          ...params,
+        });
+        return this.sending.sendMessage(message, sendOptions);
+      }),
+    );
+  }
+
+  private async createTitle(first: ChatMessage): Promise<string> {
+    if (first.conversationType === TYPES.CONV_GROUP) return this.t("QEPChat.群聊的聊天记录");
+
+    const { nick, from, to = "" } = first;
+    const peerName = (await this.findNick(to)) || to;
+    return [nick || from, this.t("QEPChat.和"), peerName, this.t("QEPChat.的聊天记录")].join(" ");
+  }
+
+  private async findNick(userID: string): Promise<string | undefined> {
+    try {
+      const { data } = await this.getEngine().QEPUser.getUserProfile({ userIDList: [userID] });
+      return data[0]?.nick;
+    } catch {
+      // The user ID stands in its place.
+      return undefined;
+    }
+  }
+
+  private describe(message: ChatMessage): string {
+    const { type, nick, from } = message;
+    const { text = "" } = message.payload as { text?: string };
+    const key = abstractKeys.get(type);
+    const abstract =
+      type === TYPES.MSG_TEXT
+        ? [...text].slice(0, TEXT_LENGTH_IN_ABSTRACT).join("")
+        : key && this.t(key);
+    return `${nick || from}: ${abstract ?? ""}`;
+  }
+
+  private t(key: string): string {
+    return this.getEngine().QEPTranslate.t(key) || key;
+  }
+}
+
+function addressOf({ conversationID, type }: ForwardTarget) {
+  return { to: conversationID.replace(type, ""), conversationType: type };
+}

@@ -1,0 +1,156 @@
+import type { ChatMessage } from "#messaging";
+
+import { MessageModel } from "../models/message-model.ts";
+import type { ChatState, SenderInfo } from "../store/chat-store.ts";
+import { placeCallRecord } from "./call-record-side.ts";
+import { ClientAccess } from "./client-access.ts";
+import type { MessageListChange } from "./message-options.ts";
+import { canFollow, placeOf, sortMessageList } from "./message-order.ts";
+import { ReadReports } from "./read-reports.ts";
+import { isTypingMessage } from "./typing-messages.ts";
+
+type ListEntry = ChatMessage | MessageModel;
+
+/** Around the target of a jump the newest messages are missing, so none can be put behind them. */
+const CHANGES_AT_THE_END: readonly MessageListChange[] = ["send", "resend", "push", "received"];
+const SENDER_FIELDS = ["nick", "nameCard", "avatar"] as const;
+
+/**
+ * The messages of the open conversation, as the store shows them. A new or changed message costs the same
+ * however long the list is: only one that comes out of order has the list sorted.
+ */
+export class MessageList extends ClientAccess {
+  private readonly readReports = new ReadReports();
+  private isSorted = true;
+
+  private get store() {
+    return this.getEngine().QEPStore;
+  }
+
+  /** Messages of other conversations are left out. Watchers are told each time. */
+  update(messages: readonly ListEntry[], change: MessageListChange): void {
+    const isAtTheEnd = CHANGES_AT_THE_END.includes(change);
+    if (isAtTheEnd && this.store.getData("chat", "messageSource")) return;
+
+    const shown = messages.filter((message) => this.isShown(message));
+    if (shown.length === 0 || change === "edit") this.refresh(shown);
+    else if (change === "unshift") this.addPage(shown);
+    else if (change === "resend") this.moveToEnd(shown);
+    else this.addToEnd(shown, change);
+  }
+
+  /** Tells the watchers of the list as it is. */
+  announce(): void {
+    this.store.refreshMessages([]);
+  }
+
+  /** Puts names and pictures, by user ID, over those that messages bring. */
+  updateMessageInfo(infoByUserID: Readonly<Record<string, SenderInfo | undefined>>): void {
+    const changes = withoutPrototype(infoByUserID);
+    const known = this.store.getData("chat", "userInfo");
+    this.store.update("chat", "userInfo", withoutPrototype(known, changes));
+
+    const list = this.store.getData("chat", "messageList");
+    if (updateLocalMessage(list, changes)) this.announce();
+  }
+
+  private isShown(message: ListEntry): boolean {
+    const conversationID = this.store.getData("conversation", "currentConversationID");
+    if (message.conversationID !== conversationID) return false;
+
+    return (
+      message instanceof MessageModel ||
+      placeCallRecord(message, () => ({
+        ownUserID: this.getEngine().getMyUserID(),
+        ownAvatar: this.store.getData("user", "userProfile").avatar ?? "",
+        peerAvatar:
+          this.store.getData("conversation", "currentConversation")?.userProfile?.avatar ?? "",
+      }))
+    );
+  }
+
+  private refresh(messages: readonly ListEntry[]): void {
+    if (messages.some((message) => this.losesItsPlace(message))) this.isSorted = false;
+    this.store.refreshMessages(messages);
+  }
+
+  /** Sent messages get their time and number with the service's answer; mostly they are the last ones still. */
+  private losesItsPlace(message: ListEntry): boolean {
+    const model = this.store.getMessageModel(message.ID);
+    if (!model || placeOf(model) === placeOf(message)) return false;
+
+    const list = this.store.getData("chat", "messageList");
+    return list.at(-1) !== model || !canFollow(list, message, list.length - 1);
+  }
+
+  private addToEnd(messages: readonly ListEntry[], change: MessageListChange): void {
+    const added = messages.filter(
+      (message) => !this.isListed(message) && !isTypingMessage(message),
+    );
+    if (added.length < messages.length) this.refresh(messages.filter(this.isListed, this));
+    if (added.length === 0) return;
+
+    updateLocalMessage(added, this.store.getData("chat", "userInfo"));
+    const list = this.store.getData("chat", "messageList");
+    const isInOrder = added.every(
+      (message, index) => canFollow(list, message) && canFollow(added, message, index),
+    );
+    this.isSorted = isInOrder && (this.isSorted || list.length === 0);
+    if (change === "received" && !this.isSorted) this.sort([...list, ...added]);
+    else this.store.appendMessages(added);
+
+    const isRead =
+      change === "push" ||
+      (change === "received" && this.store.getData("application", "enableAutoMessageRead"));
+    if (isRead) void this.readReports.report(added[0].conversationID ?? "");
+  }
+
+  private moveToEnd(messages: readonly ListEntry[]): void {
+    const list = this.store.getData("chat", "messageList");
+    const others = list.filter(({ ID }) => ID !== messages[0].ID);
+    this.isSorted = false;
+    this.store.update("chat", "messageList", [...others, ...messages]);
+  }
+
+  private addPage(messages: readonly ListEntry[]): void {
+    const added = messages.filter((message) => !this.isListed(message));
+    updateLocalMessage(added, this.store.getData("chat", "userInfo"));
+    this.sort([...added, ...this.store.getData("chat", "messageList")]);
+  }
+
+  private sort(messages: readonly ListEntry[]): void {
+    this.isSorted = true;
+    this.store.update("chat", "messageList", sortMessageList(messages));
+  }
+
+  private isListed({ ID }: ListEntry): boolean {
+    return this.store.getMessageModel(ID) !== undefined;
+  }
+}
+
+/** Answers whether a message has changed. */
+function updateLocalMessage(
+  entries: readonly ListEntry[],
+  infoByUserID: ChatState["userInfo"],
+): boolean {
+  let hasChanged = false;
+  for (const entry of entries) {
+    const info = infoByUserID[entry.from ?? ""];
+    if (!info) continue;
+
+    const message = entry instanceof MessageModel ? entry.getMessage() : entry;
+    for (const field of SENDER_FIELDS) {
+      const value = info[field];
+      if (!value || message[field] === value) continue;
+      message[field] = value;
+      hasChanged = true;
+    }
+    if (entry instanceof MessageModel) entry.updateProperties(message);
+  }
+  return hasChanged;
+}
+
+/** "constructor" is a possible user ID, for which a plain record has a value of its own. */
+function withoutPrototype(...records: ChatState["userInfo"][]): ChatState["userInfo"] {
+  return Object.assign(Object.create(null) as ChatState["userInfo"], ...records);
+}

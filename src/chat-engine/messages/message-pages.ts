@@ -1,0 +1,188 @@
+import { TYPES, type ChatInstance, type ChatResponse, type MessageListPage } from "#messaging";
+
+import { EngineErrorCode } from "../engine/error-codes.ts";
+import type { JumpTarget } from "../store/chat-store.ts";
+import { ClientAccess } from "./client-access.ts";
+import type { MessageList } from "./message-list.ts";
+import type { MessageReactions } from "./reactions.ts";
+
+type HoppingOptions = Parameters<ChatInstance["getMessageListHopping"]>[0];
+type PagePosition = Pick<HoppingOptions, "sequence" | "time">;
+
+export interface PageOptions {
+  readonly conversationID: string;
+  readonly nextReqMessageID?: string;
+}
+
+const NEWER_MESSAGES = 1;
+
+/**
+ * Fills the list of the open conversation page by page: from the newest message backwards, or from the target
+ * of a jump.
+ */
+export class MessagePages extends ClientAccess {
+  /** Stands for the list's present run of messages. An answer to a question from an earlier run comes too late. */
+  private run = Symbol();
+  private newestPage: "unasked" | "loading" | "loaded" | "failed" = "unasked";
+  private isJumping = false;
+  /** Where the older messages begin while the list shows the target of a jump. */
+  private positionBeforeTarget: PagePosition | undefined;
+  private lastConversationID = "";
+
+  constructor(
+    private readonly messageList: MessageList,
+    private readonly reactions: MessageReactions,
+  ) {
+    super();
+  }
+
+  private get store() {
+    return this.getEngine().QEPStore;
+  }
+
+  /** At every login of the engine; the store knows the watchers and keeps each once. */
+  init(): void {
+    this.store.watch("conversation", { currentConversationID: this.handleConversationOpened });
+    this.store.watch("chat", { messageSource: this.handleJump });
+    this.store.watch("user", { netStateChange: this.handleNetworkState });
+  }
+
+  async getMessageList(options?: PageOptions): Promise<ChatResponse<MessageListPage>> {
+    if (!this.getEngine().isReady()) return Promise.reject(EngineErrorCode.GET_MSG_LIST_ERROR);
+
+    const openID = this.store.getData("conversation", "currentConversationID");
+    const request = options ?? {
+      conversationID: openID,
+      nextReqMessageID: this.store.getData("chat", "nextReqMessageID"),
+    };
+    const isOpen = request.conversationID === openID;
+    if (isOpen && this.store.getData("chat", "isCompleted")) {
+      return { code: 0, data: { messageList: [], nextReqMessageID: "", isCompleted: true } };
+    }
+    if (isOpen && this.positionBeforeTarget) return this.getMessagesBeforeTarget();
+
+    const { run } = this;
+    const answer = await this.client.getMessageList(request);
+    if (!isOpen || run !== this.run) return answer;
+
+    const { messageList, nextReqMessageID, isCompleted } = answer.data;
+    this.messageList.update(messageList, "unshift");
+    this.store.update("chat", "nextReqMessageID", nextReqMessageID);
+    this.store.update("chat", "isCompleted", isCompleted);
+    // The service tells nothing more about a group that the user has lost.
+    if (!this.store.getConversationModel(openID)?.operationType) {
+      void this.reactions.getMessageReactions({ messageList });
+    }
+    return answer;
+  }
+
+  /** The list begins anew, without messages and with everything left to load. */
+  clear(): void {
+    this.startRun();
+    this.store.update("chat", "messageList", []);
+    this.store.update("chat", "nextReqMessageID", "");
+    this.store.update("chat", "isCompleted", false);
+  }
+
+  private startRun(): void {
+    this.run = Symbol();
+    this.newestPage = "unasked";
+    this.positionBeforeTarget = undefined;
+  }
+
+  private readonly handleConversationOpened = (conversationID: string): void => {
+    // Watchers aren't told: the screens still need the quote and the draft of the conversation that they leave.
+    this.store.reset("chat");
+    this.startRun();
+    this.isJumping = false;
+    if (!conversationID) return;
+
+    // Another conversation's messages must not stay on screen. Those of the same one, opened again after a
+    // new login, may until the page is there.
+    if (conversationID !== this.lastConversationID) this.messageList.announce();
+    this.lastConversationID = conversationID;
+    void this.loadNewestPage();
+  };
+
+  private readonly handleJump = (target: JumpTarget | undefined): void => {
+    const conversationID = this.store.getData("conversation", "currentConversationID");
+    if (!conversationID || (target && target.conversationID !== conversationID)) return;
+
+    const wasJumping = this.isJumping;
+    this.isJumping = target !== undefined;
+    if (target) {
+      // A page on its way may bring the target, and looks for it when it comes.
+      if (this.newestPage !== "loading") void this.loadTarget(target);
+    } else if (wasJumping) {
+      // Messages that came in the meantime are missing in the list, even if it held the target before.
+      this.clear();
+      void this.loadNewestPage();
+    }
+  };
+
+  /** A conversation that was opened without a connection would stay empty. */
+  private readonly handleNetworkState = (state: string): void => {
+    const isConnected = state === TYPES.NET_STATE_CONNECTED;
+    if (isConnected && this.newestPage === "failed") void this.loadNewestPage();
+  };
+
+  private async loadNewestPage(): Promise<void> {
+    const { run } = this;
+    this.newestPage = "loading";
+    let result: "loaded" | "failed" = "loaded";
+    try {
+      await this.getMessageList();
+    } catch (error) {
+      result = "failed";
+      console.warn("QEPChatService.getMessageList failed:", error);
+    }
+    if (run !== this.run) return;
+
+    this.newestPage = result;
+    const target = this.store.getData("chat", "messageSource");
+    if (target && this.isJumping) void this.loadTarget(target);
+  }
+
+  /** The target and what was written after it. */
+  private async loadTarget(target: JumpTarget): Promise<void> {
+    if (this.store.getMessageModel(target.ID)) return;
+
+    this.clear();
+    const { run } = this;
+    const { sequence, time } = target;
+    try {
+      const answer = await this.client.getMessageListHopping({
+        conversationID: this.store.getData("conversation", "currentConversationID"),
+        sequence,
+        time,
+        direction: NEWER_MESSAGES,
+      });
+      if (run !== this.run) return;
+
+      this.positionBeforeTarget = { sequence, time };
+      // Its "isCompleted" speaks of newer messages. Whether there are older ones, the next page will tell.
+      this.messageList.update(answer.data.messageList, "unshift");
+    } catch (error) {
+      console.warn("QEPChatService.getMessageListHopping failed:", error);
+      // Back to the newest messages: the list would stay empty.
+      if (run === this.run) this.store.update("chat", "messageSource", undefined);
+    }
+  }
+
+  private async getMessagesBeforeTarget(): Promise<ChatResponse<MessageListPage>> {
+    const { run } = this;
+    const { data } = await this.client.getMessageListHopping({
+      conversationID: this.store.getData("conversation", "currentConversationID"),
+      ...this.positionBeforeTarget,
+    });
+    if (run === this.run) {
+      this.positionBeforeTarget = {
+        sequence: data.nextMessageSeq || undefined,
+        time: data.nextMessageTime || undefined,
+      };
+      this.messageList.update(data.messageList, "unshift");
+      this.store.update("chat", "isCompleted", data.isCompleted);
+    }
+    return { code: 0, data: { ...data, nextReqMessageID: "" } };
+  }
+}

@@ -1,0 +1,25 @@
+import { ClientAccess } from "./client-access.ts";
+
+/** Tells the service what the user has read. A report covers all that has come by then, so one at a time will do. */
+export class ReadReports extends ClientAccess {
+  private readonly conversationsOnTheirWay = new Set<string>();
+  private readonly conversationsWithNews = new Set<string>();
+
+  async report(conversationID: string): Promise<void> {
+    if (this.conversationsOnTheirWay.has(conversationID)) {
+      this.conversationsWithNews.add(conversationID);
+      return;
+    }
+
+    this.conversationsOnTheirWay.add(conversationID);
+    try {
+      do await this.client.setMessageRead({ conversationID });
+      while (this.conversationsWithNews.delete(conversationID));
+    } catch (error) {
+      // The next message, or opening the conversation again, reports anew.
+      console.warn(`QEPChatService.setMessageRead ${conversationID} failed:`, error);
+    }
+    this.conversationsOnTheirWay.delete(conversationID);
+    this.conversationsWithNews.delete(conversationID);
+  }
+}

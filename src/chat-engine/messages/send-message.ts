@@ -1,0 +1,174 @@
+import type { ChatMessage, ChatResponse, CreateMessageOptions } from "#messaging";
+
+import { ModifyMessageErrorCode } from "../engine/error-codes.ts";
+import { ClientAccess } from "./client-access.ts";
+import type { MessageList } from "./message-list.ts";
+import type { NewMessageOptions, SendOptions, SentMessage } from "./message-options.ts";
+import { addReply, getRootID, quoteIn } from "./quotes-and-replies.ts";
+
+type Answer<Data> = Promise<ChatResponse<Data>>;
+type FileOperation =
+  | "createImageMessage"
+  | "createAudioMessage"
+  | "createVideoMessage"
+  | "createFileMessage";
+
+/** Smaller steps of an upload are not shown. */
+const PROGRESS_STEP = 0.1;
+
+/** Sends messages and changes sent ones, and shows in the list what becomes of them. */
+export class MessageSending extends ClientAccess {
+  constructor(private readonly messageList: MessageList) {
+    super();
+  }
+
+  private get store() {
+    return this.getEngine().QEPStore;
+  }
+
+  /** The peer or group of the open conversation. */
+  getCurrentConvInfo(): { to: string; conversationType: string } {
+    const { conversationID = "", type = "" } =
+      this.store.getData("conversation", "currentConversation") ?? {};
+    return { to: conversationID.replace(type, ""), conversationType: type };
+  }
+
+  /** The message is in the list before the client is asked. */
+  async sendMessage(message: ChatMessage, sendOptions?: SendOptions): Answer<SentMessage> {
+    this.messageList.update([message], "send");
+    return this.settle(message, () => this.client.sendMessage(message, sendOptions));
+  }
+
+  /** Makes a message for the open conversation, unless the options name another one, and sends it. */
+  async send<Payload>(
+    options: NewMessageOptions<Payload>,
+    create: (options: CreateMessageOptions<Payload>) => ChatMessage,
+    sendOptions?: SendOptions,
+  ): Answer<SentMessage> {
+    return this.sendMessage(create({ ...this.getCurrentConvInfo(), ...options }), sendOptions);
+  }
+
+  /** Sends with the message that the user has chosen to quote or to reply to. */
+  async sendWithQuote<Payload>(
+    options: NewMessageOptions<Payload>,
+    create: (options: CreateMessageOptions<Payload>) => ChatMessage,
+    sendOptions?: SendOptions,
+  ): Answer<SentMessage> {
+    const quote = this.store.getData("chat", "quoteMessage");
+    const { message: quoted, type } = quote;
+    const { cloudCustomData: given = "" } = options;
+    const cloudCustomData = quoted && type ? quoteIn(given, quoted, type) : given;
+    const answer = await this.send({ ...options, cloudCustomData }, create, sendOptions);
+
+    if (quoted && type === "reply") void this.addToThread(quoted);
+    // By now the user may have chosen the next message to quote.
+    if (this.store.getData("chat", "quoteMessage") === quote) {
+      this.store.reset("chat", ["quoteMessage"], true);
+    }
+    return answer;
+  }
+
+  async sendFile(
+    operation: FileOperation,
+    options: NewMessageOptions<{ file: unknown }>,
+    sendOptions?: SendOptions,
+  ): Answer<SentMessage> {
+    const message: ChatMessage = this.ask(operation, {
+      ...this.getCurrentConvInfo(),
+      ...options,
+      onProgress: (progress) => this.handleProgress(message.ID, progress),
+    });
+    return this.sendMessage(message, sendOptions);
+  }
+
+  async modifyMessage(message: ChatMessage): Answer<SentMessage> {
+    try {
+      const answer = await this.client.modifyMessage(message);
+      this.messageList.update([answer.data.message], "edit");
+      return answer;
+    } catch (error) {
+      this.takeBackChanges(message);
+      warnOfRefusedChange(error);
+      throw error;
+    }
+  }
+
+  async revokeMessage(message: ChatMessage): Answer<SentMessage> {
+    const answer = await this.ask("revokeMessage", message);
+    this.messageList.update([answer.data.message], "edit");
+    return answer;
+  }
+
+  async deleteMessage(messages: readonly ChatMessage[]): Answer<{ messageList: ChatMessage[] }> {
+    const answer = await this.ask("deleteMessage", messages);
+    this.messageList.update(answer.data.messageList, "edit");
+    return answer;
+  }
+
+  async resendMessage(message: ChatMessage): Answer<SentMessage> {
+    message.status = "unSend";
+    const model = this.store.getMessageModel(message.ID);
+    if (model) model.progress = 0;
+    this.messageList.update([message], "resend");
+    return this.settle(message, () => this.ask("resendMessage", message));
+  }
+
+  /** Shows the message as sent or failed, whatever the client says of it. */
+  private async settle(message: ChatMessage, send: () => Answer<SentMessage>): Answer<SentMessage> {
+    let answer: ChatResponse<SentMessage>;
+    try {
+      answer = await send();
+    } catch (error) {
+      // A refusal without the message would leave it on its way for ever.
+      const failed = getFailedMessage(error) ?? Object.assign(message, { status: "fail" });
+      this.messageList.update([failed], "edit");
+      throw error;
+    }
+    this.messageList.update([answer.data.message], "edit");
+    return answer;
+  }
+
+  private handleProgress(messageID: string, progress: number): void {
+    const model = this.store.getMessageModel(messageID);
+    if (!model || (progress < model.progress + PROGRESS_STEP && progress !== 1)) return;
+
+    model.progress = progress;
+    this.messageList.update([model], "edit");
+  }
+
+  /** Counts the reply in the first message of its thread, for everybody, if the client still has that message. */
+  private async addToThread(repliedTo: ChatMessage): Promise<void> {
+    try {
+      const rootMessage = this.ask("findMessage", getRootID(repliedTo));
+      const cloudCustomData = rootMessage && addReply(rootMessage, repliedTo);
+      if (!cloudCustomData) return;
+
+      rootMessage.cloudCustomData = cloudCustomData;
+      await this.modifyMessage(rootMessage);
+    } catch (error) {
+      console.warn(`QEPChatService: ${repliedTo.ID} was replied to outside its thread:`, error);
+    }
+  }
+
+  /** The caller has changed the message itself. The list still knows what others see. */
+  private takeBackChanges(message: ChatMessage): void {
+    const model = this.store.getMessageModel(message.ID);
+    if (!model) return;
+
+    const { type, payload, cloudCustomData } = model;
+    Object.assign(message, { type, payload, cloudCustomData });
+  }
+}
+
+function getFailedMessage(error: unknown): ChatMessage | undefined {
+  return (error as { data?: { message?: ChatMessage } } | undefined)?.data?.message;
+}
+
+function warnOfRefusedChange(error: unknown): void {
+  const { code, data } = error as { code?: number; data?: { message?: ChatMessage } };
+  const { MSG_MODIFY_CONFLICT } = ModifyMessageErrorCode;
+  const reason = Object.values(ModifyMessageErrorCode).find((known) => known.code === code);
+  if (reason === MSG_MODIFY_CONFLICT) {
+    console.warn(`${reason.message} data.message: `, data?.message);
+  } else if (reason) console.warn(reason.message);
+}
