@@ -1,9 +1,16 @@
-import type { ChatConversation, ChatMessage, ChatResponse } from "#messaging";
+import {
+  EVENT,
+  type ChatConversation,
+  type ChatInstance,
+  type ChatMessage,
+  type ChatResponse,
+} from "#messaging";
 
-import { EngineServiceBase } from "../engine/engine-reference.ts";
-import type { EngineError } from "../engine/error-codes.ts";
-import { notBuiltYet } from "../engine/not-built-yet.ts";
-import type { ConversationModel } from "../models/conversation-model.ts";
+import { EngineErrorCode, type EngineError } from "../engine/error-codes.ts";
+import { ClientAccess } from "../messages/client-access.ts";
+import { ConversationModel } from "../models/conversation-model.ts";
+import { LostGroups } from "./lost-groups.ts";
+import { OncePerFrame } from "./once-per-frame.ts";
 
 type Answer<Data> = Promise<ChatResponse<Data>>;
 
@@ -11,101 +18,257 @@ export type DeletedConversations =
   | string
   | { readonly conversationIDList: readonly string[]; readonly clearHistoryMessage?: boolean };
 
+/** The client makes the list when it is read: that is worth doing for a frame, not for each message. */
+interface ListEvent {
+  readonly data: readonly ChatConversation[];
+}
+
 /** Keeps the conversation list and the open conversation in the store. */
-export class QEPConversationService extends EngineServiceBase {
+export class QEPConversationService extends ClientAccess {
   private static instance: QEPConversationService | undefined;
 
   readonly serv = "QEPConversationService";
+
+  private readonly lostGroups = new LostGroups();
+  private readonly listUpdates = new OncePerFrame();
+  /** The conversation that was asked for last may still be on its way when the next one is. */
+  private latestSwitch = 0;
 
   static getInstance(): QEPConversationService {
     return (this.instance ??= new QEPConversationService());
   }
 
+  /** At every login of the engine: what was under way belongs to the user before. */
   init(): void {
-    throw notBuiltYet("QEPConversationService.init");
+    this.listUpdates.cancel();
+    this.latestSwitch++;
+
+    const { eventCenter } = this.getEngine();
+    eventCenter.addEvent(EVENT.CONVERSATION_LIST_UPDATED, (event: ListEvent) =>
+      this.listUpdates.run(() => {
+        // The user may have left while the update waited.
+        if (this.getEngine().isReady()) this.onConversationListUpdated(event.data);
+      }),
+    );
+    eventCenter.addEvent(EVENT.TOTAL_UNREAD_MESSAGE_COUNT_UPDATED, (count: number) =>
+      this.onTotalUnreadCountUpdated(count),
+    );
+    eventCenter.addEvent(EVENT.MESSAGE_RECEIVED, (messages: ChatMessage[]) =>
+      this.onMessageReceived(messages),
+    );
+    void this.loadList();
   }
 
   /**
-   * Opens a conversation; the empty ID closes the open one. Answers the opened model, an empty record
-   * after closing, or the engine's record with code -100002 when the conversation is open already.
+   * Opens a conversation; the empty ID closes the open one. Answers the model, an empty record after
+   * closing, or the engine's record with code -100002 when the conversation is open already. Of several
+   * calls only the latest takes effect.
    */
-  switchConversation(
-    _conversationID: string,
+  async switchConversation(
+    conversationID: string,
   ): Promise<ConversationModel | EngineError | Record<string, never>> {
-    throw notBuiltYet("QEPConversationService.switchConversation");
+    const { QEPStore, TYPES } = this.getEngine();
+    const step = `${this.serv}.switchConversation`;
+    if (!conversationID) {
+      this.latestSwitch++;
+      this.resetMessages();
+      this.closeConversation();
+      console.log(`${step} conversationID is empty, conversationID:${conversationID}`);
+      return {};
+    }
+    if (![TYPES.CONV_C2C, TYPES.CONV_GROUP].some((type) => conversationID.startsWith(type))) {
+      console.warn(`${step} conversationID is invalid, conversationID:${conversationID}`);
+      throw EngineErrorCode.INVALID_CONV_ID;
+    }
+
+    const thisSwitch = ++this.latestSwitch;
+    const isReadAtOnce = QEPStore.getData("application", "enableAutoMessageRead");
+    if (conversationID === this.currentID) {
+      if (isReadAtOnce) this.markRead(conversationID);
+      console.warn(`${step} please check conversationID, conversationID:${conversationID}`);
+      return EngineErrorCode.CONV_ID_SAME;
+    }
+
+    const model = await this.getConversationModel(conversationID);
+    if (!model) {
+      console.warn(`${step} target conversation is not exist, conversationID:${conversationID}`);
+      throw EngineErrorCode.CONV_NOT_EXIST;
+    }
+    if (thisSwitch !== this.latestSwitch) return model;
+
+    if (isReadAtOnce) {
+      if (this.currentID) this.markRead(this.currentID);
+      this.markRead(conversationID);
+    }
+    this.resetMessages();
+    QEPStore.update("conversation", "currentConversationID", conversationID);
+    QEPStore.update("conversation", "currentConversation", model);
+    return model;
   }
 
   /** Asks the service for a conversation that is not in the list. */
-  getConversationModel(_conversationID: string): Promise<ConversationModel | undefined> {
-    throw notBuiltYet("QEPConversationService.getConversationModel");
+  async getConversationModel(conversationID: string): Promise<ConversationModel | undefined> {
+    const listed = this.findConversation(conversationID);
+    if (listed) return listed;
+
+    try {
+      const { data } = await this.client.getConversationProfile(conversationID);
+      // The answer may have brought it onto the list.
+      const nowListed = this.findConversation(conversationID);
+      return nowListed ?? (data.conversation && new ConversationModel(data.conversation));
+    } catch (error) {
+      console.warn(`${this.serv}.getConversationModel ${conversationID} failed.`, error);
+      return undefined;
+    }
   }
 
   /** Looks in the list only. */
-  findConversation(_conversationID: string): ConversationModel | undefined {
-    throw notBuiltYet("QEPConversationService.findConversation");
+  findConversation(conversationID: string): ConversationModel | undefined {
+    return this.getEngine().QEPStore.getConversationModel(conversationID);
   }
 
+  /** Shows what the list now says about the open conversation. */
   updateCurrentConversation(): void {
-    throw notBuiltYet("QEPConversationService.updateCurrentConversation");
+    const model = this.findConversation(this.currentID);
+    if (model) this.getEngine().QEPStore.update("conversation", "currentConversation", model);
   }
 
-  getConversationList(): Answer<{ conversationList: ChatConversation[] }> {
-    throw notBuiltYet("QEPConversationService.getConversationList");
+  getConversationList(): ReturnType<ChatInstance["getConversationList"]> {
+    return this.client.getConversationList();
   }
 
-  getConversationProfile(_conversationID: string): Answer<{ conversation: ChatConversation }> {
-    throw notBuiltYet("QEPConversationService.getConversationProfile");
+  getConversationProfile(conversationID: string): Answer<{ conversation: ChatConversation }> {
+    return this.client.getConversationProfile(conversationID);
   }
 
-  deleteConversation(_target: DeletedConversations): Answer<unknown> {
-    throw notBuiltYet("QEPConversationService.deleteConversation");
+  /** Closes the open conversation when it is the first of those that are deleted. */
+  async deleteConversation(target: DeletedConversations): Answer<unknown> {
+    const isSingle = typeof target === "string";
+    const answer = isSingle
+      ? await this.client.deleteConversation(target)
+      : await this.client.deleteConversation(target);
+
+    const firstID = isSingle ? target : target.conversationIDList[0];
+    const step = `${this.serv}.deleteConversation`;
+    console.log(`${step} conversationID:${firstID} currentConversationID:${this.currentID}`);
+    if (firstID === this.currentID) this.closeConversation();
+    return answer;
   }
 
-  pinConversation(_options: {
+  pinConversation(options: {
     readonly conversationID: string;
     readonly isPinned: boolean;
   }): Answer<unknown> {
-    throw notBuiltYet("QEPConversationService.pinConversation");
+    return this.client.pinConversation(options);
   }
 
-  muteConversation(_options: {
+  muteConversation(options: {
     readonly userIDList?: readonly string[];
     readonly groupID?: string;
     readonly messageRemindType: string;
   }): Answer<unknown> {
-    throw notBuiltYet("QEPConversationService.muteConversation");
+    return this.client.setMessageRemindType(options);
   }
 
-  clearHistoryMessage(_conversationID: string): Answer<object> {
-    throw notBuiltYet("QEPConversationService.clearHistoryMessage");
+  async clearHistoryMessage(conversationID: string): Answer<object> {
+    const answer = await this.client.clearHistoryMessage(conversationID);
+    if (conversationID === this.currentID) {
+      const { QEPStore } = this.getEngine();
+      QEPStore.update("chat", "messageList", []);
+      QEPStore.update("chat", "nextReqMessageID", "");
+      QEPStore.update("chat", "isCompleted", true);
+    }
+    return answer;
   }
 
-  setMessageRead(_conversationID: string): Answer<unknown> {
-    throw notBuiltYet("QEPConversationService.setMessageRead");
+  setMessageRead(conversationID: string): Answer<unknown> {
+    return this.client.setMessageRead({ conversationID });
   }
 
-  setConversationDraft(_options: {
+  /** Without a text and a record the draft is removed. */
+  async setConversationDraft({
+    conversationID,
+    draftInfo,
+    draftText = "",
+  }: {
     readonly conversationID: string;
     /** Its `abstract` is what the list shows. */
     readonly draftInfo?: object;
     readonly draftText?: string;
   }): Promise<void> {
-    throw notBuiltYet("QEPConversationService.setConversationDraft");
+    const text = draftText || (draftInfo ? JSON.stringify(draftInfo) : "");
+    const { data } = await this.client.setConversationDraft({ conversationID, draftText: text });
+    this.updateConversation(data.conversation);
   }
 
-  updateConversation(_conversation: ChatConversation): void {
-    throw notBuiltYet("QEPConversationService.updateConversation");
+  /** One that is not on the list is left out. */
+  updateConversation(conversation: ChatConversation): void {
+    const { conversationID } = conversation;
+    if (!this.findConversation(conversationID)) return;
+
+    const { QEPStore } = this.getEngine();
+    const list = QEPStore.getData("conversation", "conversationList").map((model) =>
+      model.conversationID === conversationID ? conversation : model,
+    );
+    QEPStore.update("conversation", "conversationList", list);
   }
 
-  onConversationListUpdated(_conversations: readonly ChatConversation[]): void {
-    throw notBuiltYet("QEPConversationService.onConversationListUpdated");
+  filterSystemConversation(conversations: readonly ChatConversation[]): ChatConversation[] {
+    return conversations.filter(({ type }) => type !== this.getEngine().TYPES.CONV_SYSTEM);
   }
 
-  onTotalUnreadCountUpdated(_count: number): void {
-    throw notBuiltYet("QEPConversationService.onTotalUnreadCountUpdated");
+  onConversationListUpdated(conversations: readonly ChatConversation[]): void {
+    const list = this.filterSystemConversation(conversations);
+    this.getEngine().QEPStore.update("conversation", "conversationList", list);
+    this.updateCurrentConversation();
   }
 
-  onMessageReceived(_messages: readonly ChatMessage[]): void {
-    throw notBuiltYet("QEPConversationService.onMessageReceived");
+  onTotalUnreadCountUpdated(count: number): void {
+    this.getEngine().QEPStore.update("conversation", "totalUnreadCount", count);
+  }
+
+  onMessageReceived(messages: readonly ChatMessage[]): void {
+    if (this.lostGroups.takeNotices(messages)) this.updateCurrentConversation();
+  }
+
+  private get currentID(): string {
+    return this.getEngine().QEPStore.getData("conversation", "currentConversationID");
+  }
+
+  /** What is still missing comes with the client's events. */
+  private async loadList(): Promise<void> {
+    const { client } = this;
+    if (!client.isReady()) return;
+
+    try {
+      const { data } = await client.getConversationList();
+      const { conversationList, isSyncCompleted } = data;
+      const counted = `count:${conversationList.length} isSyncCompleted:${isSyncCompleted}`;
+      console.log(`${this.serv}.init, getConversationList ${counted}`);
+      if (conversationList.length === 0 || this.getEngine().chat !== client) return;
+
+      this.onConversationListUpdated(conversationList);
+      this.onTotalUnreadCountUpdated(client.getTotalUnreadMessageCount());
+    } catch (error) {
+      console.warn(`${this.serv}.init could not load the conversation list.`, error);
+    }
+  }
+
+  private closeConversation(): void {
+    const { QEPStore } = this.getEngine();
+    QEPStore.update("conversation", "currentConversationID", "");
+    QEPStore.update("conversation", "currentConversation", null);
+  }
+
+  private resetMessages(): void {
+    const keys = ["messageList", "isCompleted", "nextReqMessageID"] as const;
+    this.getEngine().QEPStore.reset("chat", keys);
+  }
+
+  /** Nobody waits for it. The next opening tries again. */
+  private markRead(conversationID: string): void {
+    this.setMessageRead(conversationID).catch((error: unknown) =>
+      console.warn(`${this.serv} could not mark ${conversationID} as read.`, error),
+    );
   }
 }

@@ -68,7 +68,9 @@ export class EventCenter {
     this.client = undefined;
   }
 
-  private readonly handleClientEvent = ({ name, data }: { name: string; data?: unknown }): void => {
-    this.dispatch(name, data);
+  private readonly handleClientEvent = (event: { name: string; data?: unknown }): void => {
+    // The client makes its list when it is read: this event's handler chooses the moment.
+    const isReadLater = event.name === EVENT.CONVERSATION_LIST_UPDATED;
+    this.dispatch(event.name, isReadLater ? event : event.data);
   };
 }

@@ -1,0 +1,51 @@
+import type { ChatMessage } from "#messaging";
+
+import { EngineServiceBase } from "../engine/engine-reference.ts";
+
+/** Of the notices about groups, those that end the user's part in one, and those that begin it. */
+const REMOVED = 4;
+const DISMISSED = 5;
+const QUIT = 8;
+const ADMITTED = 2;
+const CREATED = 6;
+const INVITED = 7;
+
+const endings: readonly unknown[] = [REMOVED, DISMISSED, QUIT];
+const beginnings: readonly unknown[] = [ADMITTED, CREATED, INVITED];
+
+/** Marks the listed conversations of groups that the user has lost, and takes the mark off who is back. */
+export class LostGroups extends EngineServiceBase {
+  /** Answers whether the list has changed. */
+  takeNotices(messages: readonly ChatMessage[]): boolean {
+    const { QEPStore, TYPES } = this.getEngine();
+    const changedIDs = new Set<string>();
+    for (const { type, to, payload } of messages) {
+      if (type !== TYPES.MSG_GRP_SYS_NOTICE) continue;
+
+      const conversationID = `${TYPES.CONV_GROUP}${to}`;
+      const mark = (payload as { operationType?: unknown } | null)?.operationType;
+      if (this.canChange(conversationID, mark)) {
+        const operationType = endings.includes(mark) ? (mark as number) : 0;
+        QEPStore.update("conversation", "operationTypeMap", { conversationID, operationType });
+        changedIDs.add(conversationID);
+      }
+    }
+    if (changedIDs.size === 0) return false;
+
+    // A changed one gets a new model, by which the screens see which entry to draw again.
+    const list = QEPStore.getData("conversation", "conversationList").map((model) =>
+      changedIDs.has(model.conversationID) ? model.getConversation() : model,
+    );
+    QEPStore.update("conversation", "conversationList", list);
+    return true;
+  }
+
+  private canChange(conversationID: string, mark: unknown): boolean {
+    const { QEPStore } = this.getEngine();
+    if (!QEPStore.getConversationModel(conversationID)) return false;
+    if (endings.includes(mark)) return true;
+
+    const present = QEPStore.getData("conversation", "operationTypeMap").get(conversationID) ?? 0;
+    return present > 0 && beginnings.includes(mark);
+  }
+}
