@@ -5,7 +5,7 @@ import type { ChatState, SenderInfo } from "../store/chat-store.ts";
 import { placeCallRecord } from "./call-record-side.ts";
 import { ClientAccess } from "./client-access.ts";
 import type { MessageListChange } from "./message-options.ts";
-import { canFollow, placeOf, sortMessageList } from "./message-order.ts";
+import { placeOf, sortEnd, sortMessageList } from "./message-order.ts";
 import { ReadReports } from "./read-reports.ts";
 import { isTypingMessage } from "./typing-messages.ts";
 
@@ -17,11 +17,12 @@ const SENDER_FIELDS = ["nick", "nameCard", "avatar"] as const;
 
 /**
  * The messages of the open conversation, as the store shows them. A new or changed message costs the same
- * however long the list is: only one that comes out of order has the list sorted.
+ * however long the list is.
  */
 export class MessageList extends ClientAccess {
   private readonly readReports = new ReadReports();
-  private isSorted = true;
+  /** That many messages at the beginning of the list are in order. */
+  private sortedCount = 0;
 
   private get store() {
     return this.getEngine().QEPStore;
@@ -70,34 +71,38 @@ export class MessageList extends ClientAccess {
   }
 
   private refresh(messages: readonly ListEntry[]): void {
-    if (messages.some((message) => this.losesItsPlace(message))) this.isSorted = false;
+    for (const message of messages) this.noteNewPlace(message);
     this.store.refreshMessages(messages);
   }
 
-  /** Sent messages get their time and number with the service's answer; mostly they are the last ones still. */
-  private losesItsPlace(message: ListEntry): boolean {
+  /** Sent messages get their time and number with the service's answer. They move when the next one arrives. */
+  private noteNewPlace(message: ListEntry): void {
     const model = this.store.getMessageModel(message.ID);
-    if (!model || placeOf(model) === placeOf(message)) return false;
+    if (!model || placeOf(model) === placeOf(message)) return;
 
-    const list = this.store.getData("chat", "messageList");
-    return list.at(-1) !== model || !canFollow(list, message, list.length - 1);
+    const index = this.store.getData("chat", "messageList").lastIndexOf(model);
+    this.sortedCount = Math.min(this.sortedCount, index);
   }
 
   private addToEnd(messages: readonly ListEntry[], change: MessageListChange): void {
     const added = messages.filter(
       (message) => !this.isListed(message) && !isTypingMessage(message),
     );
-    if (added.length < messages.length) this.refresh(messages.filter(this.isListed, this));
+    if (added.length < messages.length) {
+      this.refresh(messages.filter((message) => this.isListed(message)));
+    }
     if (added.length === 0) return;
 
     updateLocalMessage(added, this.store.getData("chat", "userInfo"));
-    const list = this.store.getData("chat", "messageList");
-    const isInOrder = added.every(
-      (message, index) => canFollow(list, message) && canFollow(added, message, index),
-    );
-    this.isSorted = isInOrder && (this.isSorted || list.length === 0);
-    if (change === "received" && !this.isSorted) this.sort([...list, ...added]);
-    else this.store.appendMessages(added);
+    const { length } = this.store.getData("chat", "messageList");
+    if (length === 0) this.sortedCount = 0;
+    if (change === "received") {
+      const { sortedCount } = this;
+      this.sortedCount = length + added.length;
+      this.store.appendMessages(added, (list) => sortEnd(list, sortedCount));
+    } else {
+      this.store.appendMessages(added);
+    }
 
     const isRead =
       change === "push" ||
@@ -108,19 +113,16 @@ export class MessageList extends ClientAccess {
   private moveToEnd(messages: readonly ListEntry[]): void {
     const list = this.store.getData("chat", "messageList");
     const others = list.filter(({ ID }) => ID !== messages[0].ID);
-    this.isSorted = false;
+    this.sortedCount = Math.max(this.sortedCount - 1, 0);
     this.store.update("chat", "messageList", [...others, ...messages]);
   }
 
   private addPage(messages: readonly ListEntry[]): void {
     const added = messages.filter((message) => !this.isListed(message));
     updateLocalMessage(added, this.store.getData("chat", "userInfo"));
-    this.sort([...added, ...this.store.getData("chat", "messageList")]);
-  }
-
-  private sort(messages: readonly ListEntry[]): void {
-    this.isSorted = true;
-    this.store.update("chat", "messageList", sortMessageList(messages));
+    const list = sortMessageList([...added, ...this.store.getData("chat", "messageList")]);
+    this.sortedCount = list.length;
+    this.store.update("chat", "messageList", list);
   }
 
   private isListed({ ID }: ListEntry): boolean {

@@ -23,14 +23,14 @@ export function placeOf(message: Placed): number | undefined {
   return message.status === "success" ? message.sequence : undefined;
 }
 
-/** Whether a sorted list stays sorted with the message behind its first `length` ones. */
-export function canFollow(list: readonly Placed[], message: Placed, length = list.length): boolean {
-  const place = placeOf(message);
-  if (place === undefined) return true;
+/** Sorts a list in place whose first `sortedCount` messages are in order. The cost goes by how far back the others belong. */
+export function sortEnd(list: Placed[], sortedCount: number): void {
+  const places = list.slice(sortedCount).map((message) => placeOf(message) ?? Infinity);
+  const lowestPlace = Math.min(...places);
+  let start = sortedCount;
+  while (start > 0 && (placeOf(list[start - 1]) ?? Infinity) > lowestPlace) start -= 1;
 
-  for (let index = length - 1; index >= 0; index -= 1) {
-    const placeBefore = placeOf(list[index]);
-    if (placeBefore !== undefined) return placeBefore <= place;
+  for (const [index, message] of sortMessageList(list.slice(start)).entries()) {
+    list[start + index] = message;
   }
-  return true;
 }

@@ -93,13 +93,17 @@ export class ChatStore extends SubStore<ChatState, ChatChanges> {
   }
 
   /** Adds messages to the end of the list in force, at a cost that does not grow with the list. */
-  append(messages: readonly (ChatMessage | MessageModel)[]): void {
+  append(
+    messages: readonly (ChatMessage | MessageModel)[],
+    arrange?: (list: MessageModel[]) => void,
+  ): void {
     const list = this.getData("messageList");
     for (const message of messages) {
       const model = this.toModel(message);
       this.index(model);
       list.push(model);
     }
+    arrange?.(list);
   }
 
   /** Takes over what has changed in listed messages; others are ignored. */

@@ -155,9 +155,15 @@ export class QEPStore {
     return this.chat.getModel(messageID);
   }
 
-  /** Adds messages to the end of the open conversation's list. The cost does not grow with the list. */
-  appendMessages(messages: readonly (ChatMessage | MessageModel)[]): void {
-    this.chat.append(messages);
+  /**
+   * Adds messages to the end of the open conversation's list. The cost does not grow with the list. Watchers
+   * are told when `arrange` has put the list in order.
+   */
+  appendMessages(
+    messages: readonly (ChatMessage | MessageModel)[],
+    arrange?: (list: MessageModel[]) => void,
+  ): void {
+    this.chat.append(messages, arrange);
     this.notify("chat", "messageList");
   }
 
