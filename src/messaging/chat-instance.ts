@@ -70,19 +70,19 @@ export interface ChatInstance extends ConversationOperations, FriendOperations {
   clearHistoryMessage(conversationID: string): Promise<ChatResponse<{ conversationID: string }>>;
 
   getMyProfile(): Promise<ChatResponse<UserProfile | undefined>>;
-  getUserProfile(options: { userIDList: string[] }): Promise<ChatResponse<UserProfile[]>>;
+  getUserProfile(options: { userIDList: readonly string[] }): Promise<ChatResponse<UserProfile[]>>;
   updateMyProfile(options: Partial<UserProfile>): Promise<ChatResponse<UserProfile>>;
 
   /** The user's own words beside the online status. */
   setSelfStatus(options: { customStatus: string }): Promise<ChatResponse<UserStatus>>;
   getUserStatus(options: {
-    userIDList: string[];
+    userIDList: readonly string[];
   }): Promise<ChatResponse<{ successUserList: UserStatus[]; failureUserList: UserFailure[] }>>;
   subscribeUserStatus(options: {
-    userIDList: string[];
+    userIDList: readonly string[];
   }): Promise<ChatResponse<{ failureUserList: UserFailure[] }>>;
   /** Without users it ends all subscriptions. */
   unsubscribeUserStatus(options?: {
-    userIDList?: string[];
+    userIDList?: readonly string[];
   }): Promise<ChatResponse<{ failureUserList: UserFailure[] }>>;
 }

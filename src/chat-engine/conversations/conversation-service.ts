@@ -133,11 +133,11 @@ export class QEPConversationService extends ClientAccess {
     if (model) this.getEngine().QEPStore.update("conversation", "currentConversation", model);
   }
 
-  getConversationList(): ReturnType<ChatInstance["getConversationList"]> {
+  async getConversationList(): ReturnType<ChatInstance["getConversationList"]> {
     return this.client.getConversationList();
   }
 
-  getConversationProfile(conversationID: string): Answer<{ conversation: ChatConversation }> {
+  async getConversationProfile(conversationID: string): Answer<{ conversation: ChatConversation }> {
     return this.client.getConversationProfile(conversationID);
   }
 
@@ -155,14 +155,14 @@ export class QEPConversationService extends ClientAccess {
     return answer;
   }
 
-  pinConversation(options: {
+  async pinConversation(options: {
     readonly conversationID: string;
     readonly isPinned: boolean;
   }): Answer<unknown> {
     return this.client.pinConversation(options);
   }
 
-  muteConversation(options: {
+  async muteConversation(options: {
     readonly userIDList?: readonly string[];
     readonly groupID?: string;
     readonly messageRemindType: string;
@@ -181,7 +181,7 @@ export class QEPConversationService extends ClientAccess {
     return answer;
   }
 
-  setMessageRead(conversationID: string): Answer<unknown> {
+  async setMessageRead(conversationID: string): Answer<unknown> {
     return this.client.setMessageRead({ conversationID });
   }
 
@@ -245,7 +245,7 @@ export class QEPConversationService extends ClientAccess {
       const { conversationList, isSyncCompleted } = data;
       const counted = `count:${conversationList.length} isSyncCompleted:${isSyncCompleted}`;
       console.log(`${this.serv}.init, getConversationList ${counted}`);
-      if (conversationList.length === 0 || this.getEngine().chat !== client) return;
+      if (conversationList.length === 0) return;
 
       this.onConversationListUpdated(conversationList);
       this.onTotalUnreadCountUpdated(client.getTotalUnreadMessageCount());

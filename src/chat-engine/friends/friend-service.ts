@@ -1,18 +1,24 @@
-import type { ChatResponse } from "#messaging";
+import {
+  EVENT,
+  type ChatInstance,
+  type ChatResponse,
+  type FriendApplicationList,
+  type FriendGroup,
+  type FriendProfile,
+} from "#messaging";
 
-import { EngineServiceBase } from "../engine/engine-reference.ts";
-import { notBuiltYet } from "../engine/not-built-yet.ts";
-import type { FriendApplication, FriendGroup, FriendProfile } from "./friend-records.ts";
+import { ClientAccess } from "../messages/client-access.ts";
 
-type Answer<Data> = Promise<ChatResponse<Data>>;
 type FriendMap = ReadonlyMap<string, FriendProfile>;
 
 /** Keeps the friends, the friend requests and the friend groups in the store. */
-export class QEPFriendService extends EngineServiceBase {
+export class QEPFriendService extends ClientAccess {
   private static instance: QEPFriendService | undefined;
 
   readonly serv = "QEPFriendService";
 
+  /** These came before the friends who are in them. */
+  private tobeUpdatedFriendGroupList: readonly FriendGroup[] = [];
   /** Every name on the screen asks for a remark, so the stored list is walked once, not each time. */
   private friendsByID: { readonly list: readonly FriendProfile[]; readonly map: FriendMap } = {
     list: [],
@@ -23,8 +29,20 @@ export class QEPFriendService extends EngineServiceBase {
     return (this.instance ??= new QEPFriendService());
   }
 
+  /** At every login of the engine. */
   init(): void {
-    throw notBuiltYet("QEPFriendService.init");
+    this.tobeUpdatedFriendGroupList = [];
+    const { eventCenter } = this.getEngine();
+    eventCenter.addEvent(EVENT.FRIEND_LIST_UPDATED, (friends: FriendProfile[]) =>
+      this.onFriendListUpdated(friends),
+    );
+    eventCenter.addEvent(EVENT.FRIEND_APPLICATION_LIST_UPDATED, (update: FriendApplicationList) =>
+      this.onFriendApplicationListUpdated(update),
+    );
+    eventCenter.addEvent(EVENT.FRIEND_GROUP_LIST_UPDATED, (groups: FriendGroup[]) =>
+      this.onFriendGroupListUpdated(groups),
+    );
+    void this.loadLists();
   }
 
   /** By user ID, for those who are friends. The record has no prototype: "constructor" is a possible user ID. */
@@ -38,122 +56,106 @@ export class QEPFriendService extends EngineServiceBase {
     return remarks;
   }
 
-  getFriendList(): Answer<FriendProfile[]> {
-    throw notBuiltYet("QEPFriendService.getFriendList");
+  readonly getFriendList: ChatInstance["getFriendList"] = async () => this.client.getFriendList();
+
+  readonly getFriendApplicationList: ChatInstance["getFriendApplicationList"] = async () =>
+    this.client.getFriendApplicationList();
+
+  readonly addFriend: ChatInstance["addFriend"] = async (options) => this.client.addFriend(options);
+
+  readonly deleteFriend: ChatInstance["deleteFriend"] = async (options) =>
+    this.client.deleteFriend(options);
+
+  readonly checkFriend: ChatInstance["checkFriend"] = async (options) =>
+    this.client.checkFriend(options);
+
+  readonly getFriendProfile: ChatInstance["getFriendProfile"] = async (options) =>
+    this.client.getFriendProfile(options);
+
+  readonly updateFriend: ChatInstance["updateFriend"] = async (options) =>
+    this.client.updateFriend(options);
+
+  readonly acceptFriendApplication: ChatInstance["acceptFriendApplication"] = async (options) =>
+    this.client.acceptFriendApplication(options);
+
+  async refuseFriendApplication(userID: string): Promise<ChatResponse<object>> {
+    return this.client.refuseFriendApplication({ userID });
   }
 
-  getFriendApplicationList(): Answer<{
-    friendApplicationList: FriendApplication[];
-    unreadCount: number;
-  }> {
-    throw notBuiltYet("QEPFriendService.getFriendApplicationList");
+  readonly deleteFriendApplication: ChatInstance["deleteFriendApplication"] = async (options) =>
+    this.client.deleteFriendApplication(options);
+
+  readonly setFriendApplicationRead: ChatInstance["setFriendApplicationRead"] = async () =>
+    this.client.setFriendApplicationRead();
+
+  readonly createFriendGroup: ChatInstance["createFriendGroup"] = async (options) =>
+    this.client.createFriendGroup(options);
+
+  async deleteFriendGroup(name: string): Promise<ChatResponse<FriendGroup>> {
+    return this.client.deleteFriendGroup({ name });
   }
 
-  addFriend(_options: {
-    readonly to: string;
-    readonly source?: string;
-    readonly wording?: string;
-    readonly remark?: string;
-    readonly groupName?: string;
-    readonly type?: string;
-  }): Answer<unknown> {
-    throw notBuiltYet("QEPFriendService.addFriend");
+  readonly addToFriendGroup: ChatInstance["addToFriendGroup"] = async (options) =>
+    this.client.addToFriendGroup(options);
+
+  readonly removeFromFriendGroup: ChatInstance["removeFromFriendGroup"] = async (options) =>
+    this.client.removeFromFriendGroup(options);
+
+  readonly renameFriendGroup: ChatInstance["renameFriendGroup"] = async (options) =>
+    this.client.renameFriendGroup(options);
+
+  onFriendListUpdated(friends: readonly FriendProfile[]): void {
+    this.getEngine().QEPStore.update("friend", "friendList", [...friends]);
+    this.updatedFriendGroupList(this.tobeUpdatedFriendGroupList);
   }
 
-  deleteFriend(_options: {
-    readonly userIDList: readonly string[];
-    readonly type?: string;
-  }): Answer<unknown> {
-    throw notBuiltYet("QEPFriendService.deleteFriend");
+  onFriendApplicationListUpdated({
+    friendApplicationList,
+    unreadCount,
+  }: FriendApplicationList): void {
+    const { QEPStore } = this.getEngine();
+    QEPStore.update("friend", "friendApplicationList", friendApplicationList);
+    QEPStore.update("friend", "friendApplicationUnreadCount", unreadCount);
   }
 
-  checkFriend(_options: {
-    readonly userIDList: readonly string[];
-    readonly type?: string;
-  }): Answer<unknown> {
-    throw notBuiltYet("QEPFriendService.checkFriend");
+  onFriendGroupListUpdated(groups: readonly FriendGroup[]): void {
+    if (this.getFriendsByID().size > 0) this.updatedFriendGroupList(groups);
+    else this.tobeUpdatedFriendGroupList = groups;
   }
 
-  getFriendProfile(_options: { readonly userIDList: readonly string[] }): Answer<unknown> {
-    throw notBuiltYet("QEPFriendService.getFriendProfile");
+  /** An empty list changes nothing. */
+  private updatedFriendGroupList(groups: readonly FriendGroup[]): void {
+    if (groups.length === 0) return;
+
+    const friends = this.getFriendsByID();
+    const shownGroups = groups.map(({ userIDList, ...group }) => ({
+      ...group,
+      friendList: userIDList.map((userID) => friends.get(userID)),
+    }));
+    this.getEngine().QEPStore.update("friend", "friendGroupList", shownGroups);
+    this.tobeUpdatedFriendGroupList = [];
   }
 
-  updateFriend(_options: {
-    readonly userID: string;
-    readonly remark?: string;
-    readonly friendCustomField?: readonly object[];
-  }): Answer<unknown> {
-    throw notBuiltYet("QEPFriendService.updateFriend");
-  }
+  /** What the client does not have yet comes with its events. */
+  private async loadLists(): Promise<void> {
+    const { client } = this;
+    if (!client.isReady()) return;
 
-  acceptFriendApplication(_options: {
-    readonly userID: string;
-    readonly remark?: string;
-    readonly type?: string;
-  }): Answer<unknown> {
-    throw notBuiltYet("QEPFriendService.acceptFriendApplication");
-  }
+    const step = `${this.serv}.init`;
+    try {
+      const { data: friends } = await client.getFriendList();
+      console.log(`${step}, getFriendList count:${friends.length}`);
+      if (friends.length > 0) this.onFriendListUpdated(friends);
 
-  refuseFriendApplication(_userID: string): Answer<unknown> {
-    throw notBuiltYet("QEPFriendService.refuseFriendApplication");
-  }
+      const { data: groups } = await client.getFriendGroupList();
+      console.log(`${step}, getFriendGroupList count:${groups.length}`);
+      this.onFriendGroupListUpdated(groups);
 
-  deleteFriendApplication(_options: {
-    readonly userID: string;
-    readonly type: string;
-  }): Answer<unknown> {
-    throw notBuiltYet("QEPFriendService.deleteFriendApplication");
-  }
-
-  setFriendApplicationRead(): Answer<unknown> {
-    throw notBuiltYet("QEPFriendService.setFriendApplicationRead");
-  }
-
-  createFriendGroup(_options: {
-    readonly name: string;
-    readonly userIDList?: readonly string[];
-  }): Answer<unknown> {
-    throw notBuiltYet("QEPFriendService.createFriendGroup");
-  }
-
-  deleteFriendGroup(_name: string): Answer<unknown> {
-    throw notBuiltYet("QEPFriendService.deleteFriendGroup");
-  }
-
-  addToFriendGroup(_options: {
-    readonly name: string;
-    readonly userIDList: readonly string[];
-  }): Answer<unknown> {
-    throw notBuiltYet("QEPFriendService.addToFriendGroup");
-  }
-
-  removeFromFriendGroup(_options: {
-    readonly name: string;
-    readonly userIDList: readonly string[];
-  }): Answer<unknown> {
-    throw notBuiltYet("QEPFriendService.removeFromFriendGroup");
-  }
-
-  renameFriendGroup(_options: {
-    readonly oldName: string;
-    readonly newName: string;
-  }): Answer<unknown> {
-    throw notBuiltYet("QEPFriendService.renameFriendGroup");
-  }
-
-  onFriendListUpdated(_friends: readonly FriendProfile[]): void {
-    throw notBuiltYet("QEPFriendService.onFriendListUpdated");
-  }
-
-  onFriendApplicationListUpdated(_update: {
-    readonly friendApplicationList: readonly FriendApplication[];
-    readonly unreadCount?: number;
-  }): void {
-    throw notBuiltYet("QEPFriendService.onFriendApplicationListUpdated");
-  }
-
-  onFriendGroupListUpdated(_groups: readonly FriendGroup[]): void {
-    throw notBuiltYet("QEPFriendService.onFriendGroupListUpdated");
+      const { data: applications } = await client.getFriendApplicationList();
+      this.onFriendApplicationListUpdated(applications);
+    } catch (error) {
+      console.warn(`${step} could not load everything about friends.`, error);
+    }
   }
 
   private getFriendsByID(): FriendMap {

@@ -1,8 +1,9 @@
-import type { ChatResponse, UserProfile } from "#messaging";
+import { EVENT, type ChatInstance, type ChatResponse, type UserProfile } from "#messaging";
 
-import { EngineServiceBase } from "../engine/engine-reference.ts";
-import { notBuiltYet } from "../engine/not-built-yet.ts";
-import type { UserStatusChange } from "../store/user-store.ts";
+import { getStorageItem, setStorageItem } from "../engine/display-switch-storage.ts";
+import { ClientAccess } from "../messages/client-access.ts";
+import { QEPUserProfileHandler } from "./user-profile-handler.ts";
+import { UserStatusHandler } from "./user-status-handler.ts";
 
 type Answer<Data> = Promise<ChatResponse<Data>>;
 
@@ -10,58 +11,75 @@ export interface UsersOption {
   readonly userIDList: readonly string[];
 }
 
+/** The stored name of the user's switch for read receipts. */
+const DISPLAY_READ_RECEIPT = "displayMessageReadReceipt";
+
 /** Keeps the own profile, the blacklist, the peers' online status and the connection's state in the store. */
-export class QEPUserService extends EngineServiceBase {
+export class QEPUserService extends ClientAccess {
   private static instance: QEPUserService | undefined;
 
   readonly serv = "QEPUserService";
+
+  private readonly userProfileHandler = new QEPUserProfileHandler();
+  private readonly userStatusHandler = new UserStatusHandler();
 
   static getInstance(): QEPUserService {
     return (this.instance ??= new QEPUserService());
   }
 
+  /** At every login of the engine. */
   init(): void {
-    throw notBuiltYet("QEPUserService.init");
+    const { eventCenter, QEPStore } = this.getEngine();
+    eventCenter.addEvent(EVENT.KICKED_OUT, ({ type }: { type: string }) =>
+      QEPStore.update("user", "kickedOut", type),
+    );
+    eventCenter.addEvent(EVENT.NET_STATE_CHANGE, ({ state }: { state: string }) =>
+      QEPStore.update("user", "netStateChange", state),
+    );
+    this.userProfileHandler.init();
+    this.userStatusHandler.init();
+
+    const isShown = getStorageItem(DISPLAY_READ_RECEIPT) !== false;
+    QEPStore.update("user", "displayMessageReadReceipt", isShown);
   }
 
   /** Shows or hides the peers' online status, and keeps the choice. */
-  switchUserStatus(_options: { readonly displayOnlineStatus?: boolean }): void {
-    throw notBuiltYet("QEPUserService.switchUserStatus");
+  switchUserStatus(options: { readonly displayOnlineStatus?: boolean }): void {
+    this.userStatusHandler.switchUserStatus(options);
   }
 
-  switchMessageReadStatus(_isShown: boolean): void {
-    throw notBuiltYet("QEPUserService.switchMessageReadStatus");
+  /** Shows or hides who has read a message, and keeps the choice. */
+  switchMessageReadStatus(isShown: boolean): void {
+    this.getEngine().QEPStore.update("user", "displayMessageReadReceipt", isShown);
+    setStorageItem(DISPLAY_READ_RECEIPT, isShown);
   }
 
   /** Without options the own profile, which is also written to the store. */
-  getUserProfile(): Answer<UserProfile>;
+  getUserProfile(): Answer<UserProfile | undefined>;
   getUserProfile(options: UsersOption): Answer<UserProfile[]>;
-  getUserProfile(_options?: UsersOption): Answer<UserProfile> | Answer<UserProfile[]> {
-    throw notBuiltYet("QEPUserService.getUserProfile");
+  async getUserProfile(options?: UsersOption): Answer<UserProfile | UserProfile[] | undefined> {
+    return options ? this.client.getUserProfile(options) : this.userProfileHandler.getMyProfile();
   }
 
-  updateMyProfile(_profile: Partial<UserProfile>): Answer<UserProfile> {
-    throw notBuiltYet("QEPUserService.updateMyProfile");
+  readonly updateMyProfile: ChatInstance["updateMyProfile"] = async (profile) =>
+    this.client.updateMyProfile(profile);
+
+  readonly addToBlacklist: ChatInstance["addToBlacklist"] = async (options) =>
+    this.client.addToBlacklist(options);
+
+  readonly removeFromBlacklist: ChatInstance["removeFromBlacklist"] = async (options) =>
+    this.client.removeFromBlacklist(options);
+
+  getUserStatus(options: UsersOption): ReturnType<ChatInstance["getUserStatus"]> {
+    return this.userStatusHandler.getUserStatus(options);
   }
 
-  addToBlacklist(_options: UsersOption): Answer<unknown> {
-    throw notBuiltYet("QEPUserService.addToBlacklist");
-  }
-
-  removeFromBlacklist(_options: UsersOption): Answer<unknown> {
-    throw notBuiltYet("QEPUserService.removeFromBlacklist");
-  }
-
-  getUserStatus(_options: UsersOption): Answer<{ successUserList: UserStatusChange[] }> {
-    throw notBuiltYet("QEPUserService.getUserStatus");
-  }
-
-  subscribeUserStatus(_options: UsersOption): Promise<ChatResponse<unknown> | undefined> {
-    throw notBuiltYet("QEPUserService.subscribeUserStatus");
+  subscribeUserStatus(options: UsersOption): Promise<ChatResponse<unknown> | undefined> {
+    return this.userStatusHandler.subscribeUserStatus(options);
   }
 
   /** Without options everybody. */
-  unsubscribeUserStatus(_options?: UsersOption): Answer<unknown> {
-    throw notBuiltYet("QEPUserService.unsubscribeUserStatus");
+  unsubscribeUserStatus(options?: UsersOption): Answer<unknown> {
+    return this.userStatusHandler.unsubscribeUserStatus(options);
   }
 }
