@@ -291,10 +291,13 @@ function getLocalKey({ from, to, random, sequence, time }: MessageIdentity): str
   return [from, to, random, sequence, time].join("-");
 }
 
-/** Within one second only group messages have an order of their own. */
+/** Within one second the numbers of a group, or of one and the same sender, tell the order. */
 function isNewer(message: ChatMessage, other: ChatMessage): boolean {
   if (message.time !== other.time) return message.time > other.time;
-  return message.conversationType === TYPES.CONV_GROUP && message.sequence > other.sequence;
+
+  const isNumberedTogether =
+    message.conversationType === TYPES.CONV_GROUP || message.from === other.from;
+  return isNumberedTogether && message.sequence > other.sequence;
 }
 
 function readModifiedFields(modification: MessageModification): Partial<ChatMessage> {

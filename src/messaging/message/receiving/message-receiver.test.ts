@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 
 import { ChatCore } from "../../core/client-hub.ts";
 import { EVENT, InnerEvent, ServerPushCommand } from "../../core/events/event-names.ts";
@@ -24,7 +24,7 @@ beforeEach(() => {
   lines = [];
   const write = (...line: unknown[]) => void lines.push(line.join(" "));
   ChatCore.ssoLog = { isDebugOn: () => false, warn: write, error: write } as never;
-  ChatCore.store.set("login", { userId: "me", tinyID: "12" });
+  ChatCore.store.set("login", { isLoggedIn: true, userId: "me", tinyID: "12" });
   messageDataHandler = new MessageDataHandler();
   messageDataHandler.init();
   ChatCore.message = {
@@ -136,6 +136,27 @@ test("one that cannot be read does not cost the messages behind it", () => {
   ]);
   expect(lines).toHaveLength(3);
   expect(lines.join()).not.toContain("text");
+});
+
+test("when the missed messages cannot be fetched, the new ones do not wait for ever", () => {
+  vi.useFakeTimers();
+  pushToMe(record(1));
+  notificationCenter.emitInnerEvent(InnerEvent.SOCKET_DISCONNECTED);
+  pushToMe(record(2));
+  pushToMe(record(3, { From_Account: "eve" }));
+  pushToMe(record(4));
+  expect(news.filter(Array.isArray)).toEqual([
+    ["onMessageReceived", 1],
+    ["onMessageReceived", 3],
+  ]);
+  vi.advanceTimersByTime(3_000);
+  pushToMe(record(5));
+  expect(news.filter(Array.isArray).slice(2)).toEqual([
+    ["onMessageReceived", 2],
+    ["onMessageReceived", 4],
+    ["onMessageReceived", 5],
+  ]);
+  vi.useRealTimers();
 });
 
 test("a live group that is not joined is left alone", () => {

@@ -20,14 +20,17 @@ import {
   type ReceivedMessages,
   renameOwnMessages,
 } from "./received-news.ts";
+import { WaitingPushes } from "./waiting-pushes.ts";
 
-const { MESSAGE_PUSH, DESTROY } = InnerEvent;
+const { MESSAGE_PUSH, SOCKET_DISCONNECTED, LOGOUT, DESTROY } = InnerEvent;
 const { C2C_REALTIME_MESSAGE, C2C_MESSAGE_MODIFIED } = InnerEventSubType;
 const { RECEIVE_C2C_NEW_MESSAGE, SYNC_SERVER_INFO_AFTER_RE_ONLINE } = WORKFLOW_NAME;
 const { HANDLE_C2C_NEW_MESSAGE, EMIT_C2C_MESSAGE_EVENT, UNREAD_MESSAGE_SYNC } = WORKFLOW_STEP;
 
 /** Takes in the messages that others, or the user's other instances, send one to one. */
 export class C2CMessageReceiver {
+  private readonly waitingPushes = new WaitingPushes((item) => this.startWorkflow(item));
+
   init(): void {
     const workflows = WorkflowManager.getInstance();
     workflows.registerWorkflowStep(
@@ -45,13 +48,17 @@ export class C2CMessageReceiver {
     workflows.registerWorkflowStep(
       SYNC_SERVER_INFO_AFTER_RE_ONLINE,
       EMIT_C2C_MESSAGE_EVENT,
-      ({ result }: StepInput<typeof UNREAD_MESSAGE_SYNC>) =>
-        emitMessages(result[UNREAD_MESSAGE_SYNC]?.messages),
+      ({ result }: StepInput<typeof UNREAD_MESSAGE_SYNC>) => {
+        emitMessages(result[UNREAD_MESSAGE_SYNC]?.messages);
+        this.waitingPushes.release();
+      },
     );
 
     const { notificationCenter: news } = ChatCore;
     news.subscribeInnerEvent(MESSAGE_PUSH, C2C_REALTIME_MESSAGE, this.handlePush, this);
     news.subscribeInnerEvent(MESSAGE_PUSH, C2C_MESSAGE_MODIFIED, this.handleModifications, this);
+    news.subscribeInnerEvent(SOCKET_DISCONNECTED, this.handleDisconnect, this);
+    news.subscribeInnerEvent(LOGOUT, this.handleLogout, this);
     news.subscribeInnerEvent(DESTROY, this.dispose, this);
   }
 
@@ -86,7 +93,19 @@ export class C2CMessageReceiver {
     }
   }
 
+  private handleDisconnect(): void {
+    if (ChatCore.store.get("login")?.isLoggedIn) this.waitingPushes.start();
+  }
+
+  private handleLogout(): void {
+    this.waitingPushes.drop();
+  }
+
   private handlePush(item: NewC2cMessagePush): void {
+    if (!this.waitingPushes.take(item)) this.startWorkflow(item);
+  }
+
+  private startWorkflow(item: NewC2cMessagePush): void {
     void WorkflowManager.getInstance().executeWorkflow(RECEIVE_C2C_NEW_MESSAGE, item);
   }
 
@@ -131,7 +150,10 @@ export class C2CMessageReceiver {
     const { notificationCenter: news } = ChatCore;
     news.unSubscribeInnerEvent(MESSAGE_PUSH, C2C_REALTIME_MESSAGE, this.handlePush, this);
     news.unSubscribeInnerEvent(MESSAGE_PUSH, C2C_MESSAGE_MODIFIED, this.handleModifications, this);
+    news.unSubscribeInnerEvent(SOCKET_DISCONNECTED, this.handleDisconnect, this);
+    news.unSubscribeInnerEvent(LOGOUT, this.handleLogout, this);
     news.unSubscribeInnerEvent(DESTROY, this.dispose, this);
+    this.handleLogout();
   }
 }
 

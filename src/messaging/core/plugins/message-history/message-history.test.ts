@@ -17,7 +17,7 @@ const C2C_HISTORY = "openim.getroammsg";
 
 let server: ScriptedServer;
 let client: ChatInstance;
-let heard: number[];
+let heard: ChatMessage[];
 /** How many messages the group and the chat with bob have at the service, numbered and timed from 1 on. */
 let messageCount: number;
 
@@ -54,9 +54,7 @@ beforeEach(async () => {
   client = create({ SDKAppID: 1600000001, proxyServer: server.address })!;
   client.setLogLevel(4);
   client.use(Conversation);
-  client.on(EVENT.MESSAGE_RECEIVED, ({ data }: { data: ChatMessage[] }) =>
-    heard.push(...numbersOf(data)),
-  );
+  client.on(EVENT.MESSAGE_RECEIVED, ({ data }: { data: ChatMessage[] }) => heard.push(...data));
   await client.login({ userID: "me", userSig: "signature" });
   await vi.waitFor(() => expect(client.isReady()).toBe(true));
   server.requests.length = 0;
@@ -95,7 +93,7 @@ async function receive(conversationID: string, ...messageNumbers: number[]): Pro
     server.pushItem(
       isGroup ? { GroupMsgArray: [groupRecord(number)] } : { C2cMsgArray: [record(number)] },
     );
-    await vi.waitFor(() => expect(heard.at(-1)).toBe(number));
+    await vi.waitFor(() => expect(heard.at(-1)?.sequence).toBe(number));
   }
   heard.length = 0;
 }
@@ -182,7 +180,7 @@ test("own messages show whether the peer has read them", async () => {
   server.answer("openim.get_peer_read_time", { ReadTime: [2] });
   const own = (number: number) => ({ ...record(number), From_Account: "me", To_Account: "bob" });
   for (const number of [1, 2, 3]) server.pushItem({ C2cMsgArray: [own(number)] });
-  await vi.waitFor(() => expect(heard).toEqual([1, 2, 3]));
+  await vi.waitFor(() => expect(heard).toHaveLength(3));
   const read: number[] = [];
   client.on(EVENT.MESSAGE_READ_BY_PEER, ({ data }: { data: ChatMessage[] }) =>
     read.push(...numbersOf(data)),
@@ -208,23 +206,26 @@ async function comeBack(): Promise<void> {
 
 const loseConnection = () =>
   ChatCore.notificationCenter.emitInnerEvent(InnerEvent.SOCKET_DISCONNECTED);
+const heardNumbers = (conversationID: string) =>
+  numbersOf(heard.filter((message) => message.conversationID === conversationID));
 const heldNumbers = (conversationID: string) =>
   numbersOf(ChatCore.message.messageDataHandler.getLocalMessageList(conversationID));
 
-test("what was missed is fetched, told once, and stands in front of what has come since", async () => {
+test("what was missed is fetched, told once, and stands in front of what comes meanwhile", async () => {
   await receive("GROUPg", 45);
   await receive("C2Cbob", 45);
   loseConnection();
   messageCount = 70;
+  server.pushItem({ C2cMsgArray: [record(70)] });
   await receive("GROUPg", 70);
-  await receive("C2Cbob", 70);
   // The gap is still open when the connection is lost again.
   loseConnection();
   await comeBack();
 
   expect(heldNumbers("GROUPg")).toEqual(numbers(45, 70));
   expect(heldNumbers("C2Cbob")).toEqual(numbers(45, 70));
-  expect(heard.toSorted((a, b) => a - b)).toEqual(numbers(46, 69).flatMap((n) => [n, n]));
+  expect(heardNumbers("GROUPg")).toEqual(numbers(46, 69));
+  expect(heardNumbers("C2Cbob")).toEqual(numbers(46, 70));
   expect(anchorsOf(server.requestsOf(GROUP_HISTORY))).toEqual([65, 70]);
   const { data } = await client.getConversationList();
   expect(data.conversationList.map(({ lastMessage }) => lastMessage.lastSequence)).toEqual([
@@ -239,7 +240,7 @@ test("a group that was missed for long begins anew with its newest page", async 
   await comeBack();
 
   expect(heldNumbers("GROUPg")).toEqual(numbers(326, 345));
-  expect(heard).toEqual(numbers(326, 345));
+  expect(heardNumbers("GROUPg")).toEqual(numbers(326, 345));
   const { data } = await client.getMessageList({ conversationID: "GROUPg" });
   const { nextReqMessageID } = data;
   const older = await client.getMessageList({ conversationID: "GROUPg", nextReqMessageID });

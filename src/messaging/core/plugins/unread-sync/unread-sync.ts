@@ -128,7 +128,9 @@ class UnreadMessageSync {
       this._cookie = page.cookie;
       syncFlag = page.syncFlag;
       for (const message of page.unreadMessageList) {
-        this._unreadDBMessageMap.set(message.ID, message);
+        // After a reconnection the service tells again what has been received since the login.
+        const isHeld = this.core.message.messageDataHandler.isInMessageList(message);
+        if (!isHeld) this._unreadDBMessageMap.set(message.ID, message);
       }
       revokedMessageList.push(...page.revokedMessageList);
       groupTipList.push(...page.groupTipList);
