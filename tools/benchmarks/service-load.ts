@@ -40,9 +40,6 @@ interface Result {
   readonly delays: Float64Array;
 }
 
-if (isMainThread) await main();
-else await runClients(workerData as { port: number; users: User[]; all: string[] });
-
 async function main(): Promise<void> {
   for (const storedCount of STORED_MESSAGE_COUNTS) {
     const service = await LocalService.start();
@@ -76,24 +73,32 @@ function registerUsers(service: LocalService): Promise<User[]> {
 /** Writes them into the file of the stopped service: sending so many would take minutes. */
 async function storeMessages(dataFolder: string, users: readonly User[], count: number) {
   const { openDatabase } = await import("../../services/database/open.ts");
+  const { createMessaging } = await import("../../services/messaging/messaging.ts");
   const database = openDatabase(dataFolder);
-  const { position } = database
-    .prepare<{ position: number }>(
-      "UPDATE counters SET value = value + ? WHERE name = 'position' RETURNING value - ? AS position",
-    )
-    .get(count, count) ?? { position: 0 };
+  const { conversations, positions } = createMessaging(database);
+
+  const all = users.map(({ userID }) => userID);
+  const chats = database.change(() =>
+    all.flatMap((userID) =>
+      peersOf(userID, all).map((peer) => ({
+        chat: conversations.withPeer(userID, peer).chat,
+        sender: userID,
+        receiver: peer,
+      })),
+    ),
+  );
+  const yesterday = positions.newest() - 24 * 60 * 60 * 2 ** 20;
   database
     .prepare(
-      `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ?1),
-         pairs AS (SELECT n, n % ?2 AS one, (n + 1 + n / ?2 % ?3) % ?2 AS other FROM numbers)
-       INSERT INTO messages (position, chat, time, sender, receiver, sequence, random, client_time, body)
-       SELECT ?4 + n,
-         'pair:user-' || min(CAST(one AS TEXT), CAST(other AS TEXT)) ||
-           ':user-' || max(CAST(one AS TEXT), CAST(other AS TEXT)),
-         unixepoch() - 86400, 'user-' || one, 'user-' || other, n, n, n,
-         '[{"MsgType":"KOVTextElem","MsgContent":{"Text":"An older message"}}]' FROM pairs`,
+      `WITH RECURSIVE
+         numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${count}),
+         chats AS MATERIALIZED (SELECT key, value FROM json_each(?))
+       INSERT INTO messages (position, chat, sender, receiver, sequence, random, client_time, body)
+       SELECT ${yesterday} + n, value ->> 'chat', value ->> 'sender', value ->> 'receiver', n, n, n,
+         '[{"MsgType":"KOVTextElem","MsgContent":{"Text":"An older message"}}]'
+       FROM numbers JOIN chats ON key = n % ${chats.length}`,
     )
-    .run(count, users.length, PEERS_PER_CLIENT, position);
+    .run(JSON.stringify(chats));
   database.close();
 }
 
@@ -261,3 +266,6 @@ function now(): number {
 function pause(milliseconds: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }
+
+if (isMainThread) await main();
+else await runClients(workerData as { port: number; users: User[]; all: string[] });
