@@ -23,7 +23,7 @@ export class MessageReactions extends ClientAccess {
       this.updateMessageReactionList("resultList" in data ? data.resultList : data);
       console.log(`QEPChatService.getMessageReactions messages:${length}`);
     } catch (error) {
-      console.debug(`QEPChatService.getMessageReactions messages:${length} failed:`, error);
+      console.debug(`QEPChatService.getMessageReactions messages:${length} failed: ${error}`);
     }
   }
 

@@ -86,4 +86,5 @@ test("experimental operations are called by name, and an unknown one rejects", a
   registry.registerExperimentalAPI("double", { double: (value: number) => value * 2 });
   expect(client.callExperimentalAPI("double", 4)).toBe(8);
   await expect(client.callExperimentalAPI("triple", 4)).rejects.toMatchObject({ code: 2905 });
+  expect(client.callExperimentalAPI("statQEPKeyFeatures", { code: 205 })).toBeUndefined();
 });

@@ -34,6 +34,18 @@ const EVENT_TYPE_LOGIN = 4;
 
 const loggedOperations: ReadonlySet<string> = new Set(NEED_LOG_API);
 
+/** The experimental operations that every client has. */
+const ownExperimentalOperations = new Map<string, (options: unknown) => unknown>([
+  [
+    "statQEPKeyFeatures",
+    (options) => ChatCore.ssoLog.debug("statQEPKeyFeatures", safeStringify(options)),
+  ],
+  [
+    "setApplicationID",
+    (options) => ChatCore.store.set("instance", { applicationID: Number(options) || 0 }),
+  ],
+]);
+
 /**
  * Puts the operations of modules and plug-ins onto the `ChatInstance`. An operation may have several handlers;
  * the first that takes the arguments runs. Login and parameters are checked before, at the call itself.
@@ -160,7 +172,7 @@ export class ApiManager {
     const method = "callExperimentalAPI";
     const params = safeStringify(options);
     ChatCore.ssoLog.debug(method, `${method}.${name} start params: ${params}`);
-    const operation = this.experimentalOperations.get(name);
+    const operation = this.experimentalOperations.get(name) ?? ownExperimentalOperations.get(name);
     if (operation) return operation(options);
 
     ChatCore.ssoLog.error(method, `${method}.${name} not found, params: ${params}`);
