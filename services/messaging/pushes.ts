@@ -20,6 +20,7 @@ const KEPT_MARK = "k";
 export class Pushes {
   private readonly confirmed: { instanceId: number; position: number }[] = [];
   private timer: NodeJS.Timeout | undefined;
+  private lastFrame: { readonly item: PushItem; readonly frame: OutgoingFrame } | undefined;
 
   private readonly keep: Statement;
   private readonly readKept: Statement<{ position: number; item: string }>;
@@ -99,13 +100,21 @@ export class Pushes {
     if (receivers.length === 0) return () => {};
     const { item, position } = push;
 
-    const itemText = JSON.stringify(item);
-    if (!isFetchedAfterReconnect(item)) return this.prepareKept(receivers, itemText);
+    if (!isFetchedAfterReconnect(item)) return this.prepareKept(receivers, JSON.stringify(item));
 
-    const frame = eventFrame(itemText, position === undefined ? "" : MESSAGE_MARK + position);
+    const frame = this.frameOf(item, position);
     return () => {
       for (const { connection } of receivers) connection?.send(frame);
     };
+  }
+
+  /** A message to a large group is written out once, not for each member. */
+  private frameOf(item: PushItem, position: number | undefined): OutgoingFrame {
+    if (this.lastFrame?.item !== item) {
+      const sessionData = position === undefined ? "" : MESSAGE_MARK + position;
+      this.lastFrame = { item, frame: eventFrame(JSON.stringify(item), sessionData) };
+    }
+    return this.lastFrame.frame;
   }
 
   private receiversOf({ userId, exceptInstanceId, onlyInstanceId }: Push): Instance[] {

@@ -159,7 +159,6 @@ function newMessage(
   sequence: number,
 ): NewMessage {
   return {
-    ...sentContent(request),
     chat,
     sender,
     receiver: null,
@@ -170,5 +169,6 @@ function newMessage(
     priority: MessagePriority[request.MsgPriority ?? "Normal"],
     mentions: request.GroupAtInfo?.length ? JSON.stringify(request.GroupAtInfo) : null,
     visibleTo: request.To_Account?.length ? JSON.stringify(request.To_Account) : null,
+    ...sentContent(request),
   };
 }

@@ -23,7 +23,6 @@ export function oneToOneRecord(
   readerId: string,
 ): C2cMessageRecord {
   return {
-    ...sharedFields(message, sender),
     To_Account: message.receiver!,
     From_AccountNick: sender.nick,
     From_AccountHeadurl: sender.avatar,
@@ -31,13 +30,14 @@ export function oneToOneRecord(
     IsNeedReadReceipt: message.needsReceipt,
     IsPeerRead: message.receiptAt === null ? 0 : 1,
     MsgFlagBits: message.revokedPosition === null ? undefined : REVOKED_FLAG,
+    ...sharedFields(message, sender),
   };
 }
 
 /** The copy for the sender's other instances. */
 export function syncRecord(record: C2cMessageRecord): C2cMessageRecord {
   const { From_Account: sender, To_Account: receiver } = record;
-  return { ...record, From_Account: receiver, To_Account: sender, IsSyncMsg: 1 };
+  return { IsSyncMsg: 1, ...record, From_Account: receiver, To_Account: sender };
 }
 
 export interface GroupSender extends UserBrief {
@@ -53,7 +53,6 @@ export function groupRecord(
 ): GroupMessageRecord {
   const isTip = message.sender === SYSTEM_ACCOUNT;
   return {
-    ...sharedFields(message, sender),
     ToGroupId: group.groupId,
     ClientSeq: message.clientSequence ?? 0,
     MsgPriority: message.priority ?? undefined,
@@ -70,6 +69,7 @@ export function groupRecord(
     NeedReadReceipt: message.needsReceipt,
     IsPlaceMsg: message.revokedPosition === null ? undefined : PlaceMark.REVOKED,
     Event: isTip ? PushEvent.GROUP_TIP : undefined,
+    ...sharedFields(message, sender),
   };
 }
 
