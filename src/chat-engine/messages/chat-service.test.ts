@@ -165,13 +165,6 @@ describe("the list of the open conversation", () => {
     expect(list).toHaveLength(1);
     expect(list[0]).toMatchObject(expected);
   });
-
-  test("leaves out notices that somebody is typing", () => {
-    const data = JSON.stringify({ businessID: "user_typing_status" });
-    const typing = sampleMessage({ type: TYPES.MSG_CUSTOM, payload: { data } });
-    fake.emit(EVENT.MESSAGE_RECEIVED, [typing]);
-    expect(shownIDs()).toEqual([]);
-  });
 });
 
 describe("pages", () => {

@@ -1,6 +1,5 @@
 import { EVENT, type ChatMessage, type ChatResponse, type MessageListPage } from "#messaging";
 
-import { notBuiltYet } from "../engine/not-built-yet.ts";
 import { ReportedFeature } from "../engine/usage-report.ts";
 import type { MessageModel } from "../models/message-model.ts";
 import type { SenderInfo } from "../store/chat-store.ts";
@@ -16,12 +15,16 @@ import type {
   MessageListChange,
   NewMessageOptions,
   ReactionChange,
+  ReadMemberOptions,
+  ReadMembers,
   SendOptions,
   SentMessage,
 } from "./message-options.ts";
 import { MessagePages, type PageOptions } from "./message-pages.ts";
 import { MessageReactions } from "./reactions.ts";
+import { ReadReceiptHandler } from "./read-receipt-handler.ts";
 import { MessageSending } from "./send-message.ts";
+import { TypingHandler } from "./typing-handler.ts";
 
 type Answer<Data> = Promise<ChatResponse<Data>>;
 
@@ -32,9 +35,16 @@ export class QEPChatService extends ClientAccess {
   readonly serv = "QEPChatService";
   readonly messageHandler = new MessageHandler();
 
-  private readonly list = new MessageList();
+  readonly typingHandler = new TypingHandler();
+  private readonly list = new MessageList(this.typingHandler);
+  readonly readReceiptHandler = new ReadReceiptHandler(this.list);
   private readonly reactions = new MessageReactions(this.list);
-  private readonly pages = new MessagePages(this.list, this.reactions);
+  private readonly pages = new MessagePages(
+    this.list,
+    this.reactions,
+    this.readReceiptHandler,
+    this.typingHandler,
+  );
   private readonly sending = new MessageSending(this.list);
   private readonly forwarding = new MessageForwarding(this.sending);
 
@@ -56,6 +66,7 @@ export class QEPChatService extends ClientAccess {
       this.updateMessageReactionList([change]),
     );
     this.pages.init();
+    this.readReceiptHandler.init();
   }
 
   /** The next older page of the open conversation. */
@@ -280,15 +291,24 @@ export class QEPChatService extends ClientAccess {
   }
 
   enterTypingState(): void {
-    throw notBuiltYet("QEPChatService.enterTypingState");
+    this.sendTyping(true);
   }
 
   leaveTypingState(): void {
-    throw notBuiltYet("QEPChatService.leaveTypingState");
+    this.sendTyping(false);
   }
 
-  sendMessageReadReceipt(_messages: readonly MessageModel[]): Answer<unknown> {
-    throw notBuiltYet("QEPChatService.sendMessageReadReceipt");
+  sendMessageReadReceipt(messages: readonly MessageModel[]): Answer<unknown> {
+    return this.readReceiptHandler.sendMessageReadReceipt(messages);
+  }
+
+  getGroupMessageReadMemberList(options: ReadMemberOptions): Answer<ReadMembers> {
+    return this.readReceiptHandler.getGroupMessageReadMemberList(options);
+  }
+
+  private sendTyping(isStart: boolean): void {
+    const isEnabled = this.getEngine().QEPStore.getData("application", "enableTyping");
+    if (isEnabled) this.typingHandler.sendTyping(isStart);
   }
 
   private handleNewMessages(messages: ChatMessage[]): void {

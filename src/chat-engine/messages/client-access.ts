@@ -2,6 +2,8 @@ import type { ChatInstance, ChatMessage, ChatResponse, CreateMessageOptions } fr
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { EngineErrorCode } from "../engine/error-codes.ts";
+import type { GroupOperations } from "../groups/group-service.ts";
+import type { SearchOperations } from "../search/cloud-search.ts";
 import type { MessageExtension, ReactionChange, SentMessage } from "./message-options.ts";
 
 type Answer<Data> = Promise<ChatResponse<Data>>;
@@ -9,8 +11,8 @@ type FileMessageOptions = CreateMessageOptions<{ file: unknown }> & {
   onProgress(progress: number): void;
 };
 
-/** What the messaging client offers only while the plug-ins for messages are installed. */
-export interface PluginOperations {
+/** What the messaging client offers only while the plug-ins for it are installed. */
+export interface PluginOperations extends SearchOperations, GroupOperations {
   createTextAtMessage(
     options: CreateMessageOptions<{ text: string; atUserList: readonly string[] }>,
   ): ChatMessage;
@@ -47,6 +49,18 @@ export interface PluginOperations {
     readonly message: ChatMessage;
     readonly reactionID: string;
   }): Answer<unknown>;
+
+  sendMessageReadReceipt(messages: readonly ChatMessage[]): Answer<unknown>;
+  getMessageReadReceiptList(
+    messages: readonly ChatMessage[],
+  ): Answer<{ messageList: ChatMessage[] }>;
+  getGroupMessageReadMemberList(options: { readonly message: ChatMessage }): Answer<{
+    readonly cursor: string;
+    readonly isCompleted: boolean;
+    readonly messageID: string;
+    readonly unreadUserIDList?: readonly string[];
+    readonly readUserIDList?: readonly string[];
+  }>;
 
   translateText(options: {
     readonly sourceTextList: readonly string[];

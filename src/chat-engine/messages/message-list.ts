@@ -1,4 +1,5 @@
 import type { ChatMessage } from "#messaging";
+import { partition } from "es-toolkit";
 
 import { MessageModel } from "../models/message-model.ts";
 import type { ChatState, SenderInfo } from "../store/chat-store.ts";
@@ -7,7 +8,7 @@ import { ClientAccess } from "./client-access.ts";
 import type { MessageListChange } from "./message-options.ts";
 import { placeOf, sortEnd, sortMessageList } from "./message-order.ts";
 import { ReadReports } from "./read-reports.ts";
-import { isTypingMessage } from "./typing-messages.ts";
+import type { TypingHandler } from "./typing-handler.ts";
 
 type ListEntry = ChatMessage | MessageModel;
 
@@ -23,6 +24,10 @@ export class MessageList extends ClientAccess {
   private readonly readReports = new ReadReports();
   /** That many messages at the beginning of the list are in order. */
   private sortedCount = 0;
+
+  constructor(private readonly typingHandler: TypingHandler) {
+    super();
+  }
 
   private get store() {
     return this.getEngine().QEPStore;
@@ -85,12 +90,11 @@ export class MessageList extends ClientAccess {
   }
 
   private addToEnd(messages: readonly ListEntry[], change: MessageListChange): void {
-    const added = messages.filter(
-      (message) => !this.isListed(message) && !isTypingMessage(message),
+    const [added, listed] = partition(
+      this.typingHandler.filterTypingMessage(messages),
+      (message) => !this.isListed(message),
     );
-    if (added.length < messages.length) {
-      this.refresh(messages.filter((message) => this.isListed(message)));
-    }
+    if (added.length === 0 || listed.length > 0) this.refresh(listed);
     if (added.length === 0) return;
 
     updateLocalMessage(added, this.store.getData("chat", "userInfo"));

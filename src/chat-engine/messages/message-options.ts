@@ -1,4 +1,6 @@
-import type { ChatConversation, ChatMessage, CreateMessageOptions } from "#messaging";
+import type { ChatConversation, ChatMessage, CreateMessageOptions, UserProfile } from "#messaging";
+
+import type { MessageModel } from "../models/message-model.ts";
 
 /** How a new message is made. Without a target it goes to the open conversation. */
 export type NewMessageOptions<Payload> = Partial<CreateMessageOptions<Payload>> & {
@@ -46,3 +48,19 @@ export interface ReactionChange {
 }
 
 export type SentMessage = { readonly message: ChatMessage };
+
+/** Asks for the members of a group who have read a message (`filter` 0) or have not (1), page by page. */
+export interface ReadMemberOptions {
+  readonly message: MessageModel;
+  readonly filter?: 0 | 1;
+  readonly cursor?: string;
+  readonly count?: number;
+}
+
+export interface ReadMembers {
+  readonly cursor: string;
+  readonly isCompleted: boolean;
+  readonly messageID: string;
+  readonly unreadUserInfoList: readonly Pick<UserProfile, "userID" | "nick" | "avatar">[];
+  readonly readUserInfoList: readonly Pick<UserProfile, "userID" | "nick" | "avatar">[];
+}

@@ -5,6 +5,8 @@ import type { JumpTarget } from "../store/chat-store.ts";
 import { ClientAccess } from "./client-access.ts";
 import type { MessageList } from "./message-list.ts";
 import type { MessageReactions } from "./reactions.ts";
+import type { ReadReceiptHandler } from "./read-receipt-handler.ts";
+import type { TypingHandler } from "./typing-handler.ts";
 
 type HoppingOptions = Parameters<ChatInstance["getMessageListHopping"]>[0];
 type PagePosition = Pick<HoppingOptions, "sequence" | "time">;
@@ -32,6 +34,8 @@ export class MessagePages extends ClientAccess {
   constructor(
     private readonly messageList: MessageList,
     private readonly reactions: MessageReactions,
+    private readonly readReceiptHandler: ReadReceiptHandler,
+    private readonly typingHandler: TypingHandler,
   ) {
     super();
   }
@@ -72,6 +76,7 @@ export class MessagePages extends ClientAccess {
     // The service tells nothing more about a group that the user has lost.
     if (!this.store.getConversationModel(openID)?.operationType) {
       void this.reactions.getMessageReactions({ messageList });
+      void this.readReceiptHandler.getMessageReadReceiptList(messageList);
     }
     return answer;
   }
@@ -91,6 +96,8 @@ export class MessagePages extends ClientAccess {
   }
 
   private readonly handleConversationOpened = (conversationID: string): void => {
+    this.typingHandler.clearTypingStatus();
+    this.typingHandler.sendTypingEnd();
     // Watchers aren't told: the screens still need the quote and the draft of the conversation that they leave.
     this.store.reset("chat");
     this.startRun();

@@ -1,0 +1,107 @@
+import { parseRecord, type JsonRecord } from "#common";
+import { TYPES } from "#messaging";
+
+import { TypingConstants } from "../engine/error-codes.ts";
+import type { MessageModel } from "../models/message-model.ts";
+import { ClientAccess } from "./client-access.ts";
+
+type PossibleNotice = Pick<MessageModel, "type" | "payload" | "flow">;
+
+const TYPING_TIME_MS = 30_000;
+
+/**
+ * Tells the peer of a one-to-one chat that the user is typing, and shows when the peer is. The notices travel
+ * as messages that only reach people who are online, and are never shown as messages.
+ */
+export class TypingHandler extends ClientAccess {
+  /** Who has been told last that the user is typing. */
+  private typingTo = "";
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  private get store() {
+    return this.getEngine().QEPStore;
+  }
+
+  /** Only a peer who has written a moment ago is told of the beginning. */
+  sendTyping(isStart: boolean): void {
+    const conversationID = this.store.getData("conversation", "currentConversationID");
+    if (!conversationID.startsWith(TYPES.CONV_C2C)) return;
+    if (!isStart) {
+      this.sendTypingEnd();
+      return;
+    }
+
+    const list = this.store.getData("chat", "messageList");
+    const received = list.findLast(({ flow }) => flow === "in");
+    if (!received || Date.now() - received.time * 1000 > TYPING_TIME_MS) return;
+
+    this.typingTo = conversationID.slice(TYPES.CONV_C2C.length);
+    void this.sendNotice(isStart, this.typingTo);
+  }
+
+  sendTypingEnd(): void {
+    if (this.typingTo) void this.sendNotice(false, this.typingTo);
+    this.typingTo = "";
+  }
+
+  /** The batch without its notices. The last message tells whether the peer is typing now. */
+  filterTypingMessage<Message extends PossibleNotice>(messages: readonly Message[]): Message[] {
+    const last = messages.at(-1);
+    if (last?.flow === "in" && this.store.getData("application", "enableTyping")) {
+      this.handleNotice(readNotice(last));
+    }
+    return messages.filter((message) => !readNotice(message));
+  }
+
+  clearTypingStatus(): void {
+    clearTimeout(this.timer);
+    if (this.store.getData("chat", "typingStatus"))
+      this.store.update("chat", "typingStatus", false);
+  }
+
+  private handleNotice(notice: JsonRecord | undefined): void {
+    if (!notice) return;
+
+    const { STATUS_START, ACTION_START_ID } = TypingConstants;
+    const isStart = notice.typingStatus === STATUS_START || notice.userAction === ACTION_START_ID;
+    if (!isStart) {
+      this.clearTypingStatus();
+      return;
+    }
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => this.clearTypingStatus(), TYPING_TIME_MS);
+    if (!this.store.getData("chat", "typingStatus"))
+      this.store.update("chat", "typingStatus", true);
+  }
+
+  private async sendNotice(isStart: boolean, to: string): Promise<void> {
+    const { BUSINESS_ID, VERSION, NEED_TYPING } = TypingConstants;
+    const data = {
+      businessID: BUSINESS_ID,
+      typingStatus: isStart ? TypingConstants.STATUS_START : TypingConstants.STATUS_END,
+      version: VERSION,
+      userAction: isStart ? TypingConstants.ACTION_START_ID : TypingConstants.ACTION_END_ID,
+      actionParam: isStart ? TypingConstants.ACTION_START : TypingConstants.ACTION_END,
+    };
+    const options = {
+      to,
+      conversationType: TYPES.CONV_C2C,
+      payload: { data: JSON.stringify(data), description: "", extension: "" },
+      cloudCustomData: JSON.stringify({
+        messageFeature: { needTyping: NEED_TYPING, version: VERSION },
+      }),
+    };
+    try {
+      await this.getEngine().QEPChat.sendCustomMessage(options, { onlineUserOnly: true });
+    } catch (error) {
+      console.debug(`QEPChatService.sendTyping to ${to} failed: ${error}`);
+    }
+  }
+}
+
+function readNotice({ type, payload }: PossibleNotice): JsonRecord | undefined {
+  if (type !== TYPES.MSG_CUSTOM) return undefined;
+
+  const data = parseRecord((payload as { data?: unknown }).data);
+  return data?.businessID === TypingConstants.BUSINESS_ID ? data : undefined;
+}
