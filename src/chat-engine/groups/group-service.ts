@@ -1,7 +1,8 @@
 import type { ChatResponse, GroupProfile } from "#messaging";
 
-import { EngineServiceBase } from "../engine/engine-reference.ts";
-import { notBuiltYet } from "../engine/not-built-yet.ts";
+import { ClientAccess } from "../messages/client-access.ts";
+
+type Answer<Data> = Promise<ChatResponse<Data>>;
 
 /** Somebody who asks to join a group, or was invited and waits for a word. */
 export interface GroupApplicationItem {
@@ -12,8 +13,23 @@ export interface GroupApplicationItem {
   readonly userID?: string;
 }
 
-/** Until the messaging client knows groups, nobody has joined one. */
-export class QEPGroupService extends EngineServiceBase {
+/** What the client offers once it knows groups. */
+export interface GroupOperations {
+  searchGroupByID(groupID: string): Answer<{ group: GroupProfile }>;
+  joinGroup(options: {
+    readonly groupID: string;
+    readonly applyMessage?: string;
+  }): Answer<{ status: string; group?: GroupProfile }>;
+  quitGroup(groupID: string): Answer<{ groupID: string }>;
+  dismissGroup(groupID: string): Answer<{ groupID: string }>;
+  handleGroupApplication(decision: {
+    readonly handleAction: "Agree" | "Reject";
+    readonly application: GroupApplicationItem;
+  }): Answer<object>;
+}
+
+/** Until the messaging client knows groups, nobody has joined one, and the operations fail with its error. */
+export class QEPGroupService extends ClientAccess {
   private static instance: QEPGroupService | undefined;
 
   readonly serv = "QEPGroupService";
@@ -24,18 +40,26 @@ export class QEPGroupService extends EngineServiceBase {
 
   init(): void {}
 
-  getGroupList(): Promise<ChatResponse<{ groupList: GroupProfile[] }>> {
-    return Promise.resolve({ code: 0, data: { groupList: [] } });
+  async getGroupList(): Answer<{ groupList: GroupProfile[] }> {
+    return { code: 0, data: { groupList: [] } };
   }
 
-  getGroupApplicationList(): Promise<ChatResponse<{ applicationList: GroupApplicationItem[] }>> {
-    return Promise.resolve({ code: 0, data: { applicationList: [] } });
+  async getGroupApplicationList(): Answer<{ applicationList: GroupApplicationItem[] }> {
+    return { code: 0, data: { applicationList: [] } };
   }
 
-  handleGroupApplication(_decision: {
-    handleAction: "Agree" | "Reject";
-    application: GroupApplicationItem;
-  }): Promise<ChatResponse<object>> {
-    return Promise.reject(notBuiltYet("QEPGroupService.handleGroupApplication"));
-  }
+  readonly searchGroupByID: GroupOperations["searchGroupByID"] = async (groupID) =>
+    this.ask("searchGroupByID", groupID);
+
+  readonly joinGroup: GroupOperations["joinGroup"] = async (options) =>
+    this.ask("joinGroup", options);
+
+  readonly quitGroup: GroupOperations["quitGroup"] = async (groupID) =>
+    this.ask("quitGroup", groupID);
+
+  readonly dismissGroup: GroupOperations["dismissGroup"] = async (groupID) =>
+    this.ask("dismissGroup", groupID);
+
+  readonly handleGroupApplication: GroupOperations["handleGroupApplication"] = async (decision) =>
+    this.ask("handleGroupApplication", decision);
 }
