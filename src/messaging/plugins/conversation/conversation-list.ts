@@ -209,9 +209,13 @@ export class ConversationDataHandler {
     const { notificationCenter, conversation, OuterEvent, ssoLog } = this.core;
     const name = OuterEvent.CONVERSATION_LIST_UPDATED;
     if (notificationCenter.getOuterEventEmitter().has(name)) {
+      const readList = () => this.getLocalConversationList();
       notificationCenter.emitOuterEvent(name, {
         name,
-        data: this.getLocalConversationList(),
+        /** Made when it is read: nobody needs the whole list for each message. */
+        get data() {
+          return readList();
+        },
         isSyncCompleted: conversation.syncConversationHandler.isSyncCompleted(),
       });
     }
