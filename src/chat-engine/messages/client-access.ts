@@ -84,7 +84,7 @@ export interface MergedMessages {
 /** The messaging client's own code for an operation that it does not know. */
 const INVALID_OPERATION = 2905;
 
-/** The way of the chat service's parts to the messaging client. */
+/** The way of the engine's services to the messaging client. */
 export class ClientAccess extends EngineServiceBase {
   protected get client(): ChatInstance {
     const { chat } = this.getEngine();
