@@ -13,7 +13,7 @@ test.each<[string, ContactRecord, string | undefined, boolean]>([
   ["somebody whom only the user has added", { userID: "lin" }, "Relation_Type_A_With_B", false],
   ["somebody unknown to the service", { userID: "lin" }, undefined, false],
 ])("%s", async (_name, contact, relation, expected) => {
-  const successUserIDList = relation ? [{ userID: "lin", relation }] : [];
+  const successUserIDList = relation ? [{ userID: "lin", code: 0 as const, relation }] : [];
   vi.spyOn(QEPFriendService.getInstance(), "checkFriend").mockResolvedValue({
     code: 0,
     data: { successUserIDList },
