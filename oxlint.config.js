@@ -1,6 +1,6 @@
 /** Which rooms a room may import. Each is reached through its door alone: "#messaging", not a file behind it. */
 const ALLOWED_IMPORTS = {
-  app: ["QEPKit", "call-kit", "chat-engine"],
+  app: ["QEPKit", "QEPKit/basics", "call-kit", "chat-engine"],
   QEPKit: ["chat-engine"],
   "call-kit": ["chat-engine", "call-engine"],
   "chat-engine": ["messaging"],

@@ -1,0 +1,32 @@
+import { zh_cn } from "./zh_cn.ts";
+
+/** As the translation service names them. */
+export type AppLanguage = "zh" | "en" | "zh_tw";
+
+type ChineseTable = typeof zh_cn;
+
+/** The register screen has texts that were never translated. */
+export type AppTable = Omit<ChineseTable, "Login"> & { readonly Login: LoginTexts };
+export type LoginText = keyof ChineseTable["Login"];
+type LoginTexts = Partial<Record<LoginText, string>>;
+
+const tables = new Map<AppLanguage, AppTable>([["zh", zh_cn]]);
+const tableLoaders = {
+  zh: async () => zh_cn,
+  en: async () => (await import("./en.ts")).en,
+  zh_tw: async () => (await import("./zh_tw.ts")).zh_tw,
+};
+
+export async function loadAppTable(language: AppLanguage): Promise<AppTable> {
+  const table = await tableLoaders[language]();
+  tables.set(language, table);
+  return table;
+}
+
+/**
+ * A text of the login screens, which do not wait for the translation service. Other languages than
+ * Chinese can only be chosen at home, so their tables are there by now.
+ */
+export function loginText(language: AppLanguage, text: LoginText): string {
+  return tables.get(language)?.Login[text] ?? zh_cn.Login[text];
+}
