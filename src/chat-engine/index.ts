@@ -6,11 +6,12 @@ export type { KitEventListener } from "./core-kit/event-manager.ts";
 export type { ExtensionItem, ExtensionProvider } from "./core-kit/extension-manager.ts";
 export { KitConstants } from "./core-kit/kit-constants.ts";
 export { QEPLogin } from "./core-kit/login-bridge.ts";
-export type { LoginContext, LoginOptions } from "./core-kit/login-bridge.ts";
+export type { ClientOptions, LoginContext, LoginOptions } from "./core-kit/login-bridge.ts";
 export type { CallableService, ServiceCall, ServiceCallback } from "./core-kit/service-manager.ts";
 
 export { QEPChatEngine } from "./engine/chat-engine.ts";
 export type { EngineLoginOptions } from "./engine/chat-engine.ts";
+export { getStorageItem } from "./engine/display-switch-storage.ts";
 export { EngineErrorCode, SearchResultType } from "./engine/error-codes.ts";
 export type { EngineError, SearchKind } from "./engine/error-codes.ts";
 export { PlatformInfo } from "./engine/platform-info.ts";

@@ -3,7 +3,7 @@ import type { JsonRecord } from "#common";
 import { AccountError, askAccountService } from "./account-client.ts";
 import { isStoredSession, readSession, saveSession, type AppSession } from "./session.ts";
 
-export const NOT_LOGGED_IN_TEXT = "未登录";
+const NOT_LOGGED_IN_TEXT = "未登录";
 
 /** User name and nickname come without blanks around them, the password as it was typed. */
 export async function registerAccount(
@@ -67,12 +67,12 @@ function storeSession(data: JsonRecord): AppSession {
   return session;
 }
 
-function requireSession(): AppSession {
+export function requireSession(): AppSession {
   const session = readSession();
   if (!session) throw notLoggedIn();
   return session;
 }
 
-function notLoggedIn(): AccountError {
+export function notLoggedIn(): AccountError {
   return new AccountError(NOT_LOGGED_IN_TEXT, true);
 }

@@ -35,15 +35,18 @@ const sceneByFramework = new Map([
   ["native", { page: "38", miniApp: "38" }],
 ]);
 
-export interface LoginOptions {
+export interface ClientOptions {
   readonly SDKAppID: number;
-  readonly userID: string;
-  readonly userSig: string;
   readonly scene?: string;
   /** "vue2", "vue3" or "native"; chooses the scene when none is given. */
   readonly framework?: string;
   /** Further options go to the messaging client. */
   readonly [option: string]: unknown;
+}
+
+export interface LoginOptions extends ClientOptions {
+  readonly userID: string;
+  readonly userSig: string;
 }
 
 export interface LoginContext {
@@ -80,6 +83,11 @@ export class QEPLogin {
 
   getContext(): LoginContext {
     return this.context;
+  }
+
+  /** Connects ahead of a login, so that it need not wait for the connection. Takes the login's own options. */
+  prepare(options: ClientOptions): void {
+    this.context = { ...this.context, chat: this.createClient(options) };
   }
 
   /** Ends when the client is ready and everybody who waits for a login has been told of it. */
@@ -136,7 +144,7 @@ export class QEPLogin {
     return "uni" in globalThis ? scenes.miniApp : scenes.page;
   }
 
-  private createClient(options: LoginOptions): ChatInstance {
+  private createClient(options: ClientOptions): ChatInstance {
     const scene = options.scene || this.getStatScene(options.framework);
     const chat = create({ ...options, scene });
     if (!chat) throw new Error(`No messaging client for the application ${options.SDKAppID}.`);

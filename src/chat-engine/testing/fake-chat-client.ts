@@ -60,6 +60,12 @@ export class FakeChatClient {
     return waiting;
   }
 
+  /** From now on a quiet account's answer again. */
+  resume(name: string): void {
+    this.answers.delete(name);
+    this.heldCalls.delete(name);
+  }
+
   /** The arguments of every call of an operation. */
   callsOf(name: string): (readonly unknown[])[] {
     return this.calls.filter((call) => call.name === name).map((call) => call.args);

@@ -1,0 +1,32 @@
+import { QEPStore } from "#chat-engine";
+
+import { readSession } from "../account/session.ts";
+import { logOut } from "./log-out.ts";
+import { LIMITS } from "./limits.ts";
+import { logInPersistently } from "./persistent-login.ts";
+import { recoverIm } from "./recovery.ts";
+
+const rivalDeviceKicks: readonly string[] = ["multipleAccount", "multipleDevice"];
+
+let isRecovering = false;
+let recoveredAt = -Infinity;
+
+/** Logs in again whenever the messaging service ends the login. The user stays where they are. */
+export function watchKickOuts(): void {
+  QEPStore.getInstance().watch("user", { kickedOut: handleKickedOut });
+}
+
+async function handleKickedOut(type: string): Promise<void> {
+  if (!type || isRecovering || !readSession()) return;
+
+  isRecovering = true;
+  try {
+    // Two devices that log in again and again would throw each other out for ever.
+    const isRival =
+      rivalDeviceKicks.includes(type) && Date.now() - recoveredAt < LIMITS.RIVAL_DEVICE_MS;
+    if (isRival) await logOut();
+    else if (await logInPersistently(recoverIm)) recoveredAt = Date.now();
+  } finally {
+    isRecovering = false;
+  }
+}

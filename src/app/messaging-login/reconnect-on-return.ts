@@ -1,0 +1,34 @@
+import { debounce } from "es-toolkit";
+
+import { readSession } from "../account/session.ts";
+import { LIMITS } from "./limits.ts";
+import { ensureImReady } from "./recovery.ts";
+
+let isInstalled = false;
+let isReconnecting = false;
+
+/** Makes sure of the messaging login when the user comes back to the page, or the page to the network. */
+export function installImReconnect(): void {
+  if (isInstalled || typeof document === "undefined") return;
+
+  isInstalled = true;
+  const scheduleReconnect = debounce(reconnect, LIMITS.RETURN_PAUSE_MS);
+  document.addEventListener("visibilitychange", () => {
+    if (document.visibilityState === "visible") scheduleReconnect("visibility");
+  });
+  window.addEventListener("online", () => scheduleReconnect("online"));
+  window.addEventListener("pageshow", () => scheduleReconnect("pageshow"));
+}
+
+async function reconnect(reason: string): Promise<void> {
+  if (isReconnecting || !readSession()) return;
+
+  isReconnecting = true;
+  try {
+    await ensureImReady();
+  } catch (error) {
+    console.warn(`IM reconnect failed (${reason})`, error);
+  } finally {
+    isReconnecting = false;
+  }
+}
