@@ -279,7 +279,10 @@ export class FriendListHandler {
     readonly addedFriendList: readonly string[];
     readonly removedFriendList: readonly string[];
   }): Promise<void> {
-    for (const userID of removedFriendList) this.friends.delete(userID);
+    for (const userID of removedFriendList) {
+      this.friends.delete(userID);
+      this.renameConversation(userID, "");
+    }
     if (removedFriendList.length > 0) this.emitFriendList();
     if (addedFriendList.length === 0) return;
 
@@ -334,6 +337,7 @@ export class FriendListHandler {
     const knownProfile = this.core.appStore.userStore.getUserProfile(userID);
     const friend = createFriendProfile(userID, tags, knownProfile);
     this.friends.set(userID, friend);
+    this.renameConversation(userID, friend.remark);
     return friend;
   }
 

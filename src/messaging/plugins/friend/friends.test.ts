@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { ChatCore } from "../../core/client-hub.ts";
 import { create, EVENT, Friend, TYPES, type ChatInstance } from "../../index.ts";
 import { ScriptedServer } from "../../testing/index.ts";
+import { ChatConversation } from "../conversation/chat-conversation.ts";
 
 const FRIEND_EVENTS = [
   EVENT.FRIEND_LIST_UPDATED,
@@ -116,6 +117,19 @@ test("pushes bring friends and take them away, even when their profiles cannot b
   const SNS = [{ BytesTag: "Tag_SNS_IM_Remark", BytesValue: "my Kim" }];
   await push({ FriendUpInfo: [{ Friend_Account: "kim", SNS }] });
   expect(data.at(-1)).toMatchObject({ remark: "my Kim" });
+});
+
+test("a conversation goes by the remark of a friend, for as long as they are one", async () => {
+  const conversation = new ChatConversation({ conversationID: "C2Ckim", type: TYPES.CONV_C2C });
+  ChatCore.appStore.conversationStore.getConversationMap().set("C2Ckim", conversation);
+  const SnsProfileItem = [{ Tag: "Tag_SNS_IM_Remark", Value: "my Kim" }];
+  const InfoItem = [{ To_Account: "kim", ResultCode: 0, SnsProfileItem }];
+  server.answer("sns.friend_get_specified", { InfoItem });
+
+  await push({ FriendAdd_Account: ["kim"] });
+  expect(conversation.remark).toBe("my Kim");
+  await push({ FriendDel_Account: ["kim"] });
+  expect(conversation.remark).toBe("");
 });
 
 test("friends are changed through the service, and strangers only reported", async () => {
