@@ -16,7 +16,7 @@ test.each<[string, ContactRecord, string | undefined, boolean]>([
   const successUserIDList = relation ? [{ userID: "lin", code: 0 as const, relation }] : [];
   vi.spyOn(QEPFriendService.getInstance(), "checkFriend").mockResolvedValue({
     code: 0,
-    data: { successUserIDList },
+    data: { successUserIDList, failureUserIDList: [] },
   });
 
   expect(await isFriend(contact)).toBe(expected);
