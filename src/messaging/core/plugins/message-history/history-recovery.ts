@@ -3,6 +3,7 @@ import type { ConversationItem } from "../../../plugins/conversation/chat-conver
 import type { GroupMessageRecord } from "../../../protocol/index.ts";
 import type { PluginCore } from "../../plugin-services.ts";
 import type { LastMessageSource } from "../../shared/last-message.ts";
+import { showLatest } from "./latest-message.ts";
 
 const PAGE_SIZE = 20;
 /** From here on the newest page takes the place of everything older. */
@@ -200,22 +201,7 @@ export class HistoryMessageRecovery {
 
     const name = OuterEvent.MESSAGE_RECEIVED;
     notificationCenter.emitOuterEvent(name, { name, data: missed });
-    const newest = missed.findLast((message) => !message._isExcludedFromLastMessage);
-    if (newest) this.updateLastMessage(conversationID, newest);
-  }
-
-  /** The conversation may have got newer messages since. */
-  private updateLastMessage(conversationID: string, message: ChatMessage): void {
-    const { conversationStore } = this.core.appStore;
-    const shown = conversationStore.getConversation(conversationID)?.lastMessage;
-    const isOlder =
-      shown &&
-      (message.time < shown.lastTime ||
-        (message.time === shown.lastTime && message.sequence < shown.lastSequence));
-    if (isOlder) return;
-
-    const lastMessage = this.core.common.buildLastMessage(message);
-    conversationStore.updateConversation(conversationID, { lastMessage });
+    showLatest(this.core, conversationID, missed);
   }
 
   /** A message that could not be sent has no place in the service's order. */

@@ -10,6 +10,7 @@ import type {
   RevokedC2cMessagePush,
 } from "../../../protocol/index.ts";
 import type { PluginCore } from "../../plugin-services.ts";
+import { showLatest } from "../message-history/latest-message.ts";
 
 export const UnreadSyncFlag = { START_SYNC: 0, SYNCING: 1, SYNC_COMPLETE: 2 } as const;
 export const UnreadSyncTrigger = { LOGIN_SUCCESS: 0, NEW_MESSAGE_RECEIVED: 1 } as const;
@@ -225,7 +226,9 @@ class UnreadMessageSync {
     for (const [conversationID, list] of messagesByConversation) {
       if (!this.isContinued(conversationID)) continue;
 
-      for (const message of messageDataHandler.storeMissedMessages(list)) stored.add(message);
+      const missed = messageDataHandler.storeMissedMessages(list);
+      showLatest(this.core, conversationID, missed);
+      for (const message of missed) stored.add(message);
     }
     return messages.filter((message) => {
       const isOwnSend = messageDataHandler.isMessageSentByCurrentInstance(message);
