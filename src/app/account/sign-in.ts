@@ -1,3 +1,4 @@
+import { postponeUpdatesWhile } from "../updates/update-check.ts";
 import { canInteractWith, loginAccount, registerAccount } from "./account-service.ts";
 import { hasValidSession } from "./session.ts";
 
@@ -51,13 +52,15 @@ export async function resumeSession(): Promise<void> {
 }
 
 async function loadParts() {
-  const [login, kit] = await Promise.all([
+  const [login, { isDialogOpen }, kit] = await Promise.all([
     import("../messaging-login/index.ts"),
+    import("../updates/open-dialogs.ts"),
     // Logs the engine in after each login of the messaging client.
     import("#QEPKit"),
   ]);
   const { ensureImReady, requireImReady } = login;
   kit.provideAppServices({ canInteractWith, ensureImReady, requireImReady });
+  postponeUpdatesWhile(isDialogOpen);
   login.watchKickOuts();
   login.installImReconnect();
   return login;

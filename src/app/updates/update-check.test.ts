@@ -1,0 +1,75 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+const fetch = vi.fn<typeof globalThis.fetch>();
+const reload = vi.fn();
+let updates: typeof import("./update-check.ts");
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  vi.resetModules();
+  vi.stubGlobal("fetch", fetch);
+  vi.spyOn(location, "reload").mockImplementation(reload);
+  vi.spyOn(console, "info").mockReturnValue();
+  publish({ buildId: "newer" });
+  updates = await import("./update-check.ts");
+});
+
+afterEach(() => {
+  fetch.mockReset();
+  reload.mockReset();
+  document.body.replaceChildren();
+  vi.useRealTimers();
+});
+
+function publish(record: unknown, status = 200): void {
+  fetch.mockImplementation(async () => new Response(JSON.stringify(record), { status }));
+}
+
+test("a new build is announced and loaded once, however many events ask", async () => {
+  updates.installUpdateCheck();
+  updates.installUpdateCheck();
+  for (const event of ["focus", "pageshow", "online"]) window.dispatchEvent(new Event(event));
+  await vi.advanceTimersByTimeAsync(1199);
+  expect(fetch).toHaveBeenCalledOnce();
+  expect(fetch.mock.lastCall).toEqual([
+    expect.stringMatching(/^version\.json\?t=\d+$/),
+    expect.objectContaining({ cache: "no-store" }),
+  ]);
+  expect(document.body.textContent).toBe("发现新版本，正在更新...");
+  expect(reload).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(reload).toHaveBeenCalledOnce();
+  expect(fetch).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ["the running build", { buildId: "development" }, 200],
+  ["a record without a build", { version: "2" }, 200],
+  ["no text", { buildId: 7 }, 200],
+  ["a missing record", { buildId: "newer" }, 404],
+])("%s changes nothing", async (_, record, status) => {
+  publish(record, status);
+  await updates.checkForUpdate("focus");
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(reload).not.toHaveBeenCalled();
+});
+
+test("a busy user is left alone until they are done", async () => {
+  let isCalling = false;
+  updates.postponeUpdatesWhile(() => isCalling);
+  fetch.mockImplementationOnce(async () => {
+    isCalling = true;
+    return Response.json({ buildId: "newer" });
+  });
+  await updates.checkForUpdate("focus");
+  await updates.checkForUpdate("focus");
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(fetch).toHaveBeenCalledOnce();
+  expect(reload).not.toHaveBeenCalled();
+
+  isCalling = false;
+  await updates.checkForUpdate("focus");
+  await vi.advanceTimersByTimeAsync(1200);
+  expect(reload).toHaveBeenCalledOnce();
+});

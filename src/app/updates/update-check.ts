@@ -1,0 +1,67 @@
+import { parseRecord } from "#common";
+
+import { BUILD_ID } from "../build-id.ts";
+import { showUpdateToast } from "./update-banner.ts";
+
+const CHECK_INTERVAL_MS = 60_000;
+const FIRST_CHECK_MS = 5_000;
+const RELOAD_DELAY_MS = 1_200;
+
+const occupations: (() => boolean)[] = [];
+
+let isInstalled = false;
+let isChecking = false;
+let isReloadPending = false;
+
+/** Keeps the page from reloading under a user who is busy, such as with a call or in a dialog. */
+export function postponeUpdatesWhile(isBusy: () => boolean): void {
+  occupations.push(isBusy);
+}
+
+/** Reloads the page when a newer build has been published: looks now and then, and when the user comes back. */
+export function installUpdateCheck(): void {
+  if (isInstalled || typeof window === "undefined") return;
+
+  isInstalled = true;
+  setTimeout(() => void checkForUpdate("startup"), FIRST_CHECK_MS);
+  setInterval(() => void checkForUpdate("interval"), CHECK_INTERVAL_MS);
+  document.addEventListener("visibilitychange", () => {
+    if (document.visibilityState === "visible") void checkForUpdate("visibility");
+  });
+  for (const event of ["online", "pageshow", "focus"]) {
+    window.addEventListener(event, () => void checkForUpdate(event));
+  }
+}
+
+export async function checkForUpdate(reason: string): Promise<void> {
+  if (isChecking || isReloadPending || isUserBusy()) return;
+
+  isChecking = true;
+  const buildID = await fetchBuildID();
+  isChecking = false;
+  // The user may have begun something while the answer was on its way; the next check comes soon.
+  if (!buildID || buildID === BUILD_ID || isUserBusy()) return;
+
+  isReloadPending = true;
+  console.info("[app-update] reloading for new version:", reason);
+  showUpdateToast("发现新版本，正在更新...");
+  setTimeout(() => location.reload(), RELOAD_DELAY_MS);
+}
+
+function isUserBusy(): boolean {
+  return occupations.some((isBusy) => isBusy());
+}
+
+/** The newest build's, from beside the page. Nothing without a network or a readable record. */
+async function fetchBuildID(): Promise<string | undefined> {
+  try {
+    const response = await fetch(`version.json?t=${Date.now()}`, {
+      cache: "no-store",
+      headers: { "Cache-Control": "no-cache" },
+    });
+    const buildID = response.ok && parseRecord(await response.text())?.buildId;
+    return typeof buildID === "string" ? buildID : undefined;
+  } catch {
+    return undefined;
+  }
+}
