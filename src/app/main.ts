@@ -1,5 +1,12 @@
-import { createApp } from "vue";
+import "#QEPKit/basics";
 
-import App from "./App.vue";
+import { resumeSession } from "./account/sign-in.ts";
+import { app } from "./app.ts";
+import { router } from "./router.ts";
 
-createApp(App).mount("#app");
+void resumeSession();
+
+app.use(router);
+// Nothing is drawn before it is known which screen it is.
+await router.isReady();
+app.mount("#app");

@@ -12,4 +12,8 @@ export const settings = {
 
   appName: "Zorvik",
   notificationIcon: "./notification-icon.png",
+  /** Behind the home screen of the desktop layout. */
+  homeBackgroundUrl: "./home-background.svg",
+  /** Opens from the header's logo. */
+  websiteUrl: "./",
 } as const;
