@@ -109,7 +109,8 @@ export class ChatStore extends SubStore<ChatState, ChatChanges> {
   /** Takes over what has changed in listed messages; others are ignored. */
   refresh(messages: readonly (ChatMessage | MessageModel)[]): void {
     for (const message of messages) {
-      if (!(message instanceof MessageModel)) this.getModel(message.ID)?.updateProperties(message);
+      if (message instanceof MessageModel) message.revision += 1;
+      else this.getModel(message.ID)?.updateProperties(message);
     }
   }
 
