@@ -95,7 +95,7 @@ export async function startService(settings: Settings): Promise<Service> {
       status.stop();
       pushes.save();
       deliveries.save();
-      database.close();
+      await database.close();
     },
   };
 }

@@ -1,4 +1,7 @@
+import { closeSync, fdatasync, openSync } from "node:fs";
 import { DatabaseSync } from "@photostructure/sqlite";
+
+export const IN_MEMORY = ":memory:";
 
 export type SqlValue = string | number | null | Uint8Array;
 
@@ -13,8 +16,9 @@ export interface Statement<Row = unknown> {
 type CommitListener = (failure?: Error) => void;
 
 /**
- * The one connection to the database file. Changes that arrive together share one transaction and so one write to disk,
- * which `whenSaved` tells of: nothing may leave the service before that.
+ * The one connection to the database file. Changes that arrive together share one transaction, and transactions share
+ * one wait for the disk, during which the next ones go on. `whenSaved` tells when all is safe: nothing may leave the
+ * service before that.
  */
 export class Database {
   private readonly connection: InstanceType<typeof DatabaseSync>;
@@ -23,17 +27,26 @@ export class Database {
   private readonly startChange: Statement;
   private readonly endChange: Statement;
   private readonly undoChange: Statement;
+  private readonly countChanges: Statement<{ count: number }>;
 
+  /** Who waits for the open transaction. */
   private waiting: CommitListener[] = [];
+  /** Who waits for the disk: for the wait that is under way, and for the next one. */
+  private syncing: CommitListener[] | undefined;
+  private written: CommitListener[] | undefined;
+  private changeCount = 0;
+
   private readonly rollbackListeners: (() => void)[] = [];
   private isCommitPlanned = false;
+  /** The log, which holds the newest changes. It is there after the first one. */
+  private logFile: number | undefined;
 
-  constructor(path: string) {
+  constructor(private readonly path: string) {
     this.connection = new DatabaseSync(path);
-    // "full" makes each commit wait until the log is on disk, so that a power failure loses nothing either.
+    // With "normal", a commit doesn't wait for the disk. This class does, without standing still meanwhile.
     this.connection.exec(`
       PRAGMA journal_mode = WAL;
-      PRAGMA synchronous = FULL;
+      PRAGMA synchronous = NORMAL;
       PRAGMA temp_store = MEMORY;
       PRAGMA cache_size = -65536;
       PRAGMA foreign_keys = ON;
@@ -43,6 +56,7 @@ export class Database {
     this.startChange = this.prepare("SAVEPOINT change");
     this.endChange = this.prepare("RELEASE change");
     this.undoChange = this.prepare("ROLLBACK TO change");
+    this.countChanges = this.prepare("SELECT total_changes() AS count");
   }
 
   prepare<Row = unknown>(sql: string): Statement<Row> {
@@ -71,9 +85,10 @@ export class Database {
     }
   }
 
-  /** Calls back at once when nothing waits to be written, else after the shared write to disk, in the order of the calls. */
+  /** Calls back when everything so far is on disk, in the order of the calls; at once when that is so already. */
   whenSaved(listener: CommitListener): void {
-    if (this.isCommitPlanned) this.waiting.push(listener);
+    const queue = this.isCommitPlanned ? this.waiting : (this.written ?? this.syncing);
+    if (queue) queue.push(listener);
     else listener();
   }
 
@@ -89,11 +104,13 @@ export class Database {
     this.rollbackListeners.push(listener);
   }
 
-  close(): void {
-    this.save();
+  async close(): Promise<void> {
+    this.commitChanges();
+    await this.saved();
     // Leaves one complete file behind, also while prepared statements still hold on to the connection.
     this.connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
     this.connection.close();
+    if (this.logFile !== undefined) closeSync(this.logFile);
   }
 
   private joinTransaction(): void {
@@ -102,10 +119,10 @@ export class Database {
 
     // Everything that arrived with the same turn of the event loop gets in before this runs.
     this.isCommitPlanned = true;
-    setImmediate(() => this.save());
+    setImmediate(() => this.commitChanges());
   }
 
-  private save(): void {
+  private commitChanges(): void {
     if (!this.isCommitPlanned) return;
     this.isCommitPlanned = false;
 
@@ -116,7 +133,43 @@ export class Database {
       this.handleLostTransaction(error);
       return;
     }
-    this.tellWaiting();
+    const listeners = this.waiting.splice(0);
+    if (this.hasChanged()) {
+      this.written = [...(this.written ?? []), ...listeners];
+      this.sync();
+    } else {
+      // They have only read, perhaps what is still on its way to the disk.
+      for (const listener of listeners) this.whenSaved(listener);
+    }
+  }
+
+  private hasChanged(): boolean {
+    const before = this.changeCount;
+    this.changeCount = this.countChanges.get()!.count;
+    return this.changeCount !== before;
+  }
+
+  private sync(): void {
+    if (this.syncing || !this.written) return;
+
+    this.syncing = this.written;
+    this.written = undefined;
+    if (this.path === IN_MEMORY) {
+      this.handleSynced();
+      return;
+    }
+    this.logFile ??= openSync(`${this.path}-wal`, "r+");
+    fdatasync(this.logFile, (error) => this.handleSynced(error));
+  }
+
+  private handleSynced(error?: Error | null): void {
+    const listeners = this.syncing ?? [];
+    this.syncing = undefined;
+    tell(
+      listeners,
+      error ? new Error("The disk did not take the changes", { cause: error }) : undefined,
+    );
+    this.sync();
   }
 
   private undo(reason: unknown): void {
@@ -132,12 +185,10 @@ export class Database {
 
   private handleLostTransaction(reason: unknown): void {
     for (const listener of this.rollbackListeners) listener();
-    this.tellWaiting(new Error("The database could not write to disk", { cause: reason }));
+    tell(this.waiting.splice(0), new Error("The changes were not written", { cause: reason }));
   }
+}
 
-  private tellWaiting(failure?: Error): void {
-    const listeners = this.waiting;
-    this.waiting = [];
-    for (const listener of listeners) listener(failure);
-  }
+function tell(listeners: readonly CommitListener[], failure?: Error): void {
+  for (const listener of listeners) listener(failure);
 }

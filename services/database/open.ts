@@ -1,6 +1,6 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { Database } from "./database.ts";
+import { Database, IN_MEMORY } from "./database.ts";
 import { migrations } from "./migrations/index.ts";
 
 const DATABASE_FILE = "zorvik.sqlite";
@@ -13,7 +13,7 @@ export function openDatabase(dataFolder: string): Database {
 
 /** A database that is gone when it is closed. */
 export function openDatabaseInMemory(): Database {
-  return migrate(new Database(":memory:"));
+  return migrate(new Database(IN_MEMORY));
 }
 
 function migrate(database: Database): Database {
