@@ -1,4 +1,10 @@
-import type { AnswerBody, CommandName, CommandRequest, PushItem } from "#messaging/protocol";
+import {
+  ElementType,
+  type AnswerBody,
+  type CommandName,
+  type CommandRequest,
+  type PushItem,
+} from "#messaging/protocol";
 import type { Database } from "../database/database.ts";
 import { openDatabaseInMemory } from "../database/open.ts";
 import { createMessaging, type Messaging } from "./messaging.ts";
@@ -11,7 +17,19 @@ export interface TestMessaging extends Messaging {
     userId: string,
     name: Name,
     body: CommandRequest<Name>,
-  ): { answer: AnswerBody<Name>; pushes: { to: string; item: PushItem }[] };
+  ): Outcome<Name>;
+  /** Sends a text from one user to another. */
+  say(
+    from: string,
+    to: string,
+    text: string,
+    details?: Partial<CommandRequest<"openim.sendmsg">>,
+  ): Outcome<"openim.sendmsg">;
+}
+
+interface Outcome<Name extends CommandName> {
+  answer: AnswerBody<Name>;
+  pushes: { to: string; item: PushItem }[];
 }
 
 export function createTestMessaging(...userIds: readonly string[]): TestMessaging {
@@ -21,15 +39,36 @@ export function createTestMessaging(...userIds: readonly string[]): TestMessagin
     for (const userId of userIds) messaging.profiles.create(userId, `Nick of ${userId}`);
   });
 
-  return {
-    ...messaging,
-    database,
-    ask<Name extends CommandName>(userId: string, name: Name, body: CommandRequest<Name>) {
-      const { answer, pushes } = messaging.commands.run(name, body, { userId, instanceId: 1 });
-      return {
-        answer: answer as AnswerBody<Name>,
-        pushes: pushes.map(({ userId: to, item }) => ({ to, item })),
-      };
-    },
+  const ask: TestMessaging["ask"] = (userId, name, body) => {
+    const { answer, pushes } = messaging.commands.run(name, body, { userId, instanceId: 1 });
+    return {
+      answer: answer as AnswerBody<typeof name>,
+      pushes: pushes.map(({ userId: to, item }) => ({ to, item })),
+    };
   };
+
+  let count = 0;
+  const say: TestMessaging["say"] = (from, to, text, details = {}) =>
+    ask(from, "openim.sendmsg", {
+      From_Account: from,
+      To_Account: to,
+      MsgSeq: ++count,
+      MsgRandom: count,
+      MsgClientTime: 1_700_000_000,
+      MsgBody: [textElement(text)],
+      ...details,
+    });
+  return { ...messaging, database, ask, say };
+}
+
+export function textElement(text: string) {
+  return { MsgType: ElementType.MSG_TEXT, MsgContent: { Text: text } };
+}
+
+/** The texts of messages, for short expectations. */
+export function textsOf(messages: readonly { MsgBody: unknown }[]): string[] {
+  return messages.map(({ MsgBody }) => {
+    const [element] = MsgBody as ReturnType<typeof textElement>[];
+    return element.MsgContent.Text;
+  });
 }

@@ -193,7 +193,7 @@ CREATE TABLE conversations (
   kind INTEGER NOT NULL,
   -- The peer or the group.
   target TEXT NOT NULL,
-  chat INTEGER NOT NULL REFERENCES chats (id),
+  chat INTEGER NOT NULL,
   -- The last change that the user made here.
   changed_position INTEGER NOT NULL,
   -- The user has read up to here.

@@ -1,6 +1,6 @@
 CREATE TABLE groups (
   group_id TEXT PRIMARY KEY,
-  chat INTEGER NOT NULL REFERENCES chats (id),
+  chat INTEGER NOT NULL,
   -- As on the wire: "Private", "Public" …
   type TEXT NOT NULL,
   name TEXT NOT NULL DEFAULT '',

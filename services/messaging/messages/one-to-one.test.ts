@@ -1,0 +1,172 @@
+import { ErrorCode, type C2cMessageRecord, type PushItem } from "#messaging/protocol";
+import { beforeEach, describe, expect, it } from "vitest";
+import {
+  createTestMessaging,
+  textElement,
+  textsOf,
+  type TestMessaging,
+} from "../test-messaging.ts";
+
+let messaging: TestMessaging;
+beforeEach(() => {
+  messaging = createTestMessaging("anna", "ben", "carl");
+});
+
+function historyOf(userId: string, peerId: string): C2cMessageRecord[] {
+  return messaging.ask(userId, "openim.getroammsg", {
+    Peer_Account: peerId,
+    MaxCnt: 20,
+    LastMsgTime: 0,
+    MsgKey: "",
+  }).answer.MsgList;
+}
+
+function recordIn(item: PushItem): C2cMessageRecord {
+  if (!("C2cMsgArray" in item)) throw new Error("This push carries no message");
+  return item.C2cMsgArray[0];
+}
+
+describe("sending", () => {
+  it("stores the message as both sides see it, and tells them", () => {
+    const { answer, pushes } = messaging.say("anna", "ben", "Hello", {
+      MsgSeq: 7,
+      MsgRandom: 4_000_000_000,
+      CloudCustomData: "data",
+      InnerSdkCustomData: "quote",
+      SendMsgControl: ["NoUnread"],
+      IsNeedReadReceipt: 1,
+    });
+
+    const record = {
+      From_Account: "anna",
+      To_Account: "ben",
+      From_AccountNick: "Nick of anna",
+      From_AccountHeadurl: "",
+      TinyId: messaging.profiles.briefOf("anna")?.tinyId,
+      MsgSeq: 7,
+      MsgRandom: 4_000_000_000,
+      MsgClientTime: 1_700_000_000,
+      MsgTimeStamp: answer.MsgTime,
+      MsgVersion: 0,
+      MsgBody: [textElement("Hello")],
+      CloudCustomData: "data",
+      InnerSdkCustomData: "quote",
+      SendMsgControl: { NoUnread: 1 },
+      IsNeedReadReceipt: 1,
+    };
+    expect(answer).toMatchObject({ ErrorCode: 0, MsgSeq: 7 });
+    expect(pushes.map(({ to }) => to)).toEqual(["ben", "anna"]);
+    expect(recordIn(pushes[0].item)).toMatchObject(record);
+    expect(recordIn(pushes[1].item)).toMatchObject({
+      ...record,
+      From_Account: "ben",
+      To_Account: "anna",
+      IsSyncMsg: 1,
+    });
+    expect(historyOf("anna", "ben")).toMatchObject([record]);
+    expect(historyOf("ben", "anna")).toMatchObject([record]);
+    expect(historyOf("carl", "anna")).toEqual([]);
+  });
+
+  it("takes effect once when it is repeated", () => {
+    const identity = { MsgRandom: 5, MsgClientTime: 1_700_000_005 };
+    const first = messaging.say("anna", "ben", "Once", identity);
+    const again = messaging.say("anna", "ben", "Once", identity);
+
+    expect(again.answer.MsgTime).toBe(first.answer.MsgTime);
+    expect(again.pushes).toEqual([]);
+    expect(textsOf(historyOf("ben", "anna"))).toEqual(["Once"]);
+
+    // The same numbers from others, or to others, are other messages.
+    messaging.say("ben", "anna", "Also five", identity);
+    messaging.say("anna", "carl", "For Carl", identity);
+    expect(textsOf(historyOf("ben", "anna"))).toEqual(["Once", "Also five"]);
+    expect(textsOf(historyOf("carl", "anna"))).toEqual(["For Carl"]);
+  });
+
+  it("delivers what is only for now and leaves no trace of it", () => {
+    const { answer, pushes } = messaging.say("anna", "ben", "typing", { MsgLifeTime: 0 });
+    expect(answer.ErrorCode).toBe(0);
+    expect(pushes).toMatchObject([{ to: "ben", item: { C2cMsgArray: [{ MsgLifeTime: 0 }] } }]);
+    expect(historyOf("ben", "anna")).toEqual([]);
+  });
+
+  it("keeps one copy of a message to oneself", () => {
+    const { pushes } = messaging.say("anna", "anna", "Buy milk");
+    expect(pushes).toMatchObject([{ to: "anna", item: { C2cMsgArray: [{ IsSyncMsg: 1 }] } }]);
+    expect(textsOf(historyOf("anna", "anna"))).toEqual(["Buy milk"]);
+  });
+
+  it("keeps every text as it was written", () => {
+    const odd = "\u0000 \ud83d 😀 '); DROP TABLE messages; -- \u2028 \"\\";
+    messaging.say("anna", "ben", odd);
+    expect(textsOf(historyOf("ben", "anna"))).toEqual([odd]);
+  });
+
+  it.each([
+    ["somebody else's name", { From_Account: "ben" }, ErrorCode.FOREIGN_ACCOUNT],
+    ["an unknown receiver", { To_Account: "nobody" }, ErrorCode.UNKNOWN_USER],
+    ["a receiver called __proto__", { To_Account: "__proto__" }, ErrorCode.UNKNOWN_USER],
+    ["a receiver that is no text", { To_Account: ["ben"] }, ErrorCode.BAD_REQUEST],
+    ["no content", { MsgBody: [] }, ErrorCode.BAD_REQUEST],
+    ["content without a type", { MsgBody: [{ MsgContent: {} }] }, ErrorCode.BAD_REQUEST],
+    ["a number that is text", { MsgRandom: "1" }, ErrorCode.BAD_REQUEST],
+    ["a number beyond all bounds", { MsgClientTime: 1e300 }, ErrorCode.BAD_REQUEST],
+  ])("refuses %s", (_case, details, code) => {
+    const { answer, pushes } = messaging.say("anna", "ben", "Hello", details as object);
+    expect(answer.ErrorCode).toBe(code);
+    expect(pushes).toEqual([]);
+    expect(historyOf("ben", "anna")).toEqual([]);
+  });
+
+  it("refuses a sender whom the receiver has blocked, and nobody else", () => {
+    messaging.ask("ben", "sns.black_list_add", { From_Account: "ben", To_Account: ["anna"] });
+    expect(messaging.say("anna", "ben", "Hello").answer.ErrorCode).toBe(
+      ErrorCode.BLOCKED_BY_RECEIVER,
+    );
+    expect(messaging.say("carl", "ben", "Hello").answer.ErrorCode).toBe(0);
+    expect(messaging.say("ben", "anna", "Hello").answer.ErrorCode).toBe(0);
+  });
+});
+
+describe("changing a message", () => {
+  function change(userId: string, details: object) {
+    const [message] = historyOf("anna", "ben");
+    return messaging.ask(userId, "openim.modify_c2c_msg", {
+      From_Account: "anna",
+      To_Account: "ben",
+      MsgVersion: 0,
+      MsgSeq: message.MsgSeq,
+      MsgRandom: message.MsgRandom,
+      MsgTime: message.MsgTimeStamp,
+      ...details,
+    });
+  }
+
+  it("lets the sender change the content, and both attach data", () => {
+    messaging.say("anna", "ben", "Helo");
+    const MsgBody = [textElement("Hello")];
+    const changed = change("anna", { MsgBody });
+    expect(changed.answer).toMatchObject({ MsgBody, MsgVersion: 1, CloudCustomData: "" });
+    expect(changed.pushes.map(({ to }) => to)).toEqual(["anna", "ben"]);
+
+    const reply = { MsgVersion: 1, MsgBody: [textElement("Forged")], CloudCustomData: "reply" };
+    expect(change("ben", reply).answer).toMatchObject({
+      MsgBody,
+      MsgVersion: 2,
+      CloudCustomData: "reply",
+    });
+    expect(historyOf("ben", "anna")).toMatchObject([
+      { MsgBody, MsgVersion: 2, CloudCustomData: "reply" },
+    ]);
+  });
+
+  it.each([
+    ["an outdated version", "anna", { MsgVersion: 3 }, ErrorCode.MODIFICATION_CONFLICT],
+    ["an unknown message", "anna", { MsgRandom: 99 }, ErrorCode.MESSAGE_NOT_FOUND],
+    ["a stranger", "carl", {}, ErrorCode.FOREIGN_ACCOUNT],
+  ])("refuses %s", (_case, userId, details, code) => {
+    messaging.say("anna", "ben", "Hello");
+    expect(change(userId, details).answer.ErrorCode).toBe(code);
+  });
+});
