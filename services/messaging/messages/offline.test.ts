@@ -1,0 +1,113 @@
+import type { OfflineMessagesAnswer, PushItem } from "#messaging/protocol";
+import { beforeEach, describe, expect, it } from "vitest";
+import { createTestMessaging, textsOf, type TestMessaging } from "../test-messaging.ts";
+
+let messaging: TestMessaging;
+beforeEach(() => {
+  messaging = createTestMessaging("anna", "ben", "carl");
+});
+
+/** Asks page by page as the client does. */
+function fetchAll(userId: string, cookie = "") {
+  const pages: OfflineMessagesAnswer[] = [];
+  for (let flag: 0 | 1 | 2 = 0; flag !== 2;) {
+    const { answer } = messaging.ask(userId, "openim.getmsg", { Cookie: cookie, SyncFlag: flag });
+    pages.push(answer);
+    cookie = answer.Cookie;
+    flag = answer.SyncFlag;
+  }
+  const records = pages.flatMap(({ MsgList = [] }) => MsgList);
+  return {
+    cookie,
+    pages,
+    texts: textsOf(records.filter((record) => "MsgBody" in record)),
+    events: records.flatMap((record): PushItem[] =>
+      "EventArray" in record ? record.EventArray : [],
+    ),
+    unread: Object.fromEntries(
+      (pages[0].C2CPairUnreadCount ?? []).map((count) => [count.From_Account, count.UnreadCount]),
+    ),
+  };
+}
+
+describe("offline messages", () => {
+  it("are at log-in what reached none of the user's clients, in the order of arrival", () => {
+    messaging.say("ben", "anna", "1");
+    messaging.say("anna", "ben", "own");
+    messaging.say("carl", "anna", "2");
+    messaging.say("ben", "anna", "3", { SendMsgControl: ["NoUnread"] });
+
+    expect(fetchAll("anna")).toMatchObject({ texts: ["1", "2", "3"], unread: { ben: 1, carl: 1 } });
+    // The client showed the cookie, so it has them.
+    expect(fetchAll("anna")).toMatchObject({ texts: [], unread: { ben: 1, carl: 1 } });
+  });
+
+  it("come again when the answer got lost", () => {
+    messaging.say("ben", "anna", "1");
+    messaging.ask("anna", "openim.getmsg", { Cookie: "", SyncFlag: 0 });
+    expect(fetchAll("anna").texts).toEqual(["1"]);
+  });
+
+  it("are after a lost connection everything since then, own messages too", () => {
+    messaging.say("ben", "anna", "before");
+    const { cookie } = fetchAll("anna");
+    messaging.say("ben", "anna", "1");
+    messaging.say("anna", "carl", "own");
+    messaging.ask("anna", "openim.msgreaded", {
+      C2CMsgReaded: { C2CMsgReadedItem: [{ To_Account: "ben", LastedMsgTime: 4_000_000_000 }] },
+    });
+
+    expect(fetchAll("anna", cookie)).toMatchObject({ texts: ["1", "own"], unread: { ben: 0 } });
+  });
+
+  it("come in pages that end although new messages keep arriving", () => {
+    for (let number = 0; number < 450; number++) messaging.say("ben", "anna", String(number));
+    const { texts, pages } = fetchAll("anna");
+    expect(texts).toEqual(Array.from({ length: 450 }, (_, number) => String(number)));
+    expect(pages.length).toBe(4);
+    expect(pages[0].C2CPairUnreadCount).toEqual([{ From_Account: "ben", UnreadCount: 450 }]);
+
+    messaging.say("ben", "anna", "new");
+    const first = messaging.ask("anna", "openim.getmsg", { Cookie: "", SyncFlag: 0 }).answer;
+    messaging.say("ben", "anna", "pushed");
+    const second = messaging.ask("anna", "openim.getmsg", { Cookie: first.Cookie, SyncFlag: 1 });
+    expect(second.answer).toMatchObject({ SyncFlag: 2, MsgList: [] });
+  });
+
+  it("tell of messages that were revoked meanwhile, without their text", () => {
+    messaging.say("ben", "anna", "secret");
+    const { cookie } = fetchAll("anna");
+    const position = messaging.positions.next();
+    messaging.database
+      .prepare("UPDATE messages SET revoked_position = ?, revoker = 'ben', revoke_reason = ''")
+      .run(position);
+
+    const { events, texts, unread } = fetchAll("anna", cookie);
+    expect(events).toMatchObject([
+      {
+        C2cNotifyMsgArray: [
+          {
+            WithdrawC2cMsgNotify: {
+              C2cWithdrawInfoArray: [
+                { From_Account: "ben", RevokerInfo: { Revoker_Account: "ben" } },
+              ],
+            },
+          },
+        ],
+      },
+    ]);
+    expect(texts).toEqual([]);
+    expect(unread).toEqual({});
+    const history = { Peer_Account: "ben", MaxCnt: 1, LastMsgTime: 0, MsgKey: "" };
+    const { MsgList } = messaging.ask("anna", "openim.getroammsg", history).answer;
+    expect(MsgList).toMatchObject([{ MsgFlagBits: 8, MsgBody: [{ MsgContent: {} }] }]);
+  });
+
+  it.each(["nonsense", "1-", "-5", "1e99", "9".repeat(50)])(
+    "take the cookie %j for none",
+    (cookie) => {
+      messaging.say("ben", "anna", "1");
+      expect(fetchAll("anna", cookie).texts).toEqual(["1"]);
+    },
+  );
+});
