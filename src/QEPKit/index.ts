@@ -12,7 +12,6 @@ export { default as CommonDrawer } from "./common/CommonDrawer.vue";
 export { default as CommonOverlay } from "./common/CommonOverlay.vue";
 export { default as DatePicker } from "./common/date-picker/DatePicker.vue";
 export { default as Icon } from "./common/Icon.vue";
-export { default as LoadingSpinner } from "./common/LoadingSpinner.vue";
 export { useLayer } from "./common/use-layer.ts";
 export { loadKitLanguages } from "./languages/index.ts";
 export type { KitLanguage, LanguageTable } from "./languages/index.ts";

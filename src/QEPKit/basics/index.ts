@@ -10,6 +10,7 @@ import { isH5 } from "../page/layout-flags.ts";
 // Styles give fingers more room than a mouse.
 if (typeof document !== "undefined") document.documentElement.dataset.layout = isH5 ? "h5" : "pc";
 
+export { default as LoadingSpinner } from "../common/LoadingSpinner.vue";
 export { isH5, isMobile, isPC } from "../page/layout-flags.ts";
 export { showToast } from "../common/toast/show-toast.ts";
 export { ToastType } from "../shared/constants.ts";
