@@ -1,5 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize, sep } from "node:path";
+import { promisify } from "node:util";
+import { gzip } from "node:zlib";
 import type { WebReply, WebRequest } from "../web/web-request.ts";
 
 const MEDIA_TYPES = new Map([
@@ -27,22 +29,38 @@ const HASHED_FOLDER = "/assets/";
 
 const PAGE = "/index.html";
 
+/** Pictures and sounds are compressed as they are. */
+const COMPRESSIBLE = /^text|json|svg/;
+
+const compress = promisify(gzip);
+
 /** Serves the built page. Paths that the page itself understands, such as /home, answer the page. */
 export class PageFiles {
   constructor(private readonly folder: string) {}
 
-  async answer({ method, path }: WebRequest): Promise<WebReply | undefined> {
+  async answer({ method, path, headers }: WebRequest): Promise<WebReply | undefined> {
     if (method !== "GET" && method !== "HEAD") return undefined;
 
     const file = fileOf(path);
     const body = file && (await this.read(file));
     if (!body) return undefined;
-    return {
+
+    const mediaType = MEDIA_TYPES.get(extname(file)) ?? "application/octet-stream";
+    const reply = {
       headers: {
-        "Content-Type": MEDIA_TYPES.get(extname(file)) ?? "application/octet-stream",
+        "Content-Type": mediaType,
         "Cache-Control": cacheRule(file),
+        Vary: "Accept-Encoding",
       },
       body,
+    };
+    const isCompressed =
+      COMPRESSIBLE.test(mediaType) && /\bgzip\b/.test(String(headers["accept-encoding"]));
+    if (!isCompressed) return reply;
+
+    return {
+      headers: { ...reply.headers, "Content-Encoding": "gzip" },
+      body: await compress(body),
     };
   }
 
