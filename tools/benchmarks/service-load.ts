@@ -99,7 +99,7 @@ async function storeMessages(dataFolder: string, users: readonly User[], count: 
        FROM numbers JOIN chats ON key = n % ${chats.length}`,
     )
     .run(JSON.stringify(chats));
-  database.close();
+  await database.close();
 }
 
 function startThreads(port: number, users: readonly User[]): Worker[] {

@@ -1,4 +1,4 @@
-import type { OfflineMessagesAnswer, PushItem } from "#messaging/protocol";
+import type { OfflineMessagesAnswer, OfflineMessagesRequest, PushItem } from "#messaging/protocol";
 import { beforeEach, describe, expect, it } from "vitest";
 import { createTestMessaging, textsOf, type TestMessaging } from "../test-messaging.ts";
 
@@ -11,10 +11,11 @@ beforeEach(() => {
 function fetchAll(userId: string, cookie = "") {
   const pages: OfflineMessagesAnswer[] = [];
   for (let flag: 0 | 1 | 2 = 0; flag !== 2;) {
-    const { answer } = messaging.ask(userId, "openim.getmsg", { Cookie: cookie, SyncFlag: flag });
-    pages.push(answer);
-    cookie = answer.Cookie;
-    flag = answer.SyncFlag;
+    const request: OfflineMessagesRequest = { Cookie: cookie, SyncFlag: flag };
+    const page: OfflineMessagesAnswer = messaging.ask(userId, "openim.getmsg", request).answer;
+    pages.push(page);
+    cookie = page.Cookie;
+    flag = page.SyncFlag;
   }
   const records = pages.flatMap(({ MsgList = [] }) => MsgList);
   return {
