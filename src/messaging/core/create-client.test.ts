@@ -36,6 +36,8 @@ test("there is one client for an application until it is destroyed", async () =>
   await client.destroy();
   expect(handleDestroy).toHaveBeenCalledWith({ SDKAppID: APPLICATION });
 
+  expect(client.isReady()).toBe(false);
+
   const next = createClient();
   expect(ChatCore.store.get("instance")?.instanceId).not.toBe(instanceId);
   await vi.waitFor(() => expect(server.connectionCount).toBe(2));

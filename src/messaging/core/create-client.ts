@@ -107,6 +107,8 @@ function createClient(options: CreateOptions, sdkAppId: number): ChatInstance {
   const registry = ApiManager.getInstance();
   const workflowManager = WorkflowManager.getInstance();
   const pluginManager = PluginManager.getInstance();
+  // Not when a client ends: whoever still holds it may go on asking whether it is ready.
+  registry.reset();
   registry.addPlainOperations({
     destroy,
     use: (plugins) => pluginManager.installExternalPlugin(plugins),
@@ -168,7 +170,6 @@ async function destroy(): Promise<void> {
   liteChatInstanceMap.clear();
   PluginManager.getInstance().clear();
   WorkflowManager.getInstance().destroy();
-  ApiManager.getInstance().reset();
   ChatCore.ssoLog.reset();
   ChatCore.channel.dispose();
   ChatCore.store.clear();

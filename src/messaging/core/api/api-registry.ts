@@ -118,8 +118,9 @@ export class ApiManager {
     Object.assign(this.apiMap, operations);
   }
 
-  /** Lets go of an ended client's modules. The object with the operations stays: a new client fills it again. */
+  /** Lets go of an ended client's modules. The object with the operations stays, and the new client fills it. */
   reset(): void {
+    for (const operation of this.handlers.keys()) delete this.apiMap[operation];
     this.handlers.clear();
     this.experimentalOperations.clear();
     this.interceptors = [];
