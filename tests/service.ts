@@ -52,11 +52,11 @@ export class LocalService {
     this.port = port;
   }
 
-  /** Ends the service as a machine that restarts does; people stay on their pages. */
-  async pause(): Promise<void> {
-    if (!this.program || this.program.exitCode !== null) return;
+  /** Ends the service as a machine that restarts does; people stay on their pages. "SIGKILL" leaves it no time. */
+  async pause(signal: NodeJS.Signals = "SIGTERM"): Promise<void> {
+    if (!this.program || this.program.exitCode !== null || this.program.signalCode) return;
 
-    this.program.kill();
+    this.program.kill(signal);
     await once(this.program, "exit");
   }
 

@@ -1,0 +1,91 @@
+import { expect, test } from "@playwright/test";
+
+import { TestClient } from "../services/test-client.ts";
+import { LocalService } from "./service.ts";
+
+const MESSAGE_COUNT = 1000;
+const MESSAGES_UNDER_WAY = 50;
+const ANSWERED_BEFORE_KILL = 400;
+const PAGE_SIZE = 20;
+
+interface Session {
+  readonly userID: string;
+  readonly userSig: string;
+}
+
+function register(service: LocalService, username: string): Promise<Session> {
+  const account = { username, nickname: username, password: "correct horse" };
+  return service.post("/api/auth/register", account);
+}
+
+async function logIn(service: LocalService, session: Session): Promise<TestClient> {
+  const client = await TestClient.connect(Number(new URL(service.address).port));
+  expect((await client.logIn(session)).ErrorCode).toBe(0);
+  return client;
+}
+
+function send(client: TestClient, from: string, to: string, number: number) {
+  return client.ask("openim.sendmsg", {
+    From_Account: from,
+    To_Account: to,
+    MsgSeq: number,
+    MsgRandom: number,
+    MsgClientTime: 1_700_000_000,
+    MsgBody: [{ MsgType: "KOVTextElem", MsgContent: { Text: String(number) } }],
+  });
+}
+
+async function readHistory(client: TestClient, peer: string): Promise<number[]> {
+  const numbers: number[] = [];
+  let page = { MsgKey: "", LastMsgTime: 0, Complete: 0 };
+  while (!page.Complete) {
+    const { MsgKey, LastMsgTime } = page;
+    const request = { Peer_Account: peer, MaxCnt: PAGE_SIZE, MsgKey, LastMsgTime };
+    const answer = await client.ask("openim.getroammsg", request);
+    numbers.push(...answer.MsgList.map(({ MsgSeq }) => MsgSeq));
+    page = answer;
+  }
+  return numbers.sort((one, other) => one - other);
+}
+
+test("a service that is killed has lost no message that it answered, and doubled none", async () => {
+  const service = await LocalService.start();
+  try {
+    const writer = await register(service, "writer");
+    const reader = await register(service, "reader");
+    const client = await logIn(service, writer);
+
+    const answered = new Set<number>();
+    const numbers = Array.from({ length: MESSAGE_COUNT }, (_, index) => index + 1);
+    const unsent = numbers.values();
+    await new Promise<void>((resolve) => {
+      const sendNext = async () => {
+        for (const number of unsent) {
+          await send(client, writer.userID, reader.userID, number);
+          answered.add(number);
+          if (answered.size === ANSWERED_BEFORE_KILL) resolve();
+        }
+      };
+      for (let underWay = 0; underWay < MESSAGES_UNDER_WAY; underWay++) void sendNext();
+    });
+    await service.pause("SIGKILL");
+    await service.resume();
+
+    const back = await logIn(service, reader);
+    const kept = await readHistory(back, writer.userID);
+    expect(kept).toEqual([...new Set(kept)]);
+    expect([...answered].filter((number) => !kept.includes(number))).toEqual([]);
+    expect(answered.size).toBeLessThan(MESSAGE_COUNT);
+
+    // The writer doesn't know which of the others arrived and sends them all again.
+    const again = await logIn(service, writer);
+    const unanswered = numbers.filter((number) => !answered.has(number));
+    await Promise.all(
+      unanswered.map((number) => send(again, writer.userID, reader.userID, number)),
+    );
+    expect(await readHistory(back, writer.userID)).toEqual(numbers);
+    for (const open of [client, back, again]) open.close();
+  } finally {
+    await service.stop();
+  }
+});
