@@ -11,7 +11,10 @@ export interface CustomState {
   isShowMessagePopMenu?: boolean;
   isShowSelectFriendComponent?: boolean;
   memberList?: unknown;
-  multipleForwardMessageID?: string;
+  multipleForwardMessageID?: {
+    readonly isMergeForward: boolean;
+    readonly messageIDList: readonly string[];
+  };
   selectedReactionMessageID?: string;
   singleForwardMessageID?: string;
 }

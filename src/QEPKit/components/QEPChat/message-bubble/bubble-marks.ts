@@ -1,0 +1,52 @@
+import { QEPChatEngine, type MessageModel } from "#chat-engine";
+
+import { translate } from "../../../shared/translate.ts";
+
+/** What a bubble shows beside the message itself. */
+export interface BubbleMarks {
+  /** A picture fills its bubble to the edge. */
+  readonly isTight: boolean;
+  readonly isUnplayed: boolean;
+  readonly isFailed: boolean;
+  readonly isSending: boolean;
+  readonly isPictureHidden: boolean;
+  readonly riskText: string;
+}
+
+const { TYPES } = QEPChatEngine.getInstance();
+const TIGHT_TYPES: readonly string[] = [TYPES.MSG_IMAGE, TYPES.MSG_VIDEO, TYPES.MSG_MERGER];
+const HIDDEN_TYPES: readonly string[] = [TYPES.MSG_IMAGE, TYPES.MSG_VIDEO];
+/** The others show how much of them has been uploaded. */
+const TYPES_WITH_SPINNER: readonly string[] = [
+  TYPES.MSG_LOCATION,
+  TYPES.MSG_TEXT,
+  TYPES.MSG_CUSTOM,
+  TYPES.MSG_MERGER,
+  TYPES.MSG_FACE,
+];
+
+export function describeBubble(
+  message: Partial<MessageModel>,
+  isAudioPlayed: boolean,
+): BubbleMarks {
+  const { type = "", flow, status, hasRiskContent = false, reactionList = [] } = message;
+  const hasReactions = reactionList.some(({ totalUserCount }) => totalUserCount !== 0);
+  return {
+    isTight: !hasReactions && TIGHT_TYPES.includes(type),
+    isUnplayed: flow === "in" && status === "success" && type === TYPES.MSG_AUDIO && !isAudioPlayed,
+    isFailed: status === "fail" || hasRiskContent,
+    isSending: status === "unSend" && TYPES_WITH_SPINNER.includes(type),
+    isPictureHidden: hasRiskContent && HIDDEN_TYPES.includes(type),
+    riskText: hasRiskContent ? riskText(message) : "",
+  };
+}
+
+function riskText({ flow, type }: Partial<MessageModel>): string {
+  const consequence =
+    flow === "out"
+      ? "QEPChat.发送失败"
+      : type === TYPES.MSG_AUDIO
+        ? "QEPChat.无法收听"
+        : "QEPChat.无法查看";
+  return `${translate("QEPChat.涉及敏感内容")}, ${translate(consequence)}`;
+}

@@ -1,0 +1,47 @@
+import { QEPChatEngine, QEPStore, type MessageModel } from "#chat-engine";
+
+import { translate } from "../../../shared/translate.ts";
+
+type ShownRecord = Partial<MessageModel>;
+
+export interface ReadState {
+  readonly text: string;
+  readonly isUnread: boolean;
+}
+
+const { TYPES } = QEPChatEngine.getInstance();
+const LARGE_GROUP_TYPES: readonly string[] = [TYPES.GRP_AVCHATROOM, TYPES.GRP_COMMUNITY];
+
+/** In large groups nobody is told who has read what. */
+export function hasReadStates(conversationID: string): boolean {
+  if (!conversationID.startsWith(TYPES.CONV_GROUP)) return true;
+
+  const conversation = QEPStore.getInstance().getConversationModel(conversationID);
+  return !LARGE_GROUP_TYPES.includes(conversation?.groupProfile?.type ?? "");
+}
+
+/** What stands beside an own message; nothing when nobody can tell. */
+export function readStateOf(message: ShownRecord): ReadState | undefined {
+  const { flow, status, hasRiskContent, conversationID, conversationType, ID = "" } = message;
+  if (flow !== "out" || status !== "success" || hasRiskContent) return undefined;
+  if (!hasReadStates(conversationID ?? "")) return undefined;
+  // A call is no message that somebody reads.
+  if (QEPStore.getInstance().getMessageModel(ID)?.getSignalingInfo()) return undefined;
+
+  if (conversationType === TYPES.CONV_GROUP) return readStateInGroup(message);
+  return conversationType === TYPES.CONV_C2C ? readStateOfPeer(message) : undefined;
+}
+
+function readStateOfPeer({ needReadReceipt, readReceiptInfo, isPeerRead }: ShownRecord): ReadState {
+  const isRead = needReadReceipt ? readReceiptInfo?.isPeerRead : isPeerRead;
+  return { text: translate(isRead ? "QEPChat.已读" : "QEPChat.未读"), isUnread: !isRead };
+}
+
+function readStateInGroup({ needReadReceipt, readReceiptInfo }: ShownRecord) {
+  if (!needReadReceipt) return undefined;
+
+  const { readCount = 0, unreadCount = 0 } = readReceiptInfo ?? {};
+  if (!readCount) return { text: translate("QEPChat.未读"), isUnread: true };
+  if (!unreadCount) return { text: translate("QEPChat.全部已读"), isUnread: false };
+  return { text: `${readCount}${translate("QEPChat.人已读")}`, isUnread: true };
+}

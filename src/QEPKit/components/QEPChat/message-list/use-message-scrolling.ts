@@ -1,0 +1,111 @@
+import { QEPChatService, type MessageModel } from "#chat-engine";
+import {
+  computed,
+  nextTick,
+  onBeforeUnmount,
+  onMounted,
+  ref,
+  shallowRef,
+  watch,
+  type Ref,
+} from "vue";
+
+import { useStoreKey } from "../../../shared/use-store-key.ts";
+import { NewestMessage, PendingJump } from "./following.ts";
+import { ScrollPosition } from "./scroll-position.ts";
+import { ShownMessages, type MessageBlock } from "./shown-messages.ts";
+
+interface ScrollingOptions {
+  /** What scrolls, and what grows inside it. */
+  readonly list: Readonly<Ref<HTMLElement | null>>;
+  readonly content: Readonly<Ref<HTMLElement | null>>;
+  readonly isReadingOlder: () => boolean;
+  readonly blink: (messageID: string) => void;
+}
+
+/** The open conversation's messages, and where in them the view stands. */
+export function useMessageScrolling({ list, content, isReadingOlder, blink }: ScrollingOptions) {
+  const messageList = useStoreKey("chat", "messageList");
+  const messageSource = useStoreKey("chat", "messageSource");
+  const conversationID = useStoreKey("conversation", "currentConversationID");
+
+  const blocks = shallowRef<readonly MessageBlock[]>([]);
+  const shownMessages = new ShownMessages();
+  const newestMessage = new NewestMessage();
+  const jump = new PendingJump();
+  let position: ScrollPosition | undefined;
+
+  onMounted(() => {
+    if (!list.value || !content.value) return;
+    position = new ScrollPosition(list.value, content.value);
+    position.followEnd();
+  });
+  onBeforeUnmount(() => position?.stop());
+
+  // Several updates can come before the next drawing; the last one counts for the view, each for the jump.
+  watch(messageList, handleMessages, { immediate: true, flush: "sync" });
+  watch(
+    messageSource,
+    (target) => {
+      jump.aimAt(target);
+      showTarget(jump.handleUpdate(messageList.value));
+    },
+    { flush: "sync" },
+  );
+  watch(conversationID, () => jump.aimAt(undefined), { flush: "sync" });
+  watch(blocks, (next, previous) => {
+    const isPutInFront = previous.length > 0 && next.at(0)?.key !== previous[0].key;
+    if (isPutInFront && position) void nextTick(position.holdView());
+  });
+
+  function handleMessages(messages: readonly MessageModel[]): void {
+    blocks.value = shownMessages.update(messages);
+    const newest = blocks.value.at(-1)?.messages.at(-1)?.model;
+    const isNews = newestMessage.handleUpdate(newest, isReadingOlder());
+
+    const target = jump.handleUpdate(messages);
+    if (target) showTarget(target);
+    else if (isNews && !jump.isPending) position?.followEnd();
+  }
+
+  function showTarget(target: MessageModel | undefined): void {
+    if (!target) return;
+    void nextTick(() => position?.showMessage(target.ID));
+    blink(target.ID);
+  }
+
+  return { blocks, goToEnd: () => position?.goToEnd() };
+}
+
+/** Pages back through the open conversation. */
+export function useOlderMessages() {
+  const messageList = useStoreKey("chat", "messageList");
+  const isCompleted = useStoreKey("chat", "isCompleted");
+  const conversationID = useStoreKey("conversation", "currentConversationID");
+  const loadingConversationID = ref("");
+  /** From opening a conversation until its first page is there. */
+  const isOpening = ref(messageList.value.length === 0 && !isCompleted.value);
+
+  watch(conversationID, (ID) => (isOpening.value = ID !== ""), { flush: "sync" });
+  watch(isCompleted, () => (isOpening.value = false), { flush: "sync" });
+
+  const hasOlder = computed(() => messageList.value.length > 0 && !isCompleted.value);
+  const isLoadingOlder = computed(
+    () =>
+      loadingConversationID.value !== "" && loadingConversationID.value === conversationID.value,
+  );
+
+  async function loadOlder(): Promise<void> {
+    if (isLoadingOlder.value) return;
+    loadingConversationID.value = conversationID.value;
+    try {
+      await QEPChatService.getInstance().getMessageList();
+    } catch (error) {
+      console.warn("MessageList: older messages could not be loaded.", error);
+    } finally {
+      loadingConversationID.value = "";
+    }
+  }
+
+  return { hasOlder, isLoadingOlder, isOpening, loadOlder };
+}

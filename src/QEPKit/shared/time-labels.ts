@@ -1,0 +1,24 @@
+import { translate } from "./translate.ts";
+
+const DAY_MS = 86_400_000;
+const DAYS_WITH_A_NAME = 6;
+const WEEKDAYS = ["日", "一", "二", "三", "四", "五", "六"];
+
+/** When a message was written, in the reader's own time: the clock today, a day before it otherwise. */
+export function formatMessageTime(milliseconds: number): string {
+  const time = new Date(milliseconds);
+  const clock = [time.getHours(), time.getMinutes()]
+    .map((number) => String(number).padStart(2, "0"))
+    .join(":");
+
+  const today = new Date();
+  const age = today.setHours(0, 0, 0, 0) - milliseconds;
+  if (age <= 0) return clock;
+  if (age <= DAY_MS) return `${translate("time.昨天")} ${clock}`;
+  if (age <= DAYS_WITH_A_NAME * DAY_MS) {
+    return `${translate(`time.星期${WEEKDAYS[time.getDay()]}`)} ${clock}`;
+  }
+  const date = `${time.getMonth() + 1}/${time.getDate()}`;
+  const isThisYear = time.getFullYear() === today.getFullYear();
+  return isThisYear ? `${date} ${clock}` : `${time.getFullYear()}/${date} ${clock}`;
+}
