@@ -55,8 +55,12 @@ export const CONVERSATION_COLUMNS = `c.user_id AS userId, c.kind, c.target, c.ch
 /** Nobody reads the exact number beyond this, and counting takes longer the more there are. */
 const MAX_COUNTED_MESSAGES = 10_000;
 
+/** One-to-one chats kept in memory, since every message asks for one. */
+const MAX_RECENT = 100_000;
+
 /** Owns what each user has of each chat: read, cleared, pinned, muted. */
 export class Conversations {
+  private readonly recent = new Map<string, Conversation>();
   private readonly insertChat: Statement<{ id: number }>;
   private readonly insert: Statement;
   private readonly read: Statement<Conversation>;
@@ -89,6 +93,7 @@ export class Conversations {
          SELECT 1 FROM messages m WHERE m.chat = ?1 AND m.position > ?2 AND m.sender <> ?3 AND m.counts_as_unread
            AND m.revoked_position IS NULL AND ${isVisibleTo("?3")} LIMIT ${MAX_COUNTED_MESSAGES})`,
     );
+    database.onRollback(() => this.recent.clear());
   }
 
   /** Makes a chat that nobody takes part in yet. Call it within a change. */
@@ -111,14 +116,14 @@ export class Conversations {
 
   /** The user's side of a one-to-one chat, which begins with this. Refuses unknown peers. Call it within a change. */
   withPeer(userId: string, peerId: string): Conversation {
-    const known = this.read.get(userId, ConversationKind.C2C, peerId);
+    const known = this.findWithPeer(userId, peerId);
     if (known) return known;
 
     if (!this.profiles.briefOf(peerId)) throw new Refusal(ErrorCode.UNKNOWN_USER);
     const chat = this.createChat();
     this.join(userId, ConversationKind.C2C, peerId, chat);
     this.join(peerId, ConversationKind.C2C, userId, chat);
-    return this.read.get(userId, ConversationKind.C2C, peerId)!;
+    return this.findWithPeer(userId, peerId)!;
   }
 
   /** A member's side of a group chat. Refuses everybody else. */
@@ -131,7 +136,16 @@ export class Conversations {
 
   /** Answers nothing when the two never had anything to do with each other. */
   findWithPeer(userId: string, peerId: string): Conversation | undefined {
-    return this.read.get(userId, ConversationKind.C2C, peerId);
+    const key = recentKey(userId, peerId);
+    const known = this.recent.get(key);
+    if (known) return known;
+
+    const found = this.read.get(userId, ConversationKind.C2C, peerId);
+    if (found) {
+      if (this.recent.size >= MAX_RECENT) this.recent.clear();
+      this.recent.set(key, found);
+    }
+    return found;
   }
 
   allWithPeers(userId: string): Conversation[] {
@@ -146,6 +160,7 @@ export class Conversations {
   /** Call it within a change. */
   change(conversation: Conversation, change: ConversationChange): void {
     const { userId, kind, target, ...state } = { ...conversation, ...change };
+    if (kind === ConversationKind.C2C) this.recent.delete(recentKey(userId, target));
     this.update.run(
       this.positions.next(),
       state.readPosition,
@@ -164,6 +179,11 @@ export class Conversations {
     const seenPosition = Math.max(readPosition, clearedPosition, removedPosition);
     return this.countUnread.get(chat, seenPosition, userId)!.count;
   }
+}
+
+/** The length keeps apart what would read the same side by side. */
+function recentKey(userId: string, peerId: string): string {
+  return `${userId.length}:${userId}${peerId}`;
 }
 
 /** How pushes name a conversation, from the name that a request gave it. */
