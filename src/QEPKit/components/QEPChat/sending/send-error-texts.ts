@@ -1,0 +1,40 @@
+import { translate } from "../../../shared/translate.ts";
+
+/** What the messaging client rejects a message with. */
+interface SendFailure {
+  readonly code?: number;
+  readonly message?: string;
+  /** The same without the names of operations and fields. */
+  readonly errorMessage?: string;
+}
+
+const NETWORK_TEXT = "QEPConversation.网络异常，请您检查网络设置";
+
+/** The reasons that people can do something about, or should know. */
+export const sendErrorTexts: ReadonlyMap<number, string> = new Map([
+  [2800, NETWORK_TEXT],
+  [2801, NETWORK_TEXT],
+  [2805, NETWORK_TEXT],
+  [3123, "QEPChat.文本包含本地审核拦截词"],
+  [4004, "QEPChat.图片消息失败,无效的图片格式"],
+  [4005, "QEPChat.文件消息失败,禁止发送违规封禁的文件"],
+  [7004, "QEPChat.文件不存在,请检查文件路径是否正确"],
+  [7005, "QEPChat.文件大小超出了限制,如果上传文件,最大限制是100MB"],
+  [8001, "QEPChat.消息长度超出限制,消息长度不要超过12K"],
+  [10017, "QEPChat.您已被禁止聊天"],
+  [20006, "SendFailure.无法发送该消息"],
+  [20007, "SendFailure.对方拒收了您的消息"],
+  [80001, "QEPChat.消息或者资料中文本存在敏感内容,发送失败"],
+  [80004, "QEPChat.消息中图片存在敏感内容,发送失败"],
+  [120001, "SendFailure.无法发送该消息，请先添加好友并等待对方同意，或联系管理员"],
+]);
+
+/** Says in words why a message was not sent. */
+export function sendErrorText({ code = 0, errorMessage, message }: SendFailure): string {
+  const key = sendErrorTexts.get(code);
+  if (!key) return errorMessage || message || translate("QEPChat.发送失败");
+
+  const text = translate(key);
+  // A key that no table has comes back as it is. It ends with the text.
+  return (text === key ? key.slice(key.indexOf(".") + 1) : text).trim();
+}

@@ -1,0 +1,78 @@
+import { QEPChatEngine, QEPChatService, QEPStore, type ConversationModel } from "#chat-engine";
+
+import { showToast } from "../../../common/toast/show-toast.ts";
+import { ToastType } from "../../../shared/constants.ts";
+import { markTaskDone } from "../../../shared/onboarding-tasks.ts";
+import type { EditorPart } from "../message-input/editor-part.ts";
+import { OfflinePushInfoManager } from "./offline-push-info.ts";
+import { sendErrorText } from "./send-error-texts.ts";
+import { shouldRequestReadReceipt } from "./should-request-read-receipt.ts";
+
+const { TYPES } = QEPChatEngine.getInstance();
+
+/**
+ * Sends the pieces of what the user has composed, each as a message. All are in the list, in their order,
+ * when this returns; what becomes of them shows there.
+ */
+export function sendMessages(parts: readonly EditorPart[], conversation: ConversationModel): void {
+  const store = QEPStore.getInstance();
+  // While the list stands at a found message, new ones have no place in it.
+  if (store.getData("chat", "messageSource")) store.update("chat", "messageSource", undefined);
+
+  for (const part of parts) void sendPart(part, conversation);
+}
+
+async function sendPart(part: EditorPart, conversation: ConversationModel): Promise<void> {
+  try {
+    await startSending(part, conversation);
+    markTaskDone("sendMessage");
+  } catch (error) {
+    showToast({ message: sendErrorText(error as Error), type: ToastType.ERROR });
+    QEPStore.getInstance().update("chat", "quoteMessage", {});
+  }
+}
+
+function startSending(
+  part: EditorPart,
+  conversation: ConversationModel,
+): Promise<unknown> | undefined {
+  const service = QEPChatService.getInstance();
+  const { type, groupProfile, userProfile } = conversation;
+  const target = {
+    to: groupProfile?.groupID ?? userProfile?.userID,
+    conversationType: type,
+    needReadReceipt: shouldRequestReadReceipt(),
+  };
+  const pushed = (messageType: string, payload = {}) => ({
+    offlinePushInfo: OfflinePushInfoManager.getInstance().create({
+      conversation,
+      messageType,
+      payload,
+    }),
+  });
+
+  switch (part.type) {
+    case "text": {
+      const { text, atUserList } = part.payload;
+      // Blanks alone say nothing.
+      if (!text.trim()) return undefined;
+
+      const options = pushed(TYPES.MSG_TEXT, part.payload);
+      return atUserList?.length
+        ? service.sendTextAtMessage({ ...target, payload: { text, atUserList } }, options)
+        : service.sendTextMessage({ ...target, payload: { text } }, options);
+    }
+    case "image":
+      return service.sendImageMessage(
+        { ...target, payload: part.payload },
+        pushed(TYPES.MSG_IMAGE),
+      );
+    case "video":
+      return service.sendVideoMessage(
+        { ...target, payload: part.payload },
+        pushed(TYPES.MSG_VIDEO),
+      );
+    case "file":
+      return service.sendFileMessage({ ...target, payload: part.payload }, pushed(TYPES.MSG_FILE));
+  }
+}
