@@ -11,21 +11,16 @@ const units = [
   { length: MINUTE_MS, most: 59, name: "time.分钟" },
 ];
 
-/**
- * How long ago something was, such as " 5 分钟前". Between two units (after 23 hours, before a full day)
- * and after four weeks the date stands in its place.
- */
+/** How long ago something was, such as " 5 分钟前". After four weeks the date stands in its place. */
 export function relativeTime(seconds: number, translate: (key: string) => string): string {
   const age = Date.now() - seconds * 1000;
   if (!(seconds > 0) || age < 0) return "";
 
   for (const { length, most, name } of units) {
-    const count = age / length;
-    if (count >= 1 && count <= most) {
-      return ` ${Math.trunc(count)} ${translate(name)}${translate("time.前")}`;
-    }
+    const count = Math.trunc(age / length);
+    if (count >= 1 && count <= most) return ` ${count} ${translate(name)}${translate("time.前")}`;
   }
-  return age <= MINUTE_MS ? translate("time.刚刚") : dateText(new Date(seconds * 1000));
+  return age < MINUTE_MS ? translate("time.刚刚") : dateText(new Date(seconds * 1000));
 }
 
 function dateText(date: Date): string {
