@@ -5,7 +5,8 @@ import { defineConfig } from "vite";
 
 import project from "./package.json" with { type: "json" };
 
-const BUILD_ID = Date.now().toString(36);
+/** Kept outside this file, which is loaded once for the page and once for the service. */
+const BUILD_ID = (process.env.BUILD_ID ??= Date.now().toString(36));
 
 /** What `npm run dev` leaves to the service beside it. */
 const SERVICE_PATHS = "^/(api|binfo|im|info|test|v3)(/|\\?|$)";
