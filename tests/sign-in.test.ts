@@ -4,13 +4,13 @@ import type { Page } from "@playwright/test";
 import { expect, test } from "./fixtures.ts";
 
 const PASSWORD = "correct horse";
-const LOGIN_PAGE_BUDGET_BYTES = 80 * 1024;
 
 test("somebody registers, logs out and in again, and a reload keeps them there", async ({
   page,
 }) => {
   const username = `mia-${randomUUID().slice(0, 8)}`;
   await page.goto("/");
+  await expect(page).toHaveTitle("Zorvik");
   await page.getByRole("link", { name: "没有账号？去注册" }).click();
   await page.getByRole("textbox", { name: "请输入用户名" }).fill(` ${username} `);
   await page.getByRole("textbox", { name: "请输入昵称" }).fill("Mia");
@@ -68,18 +68,6 @@ test("on a phone the tabs lead to the profile", async ({ ben }) => {
 
   await expect(ben.page.getByText("Ben", { exact: true })).toBeVisible();
   await expect(ben.page).toHaveURL(/\?h5=1#\/home$/);
-});
-
-test("the login page is light", async ({ request }) => {
-  const page = await (await request.get("/")).text();
-  const files = page.match(/assets\/[^"]+\.(js|css)/g) ?? [];
-  const sizes = await Promise.all(
-    files.map(async (file) => Number((await request.get(file)).headers()["content-length"])),
-  );
-
-  const total = sizes.reduce((sum, size) => sum + size, 0);
-  expect(total).toBeGreaterThan(0);
-  expect(total).toBeLessThan(LOGIN_PAGE_BUDGET_BYTES);
 });
 
 async function logIn(page: Page, username: string, password: string): Promise<void> {

@@ -3,10 +3,19 @@ import "#QEPKit/basics";
 import { resumeSession } from "./account/sign-in.ts";
 import { app } from "./app.ts";
 import { router } from "./router.ts";
+import { installUpdateCheck } from "./updates/update-check.ts";
+
+const RELOAD_DELAY_MS = 3_000;
 
 void resumeSession();
+installUpdateCheck();
 
 app.use(router);
-// Nothing is drawn before it is known which screen it is.
-await router.isReady();
-app.mount("#app");
+try {
+  // Nothing is drawn before it is known which screen it is, and that screen is there.
+  await router.isReady();
+  app.mount("#app");
+} catch (error) {
+  console.error("The first screen could not be loaded; the page tries again.", error);
+  setTimeout(() => location.reload(), RELOAD_DELAY_MS);
+}

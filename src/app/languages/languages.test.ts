@@ -1,0 +1,34 @@
+import { QEPTranslateService } from "#chat-engine";
+import { expect, test } from "vitest";
+
+import { loadAppTable, loginText } from "./app-texts.ts";
+import * as textKeys from "./text-keys.ts";
+import { changeLanguage, mergeLanguages, startTranslations } from "./translations.ts";
+
+test("one table holds the texts of app and kit in the chosen language", async () => {
+  const translations = QEPTranslateService.getInstance();
+  await startTranslations("zh");
+  expect(translations.t("Home.随时随地")).toBe("随时随地，即“登”即“测”，快试试吧！");
+
+  await changeLanguage("en");
+  expect(translations.t("Profile.退出登录")).toBe("Logout");
+  expect(translations.t("QEPChat.撤回")).toBe("Recall");
+  for (const key of Object.values(textKeys)) {
+    expect(translations.t(`Home.${key}`)).not.toMatch(/\p{Script=Han}/u);
+  }
+
+  await changeLanguage("zh_tw");
+  expect(translations.t("Profile.昵称")).toBe("暱稱");
+});
+
+test("the kit's entry replaces one of the app under the same key", () => {
+  expect(
+    mergeLanguages({ en: { A: { a: "app" }, B: "app" } }, { en: { A: { b: "kit" } }, zh_tw: {} }),
+  ).toEqual({ en: { A: { b: "kit" }, B: "app" }, zh_tw: {} });
+});
+
+test("what the login screens lack in a language shows in Chinese", async () => {
+  await loadAppTable("en");
+  expect(loginText("en", "请输入用户名")).toBe("Please enter your username");
+  expect(loginText("en", "请输入昵称")).toBe("请输入昵称");
+});
