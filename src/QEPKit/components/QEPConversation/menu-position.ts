@@ -5,3 +5,11 @@ export interface ActionsMenuPosition {
   /** The height of the row that the menu belongs to: near the page's end it opens above that row. */
   readonly conversationHeight?: number;
 }
+
+export function menuTop(
+  { top, conversationHeight = 0 }: ActionsMenuPosition,
+  menuHeight: number,
+  pageHeight: number,
+): number {
+  return top + menuHeight > pageHeight ? top - conversationHeight - menuHeight : top;
+}
