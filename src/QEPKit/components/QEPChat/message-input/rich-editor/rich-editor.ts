@@ -1,0 +1,148 @@
+import { Editor, Extension, Node } from "@tiptap/core";
+import { Document } from "@tiptap/extension-document";
+import { Paragraph } from "@tiptap/extension-paragraph";
+import { Text } from "@tiptap/extension-text";
+import { UndoRedo } from "@tiptap/extensions";
+import { Fragment, Slice, type Node as DocumentNode, type Schema } from "@tiptap/pm/model";
+import { EditorState, Selection, TextSelection } from "@tiptap/pm/state";
+import type { EditorView } from "@tiptap/pm/view";
+
+import {
+  contentFromText,
+  contentToNodes,
+  pieceToWords,
+  type ContentPiece,
+  type EditorContent,
+} from "../editor-content.ts";
+import type { TextEditor, TextEditorOptions } from "../text-editor.ts";
+
+/** An emoji or a mention: one thing for the caret. */
+const PieceNode = Node.create({
+  name: "piece",
+  group: "inline",
+  inline: true,
+  atom: true,
+  selectable: false,
+  addAttributes: () => ({ piece: {} }),
+  renderHTML: ({ node }) => ({
+    dom: contentToNodes([node.attrs.piece as ContentPiece])[0] as HTMLElement,
+  }),
+  renderText: ({ node }) => pieceToWords(node.attrs.piece as ContentPiece),
+});
+
+/** The message input decides what Enter does. */
+const QuietEnter = Extension.create({
+  name: "quietEnter",
+  addKeyboardShortcuts: () => ({ Enter: () => true }),
+});
+
+/** The editing area of the desktop layout. Each line is a paragraph. */
+export class RichEditor implements TextEditor {
+  private readonly editor: Editor;
+
+  constructor(
+    element: HTMLElement,
+    private readonly options: TextEditorOptions,
+  ) {
+    const { label, onChange } = options;
+    this.editor = new Editor({
+      element,
+      extensions: [Document, Paragraph, Text, PieceNode, UndoRedo, QuietEnter],
+      coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: "\n" } },
+      injectCSS: false,
+      editorProps: {
+        attributes: { class: "editing-area", "aria-label": label, "aria-multiline": "true" },
+        handlePaste: (_view, { clipboardData }) => this.takeText(clipboardData),
+        handleDrop: (view, event, _slice, isMoved) => !isMoved && this.handleDrop(view, event),
+      },
+      onUpdate: onChange,
+      onFocus: onChange,
+      onBlur: onChange,
+    });
+  }
+
+  get isEmpty(): boolean {
+    const { doc } = this.editor.state;
+    return doc.childCount === 1 && doc.firstChild?.content.size === 0;
+  }
+
+  get hasFocus(): boolean {
+    return this.editor.view.hasFocus();
+  }
+
+  getContent(): EditorContent {
+    const pieces: ContentPiece[] = [];
+    this.editor.state.doc.forEach((line, _offset, index) => {
+      if (index > 0) pieces.push({ kind: "text", text: "\n" });
+      line.forEach(({ text, attrs }) => {
+        pieces.push(text === undefined ? (attrs.piece as ContentPiece) : { kind: "text", text });
+      });
+    });
+    return pieces;
+  }
+
+  /** The caret goes behind the content, or behind its first part when that is given. */
+  setContent(content: EditorContent, beforeCaret?: EditorContent): void {
+    const { view, state, schema } = this.editor;
+    const doc = toDocument(schema, content);
+    const selection = beforeCaret
+      ? TextSelection.create(doc, toDocument(schema, beforeCaret).content.size - 1)
+      : Selection.atEnd(doc);
+    view.updateState(EditorState.create({ doc, selection, plugins: state.plugins }));
+    this.options.onChange();
+  }
+
+  insert(content: EditorContent): void {
+    const { view, state, schema } = this.editor;
+    const lines = toDocument(schema, content).content;
+    view.dispatch(state.tr.replaceSelection(new Slice(lines, 1, 1)).scrollIntoView());
+  }
+
+  insertNewLine(): void {
+    this.editor.chain().splitBlock().scrollIntoView().run();
+  }
+
+  focus(): void {
+    // The editor's own command waits for the next frame. What is typed until then would be lost.
+    this.editor.view.focus();
+  }
+
+  blur(): void {
+    this.editor.view.dom.blur();
+  }
+
+  destroy(): void {
+    this.editor.destroy();
+  }
+
+  private handleDrop(view: EditorView, event: DragEvent): boolean {
+    const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
+    if (place) {
+      const selection = TextSelection.near(view.state.doc.resolve(place.pos));
+      view.dispatch(view.state.tr.setSelection(selection));
+    }
+    return this.takeText(event.dataTransfer);
+  }
+
+  /** Only text comes in from outside. */
+  private takeText(data: DataTransfer | null): true {
+    this.insert(contentFromText(data?.getData("text/plain") ?? ""));
+    return true;
+  }
+}
+
+function toDocument(schema: Schema, content: EditorContent): DocumentNode {
+  const lines: DocumentNode[][] = [[]];
+  for (const piece of content) {
+    if (piece.kind !== "text") {
+      lines.at(-1)?.push(schema.node("piece", { piece }));
+      continue;
+    }
+    for (const [index, text] of piece.text.split("\n").entries()) {
+      if (index > 0) lines.push([]);
+      if (text) lines.at(-1)?.push(schema.text(text));
+    }
+  }
+  const paragraphs = lines.map((line) => schema.node("paragraph", null, line));
+  return schema.node("doc", null, Fragment.from(paragraphs));
+}
