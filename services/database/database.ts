@@ -3,6 +3,9 @@ import { DatabaseSync } from "@photostructure/sqlite";
 
 export const IN_MEMORY = ":memory:";
 
+/** The log moves into the database file when it has this many pages: a page that changes often moves once for many. */
+const LOG_PAGES = 4000;
+
 export type SqlValue = string | number | null | Uint8Array;
 
 /** A prepared statement; values are always bound, never part of the text. */
@@ -50,6 +53,7 @@ export class Database {
       PRAGMA temp_store = MEMORY;
       PRAGMA cache_size = -65536;
       PRAGMA foreign_keys = ON;
+      PRAGMA wal_autocheckpoint = ${LOG_PAGES};
     `);
     this.begin = this.prepare("BEGIN IMMEDIATE");
     this.commit = this.prepare("COMMIT");
