@@ -1,0 +1,63 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { Database } from "./database.ts";
+
+let folder: string;
+let database: Database;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "zorvik-"));
+  database = new Database(join(folder, "test.sqlite"));
+  database.execute("CREATE TABLE names (name TEXT PRIMARY KEY)");
+});
+afterEach(async () => {
+  await database.close();
+  await rm(folder, { recursive: true });
+});
+
+const names = (from = database) => from.prepare("SELECT name FROM names").all();
+const add = (name: string) => database.prepare("INSERT INTO names VALUES (?)").run(name);
+
+it("undoes a failed change alone, though it shares a transaction with others", async () => {
+  database.change(() => add("anna"));
+  expect(() =>
+    database.change(() => {
+      add("ben");
+      add("anna");
+    }),
+  ).toThrow("UNIQUE");
+  database.change(() => add("carl"));
+
+  await database.saved();
+  expect(names()).toEqual([{ name: "anna" }, { name: "carl" }]);
+});
+
+it("tells in the order of asking, and only when another reader of the file sees the change", async () => {
+  const other = new Database(join(folder, "test.sqlite"));
+  const told: string[] = [];
+  database.whenSaved(() => told.push("nothing to wait for"));
+
+  database.change(() => add("anna"));
+  database.whenSaved(() => told.push(`first, others see ${names(other).length}`));
+  expect(names(other)).toEqual([]);
+
+  // Committed by now, but perhaps not on disk: whoever has read it waits as well.
+  await new Promise(setImmediate);
+  database.whenSaved(() => told.push("second"));
+  await database.saved();
+  expect(told).toEqual(["nothing to wait for", "first, others see 1", "second"]);
+  await other.close();
+});
+
+it("tells whoever keeps copies that a change was undone", () => {
+  let undone = 0;
+  database.onRollback(() => undone++);
+  expect(() =>
+    database.change(() => {
+      throw new Error("on purpose");
+    }),
+  ).toThrow("on purpose");
+  expect(undone).toBe(1);
+});
