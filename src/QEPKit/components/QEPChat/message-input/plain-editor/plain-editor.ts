@@ -72,7 +72,10 @@ export class PlainEditor implements TextEditor {
     const inserted = document.createElement("div");
     inserted.append(...contentToNodes(content));
     // The browser's own command can be undone, but needs the focus.
-    if (this.hasFocus && document.execCommand("insertHTML", false, inserted.innerHTML)) return;
+    if (this.hasFocus && document.execCommand("insertHTML", false, inserted.innerHTML)) {
+      this.scrollToCaret();
+      return;
+    }
 
     const caret = this.lastCaret ?? this.endOfContent();
     caret.deleteContents();
@@ -86,6 +89,7 @@ export class PlainEditor implements TextEditor {
 
   insertNewLine(): void {
     document.execCommand("insertLineBreak");
+    this.scrollToCaret();
   }
 
   focus(): void {
@@ -130,6 +134,13 @@ export class PlainEditor implements TextEditor {
 
     const range = selection.getRangeAt(0);
     if (this.area.contains(range.commonAncestorContainer)) this.lastCaret = range.cloneRange();
+  }
+
+  /** The browser does so for typed text only. */
+  private scrollToCaret(): void {
+    const caret = getSelection()?.getRangeAt(0).getBoundingClientRect();
+    const view = this.area.getBoundingClientRect();
+    if (caret && caret.bottom > view.bottom) this.area.scrollTop += caret.bottom - view.bottom;
   }
 
   private endOfContent(): Range {
