@@ -1,10 +1,12 @@
 import { closeSync, fdatasync, openSync } from "node:fs";
+import type { Worker } from "node:worker_threads";
 import { DatabaseSync } from "@photostructure/sqlite";
+import { startLogThread } from "./log-thread.ts";
 
 export const IN_MEMORY = ":memory:";
 
-/** The log moves into the database file when it has this many pages: a page that changes often moves once for many. */
-const LOG_PAGES = 4000;
+/** A thread of its own empties the log. When it can't keep up, the log is emptied at this many pages in any case. */
+const MAX_LOG_PAGES = 16_000;
 
 export type SqlValue = string | number | null | Uint8Array;
 
@@ -43,6 +45,7 @@ export class Database {
   private isCommitPlanned = false;
   /** The log, which holds the newest changes. It is there after the first one. */
   private logFile: number | undefined;
+  private readonly logThread: Worker | undefined;
 
   constructor(private readonly path: string) {
     this.connection = new DatabaseSync(path);
@@ -53,7 +56,7 @@ export class Database {
       PRAGMA temp_store = MEMORY;
       PRAGMA cache_size = -65536;
       PRAGMA foreign_keys = ON;
-      PRAGMA wal_autocheckpoint = ${LOG_PAGES};
+      PRAGMA wal_autocheckpoint = ${MAX_LOG_PAGES};
     `);
     this.begin = this.prepare("BEGIN IMMEDIATE");
     this.commit = this.prepare("COMMIT");
@@ -61,6 +64,7 @@ export class Database {
     this.endChange = this.prepare("RELEASE change");
     this.undoChange = this.prepare("ROLLBACK TO change");
     this.countChanges = this.prepare("SELECT total_changes() AS count");
+    if (path !== IN_MEMORY) this.logThread = startLogThread(path);
   }
 
   prepare<Row = unknown>(sql: string): Statement<Row> {
@@ -111,6 +115,7 @@ export class Database {
   async close(): Promise<void> {
     this.commitChanges();
     await this.saved();
+    await this.logThread?.terminate();
     // Leaves one complete file behind, also while prepared statements still hold on to the connection.
     this.connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
     this.connection.close();
