@@ -1,5 +1,5 @@
 import { parseRecord, type JsonRecord } from "#common";
-import { KickType } from "#messaging/protocol";
+import { ElementType, FriendAddType, FriendResponse, KickType } from "#messaging/protocol";
 import { jsonReply, type AccountServices } from "./accounts/routes.ts";
 import type { ClientRequests } from "./messaging/client-requests.ts";
 import { NO_INSTANCE } from "./messaging/call.ts";
@@ -63,20 +63,24 @@ export class TestHooks {
     const from = text(body, "from");
     const random = Math.floor(Math.random() * 2 ** 32);
     this.run(from, "openim.sendmsg", {
-      From_Account: from,
       To_Account: text(body, "to"),
       MsgSeq: random,
       MsgRandom: random,
       MsgClientTime: Math.floor(Date.now() / 1000),
-      MsgBody: [{ MsgType: "KOVTextElem", MsgContent: { Text: text(body, "text") } }],
+      MsgBody: [{ MsgType: ElementType.MSG_TEXT, MsgContent: { Text: text(body, "text") } }],
     });
   }
 
   private befriend(userId: string, otherId: string): void {
     this.run(userId, "sns.friend_add", {
-      From_Account: userId,
-      AddType: "Add_Type_Both",
+      AddType: FriendAddType.SNS_ADD_TYPE_BOTH,
       AddFriendItem: [{ To_Account: otherId, AddSource: "AddSource_Type_Test" }],
+    });
+    // The other may want to be asked first; without a request this changes nothing.
+    this.run(otherId, "sns.friend_response", {
+      ResponseFriendItem: [
+        { To_Account: userId, ResponseAction: FriendResponse.SNS_APPLICATION_AGREE_AND_ADD },
+      ],
     });
   }
 

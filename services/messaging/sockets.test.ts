@@ -1,7 +1,15 @@
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { setTimeout as wait } from "node:timers/promises";
-import { ErrorCode, PushCommand, UserStatus, type CommandName } from "#messaging/protocol";
+import {
+  AllowType,
+  ErrorCode,
+  FriendRelation,
+  ProfileTag,
+  PushCommand,
+  UserStatus,
+  type CommandName,
+} from "#messaging/protocol";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { TestClient } from "../test-client.ts";
 import { TestService } from "../test-service.ts";
@@ -217,5 +225,38 @@ describe("bad input", () => {
   it("serves text frames where they are agreed", async () => {
     const client = await connect(undefined, "/info");
     expect((await client.ask("heartbeat.alive", {})).ErrorCode).toBe(0);
+  });
+});
+
+describe("test hooks", () => {
+  it("make friends, also of somebody who wants to be asked, and write for them", async () => {
+    const anna = await enter("anna");
+    const ben = await enter("ben");
+    await ben.client.ask("profile.portrait_set", {
+      From_Account: ben.userId,
+      ProfileItem: [{ tag: ProfileTag.ALLOW_TYPE, value: AllowType.ALLOW_TYPE_NEED_CONFIRM }],
+    });
+    await service.post("/test/befriend", { userIDs: [anna.userId, ben.userId] });
+    const friends = await anna.client.ask("sns.friend_check", {
+      From_Account: anna.userId,
+      To_Account: [ben.userId],
+    });
+    expect(friends.InfoItem).toMatchObject([{ Relation: FriendRelation.SNS_TYPE_BOTH_WAY }]);
+
+    anna.client.items.length = 0;
+    await service.post("/test/send-text", { from: ben.userId, to: anna.userId, text: "Hi" });
+    expect(await anna.client.pushed(1)).toMatchObject([
+      { C2cMsgArray: [{ From_Account: ben.userId, MsgBody: [{ MsgContent: { Text: "Hi" } }] }] },
+    ]);
+  });
+
+  it("refuse the next log-ins of a user", async () => {
+    const { userId, session } = await enter("anna");
+    await service.post("/test/refuse-login", { userID: userId, times: 1 });
+    const client = await connect();
+    const logIn = async () =>
+      (await client.logIn({ userID: userId, userSig: session.userSig })).ErrorCode;
+    expect(await logIn()).toBe(ErrorCode.LOG_IN_REFUSED);
+    expect(await logIn()).toBe(0);
   });
 });
