@@ -1,8 +1,10 @@
 /** npm run dev: the page with changes shown at once, beside a service that starts again when its code changes. */
 import { spawn } from "node:child_process";
 
+import { endWithParent } from "./end-with-parent.js";
 import { installPackages } from "./install-packages.js";
 
+endWithParent();
 await installPackages();
 
 const { createBuilder, createServer } = await import("vite");
@@ -10,10 +12,22 @@ const builder = await createBuilder({
   logLevel: "warn",
   environments: { service: { build: { watch: {} } } },
 });
-await builder.build(builder.environments.service);
+const serviceBuild = await builder.build(builder.environments.service);
+if ("on" in serviceBuild) await firstBuild(serviceBuild);
+
 const service = spawn(process.execPath, ["--watch", "dist/service/index.js"], { stdio: "inherit" });
+for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.exit());
 process.on("exit", () => service.kill());
 
 const server = await createServer();
 await server.listen();
 server.printUrls();
+
+/** @param {import("vite").Rolldown.RolldownWatcher} watcher */
+function firstBuild(watcher) {
+  return new Promise((resolve) => {
+    watcher.on("event", ({ code }) => {
+      if (code === "END") resolve(undefined);
+    });
+  });
+}
