@@ -119,7 +119,7 @@ export class ClientConnection implements Connection {
     try {
       this.handler.handleRequest(this, request);
     } catch (error) {
-      console.error(`${request.command} failed:`, error);
+      console.error("A request failed:", error);
       this.answer(request, { ErrorCode: ErrorCode.SERVICE_FAULT });
     }
   }
