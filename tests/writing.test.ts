@@ -1,0 +1,120 @@
+import type { Page } from "@playwright/test";
+
+import { expect, type Person, test } from "./fixtures.ts";
+
+const AN_INPUT_METHODS_KEY = 229;
+
+test.beforeEach(async ({ anna, ben, service }) => {
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });
+});
+
+test("an Enter that confirms a candidate sends nothing, the next one sends", async ({
+  anna,
+  ben,
+}) => {
+  const field = await openChat(anna, ben);
+  await expect(field).toBeFocused();
+  const keyboard = await anna.page.context().newCDPSession(anna.page);
+  for (const text of ["w", "wo", "wo z", "wo zai"]) {
+    await keyboard.send("Input.imeSetComposition", {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    });
+  }
+  await keyboard.send("Input.dispatchKeyEvent", {
+    type: "rawKeyDown",
+    key: "Enter",
+    windowsVirtualKeyCode: AN_INPUT_METHODS_KEY,
+  });
+  await keyboard.send("Input.insertText", { text: "我在" });
+  await expect(field).toHaveText("我在");
+  await expect(messages(anna.page)).toHaveText(["在吗"]);
+
+  await anna.page.keyboard.press("Enter");
+
+  await expect(messages(anna.page)).toHaveText(["在吗", "我在"]);
+  await expect(field).toHaveText("");
+  await expect(field).toBeFocused();
+});
+
+test("lines and emoji arrive as they were typed on a phone and pasted on a desktop", async ({
+  anna,
+  ben,
+}) => {
+  const bensField = await openChat(ben, anna);
+  const annasField = await openChat(anna, ben);
+
+  await bensField.tap();
+  await ben.page.keyboard.type("第一行");
+  await ben.page.keyboard.press("Enter");
+  await ben.page.keyboard.type("第二行[微笑]");
+  await ben.page.getByRole("button", { name: "发送" }).tap();
+  await expect(messages(anna.page).last()).toHaveText("第一行\n第二行", { useInnerText: true });
+  await expect(messages(anna.page).getByAltText("[微笑]")).toBeVisible();
+
+  await anna.page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await anna.page.evaluate(() => navigator.clipboard.writeText("<b>one</b>\r\ntwo [赞]"));
+  await annasField.press("Control+v");
+  await expect(annasField.getByAltText("[赞]")).toBeVisible();
+  await annasField.press("Control+Enter");
+  await anna.page.keyboard.type("three");
+  await annasField.press("Enter");
+  await expect(messages(ben.page).last()).toHaveText("<b>one</b>\ntwo \nthree", {
+    useInnerText: true,
+  });
+});
+
+test("nothing is lost that somebody types while the large editor is on its way", async ({
+  anna,
+  ben,
+}) => {
+  let letEditorCome = () => {};
+  const isTyping = new Promise<void>((resolve) => (letEditorCome = resolve));
+  await anna.page.route(/rich-editor/, async (route) => {
+    await isTyping;
+    await route.continue();
+  });
+  const field = await openChat(anna, ben);
+  await expect(field).toBeFocused();
+  const text = "the quick brown fox jumps over the lazy dog, again and again and again";
+
+  await anna.page.keyboard.type("()");
+  await anna.page.keyboard.press("ArrowLeft");
+  letEditorCome();
+  await anna.page.keyboard.type(text, { delay: 5 });
+
+  await expect(anna.page.locator(".ProseMirror")).toHaveText(`(${text})`);
+});
+
+test("a half-written message waits in its chat, also when the language changes", async ({
+  anna,
+  ben,
+}) => {
+  const { page } = anna;
+  await openChat(anna, ben);
+  await page.keyboard.type("half a mess");
+
+  await page.getByRole("button", { name: "简体中文" }).press("Enter");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("half a mess")).toBeVisible();
+  await page.getByText("Ben", { exact: true }).click();
+
+  const field = page.getByRole("textbox", { name: "Enter a message" });
+  await expect(field).toHaveText("half a mess");
+  await page.keyboard.type("age");
+  await page.keyboard.press("Enter");
+  await expect(messages(page).last()).toHaveText("half a message");
+});
+
+async function openChat(person: Person, other: Person) {
+  await person.page.getByText(other.nickname, { exact: true }).click();
+  await expect(messages(person.page).first()).toBeVisible();
+  return person.page.getByRole("textbox", { name: "请输入消息" });
+}
+
+function messages(page: Page) {
+  return page.getByRole("log").locator(".message-text-container");
+}
