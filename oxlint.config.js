@@ -54,6 +54,7 @@ export default {
     "typescript/no-floating-promises": "error",
     "typescript/no-explicit-any": "error",
     "typescript/no-base-to-string": "off",
+    "typescript/no-meaningless-void-operator": "off",
     "typescript/no-misused-spread": "off",
     "typescript/no-redundant-type-constituents": "off",
     "typescript/restrict-template-expressions": "off",
