@@ -12,6 +12,7 @@ import { createTestMessaging, type TestMessaging } from "../test-messaging.ts";
 let messaging: TestMessaging;
 beforeEach(() => {
   messaging = createTestMessaging("anna", "ben", "carl");
+  for (const userId of ["anna", "ben", "carl"]) allow(userId, AllowType.ALLOW_TYPE_ALLOW_ANY);
 });
 
 function allow(userId: string, value: AllowType) {

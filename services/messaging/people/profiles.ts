@@ -80,12 +80,15 @@ export class Profiles implements Topic {
     database.onRollback(() => this.briefs.clear());
   }
 
-  /** Makes a new user known to the messaging service. Call it within a change. */
+  /**
+   * Makes a new user known to the messaging service, who is asked before others become friends. Call it within
+   * a change.
+   */
   create(userId: string, nick: string): void {
     this.insertUser.run(userId);
     this.setField.run(userId, ProfileTag.NICK, nick);
     this.setField.run(userId, ProfileTag.AVATAR, "");
-    this.setField.run(userId, ProfileTag.ALLOW_TYPE, AllowType.ALLOW_TYPE_ALLOW_ANY);
+    this.setField.run(userId, ProfileTag.ALLOW_TYPE, AllowType.ALLOW_TYPE_NEED_CONFIRM);
   }
 
   /** Answers nothing for an unknown user. */
