@@ -7,6 +7,9 @@ import {
 } from "../editor-content.ts";
 import type { TextEditor, TextEditorOptions } from "../text-editor.ts";
 
+/** No text holds this code. */
+const CARET_MARK = "\uFFFF";
+
 /**
  * An element that the browser lets the user edit. It is there at once, on phones for good, on desktops until
  * the rich-text editor takes over.
@@ -36,7 +39,7 @@ export class PlainEditor implements TextEditor {
     area.addEventListener("blur", onChange, { signal });
     area.addEventListener("compositionstart", () => (this.isComposing = true), { signal });
     area.addEventListener("compositionend", () => (this.isComposing = false), { signal });
-    document.addEventListener("selectionchange", () => this.rememberCaret(), { signal });
+    area.addEventListener("blur", () => this.rememberCaret(), { signal });
   }
 
   get hasFocus(): boolean {
@@ -51,20 +54,23 @@ export class PlainEditor implements TextEditor {
     return readContent(this.area);
   }
 
-  getContentBeforeCaret(): EditorContent {
-    const caret = this.lastCaret;
-    if (!caret) return this.getContent();
-
-    const before = document.createRange();
-    before.setStart(this.area, 0);
-    before.setEnd(caret.endContainer, caret.endOffset);
-    return readContent(before.cloneContents());
+  /** The content, cut at the caret. The editor is of no use afterwards. */
+  takeContent(): [before: EditorContent, after: EditorContent] {
+    this.findCaret().insertNode(document.createTextNode(CARET_MARK));
+    const content = this.getContent();
+    const place = content.findIndex((piece) => "text" in piece && piece.text.includes(CARET_MARK));
+    const { text } = content[place] as { readonly text: string };
+    const [before, after] = text.split(CARET_MARK);
+    return [
+      [...content.slice(0, place), { kind: "text", text: before }],
+      [{ kind: "text", text: after }, ...content.slice(place + 1)],
+    ];
   }
 
   setContent(content: EditorContent): void {
     fillWithContent(this.area, content);
-    this.lastCaret = undefined;
-    if (this.hasFocus) this.focus();
+    this.lastCaret = this.endOfContent();
+    if (this.hasFocus) this.showCaret(this.lastCaret);
     this.onChange();
   }
 
@@ -77,7 +83,7 @@ export class PlainEditor implements TextEditor {
       return;
     }
 
-    const caret = this.lastCaret ?? this.endOfContent();
+    const caret = this.findCaret();
     caret.deleteContents();
     for (const node of [...inserted.childNodes]) {
       caret.insertNode(node);
@@ -93,11 +99,9 @@ export class PlainEditor implements TextEditor {
   }
 
   focus(): void {
-    const caret = this.lastCaret ?? this.endOfContent();
+    const caret = this.findCaret();
     this.area.focus();
-    const selection = getSelection();
-    selection?.removeAllRanges();
-    selection?.addRange(caret);
+    this.showCaret(caret);
   }
 
   blur(): void {
@@ -128,6 +132,11 @@ export class PlainEditor implements TextEditor {
     this.insert(contentFromText(dataTransfer.getData("text/plain")));
   }
 
+  private findCaret(): Range {
+    if (this.hasFocus) this.rememberCaret();
+    return this.lastCaret ?? this.endOfContent();
+  }
+
   private rememberCaret(): void {
     const selection = getSelection();
     if (!selection?.rangeCount) return;
@@ -136,11 +145,18 @@ export class PlainEditor implements TextEditor {
     if (this.area.contains(range.commonAncestorContainer)) this.lastCaret = range.cloneRange();
   }
 
+  private showCaret(caret: Range): void {
+    const selection = getSelection();
+    selection?.removeAllRanges();
+    selection?.addRange(caret);
+  }
+
   /** The browser does so for typed text only. */
   private scrollToCaret(): void {
+    const { area } = this;
     const caret = getSelection()?.getRangeAt(0).getBoundingClientRect();
-    const view = this.area.getBoundingClientRect();
-    if (caret && caret.bottom > view.bottom) this.area.scrollTop += caret.bottom - view.bottom;
+    const bottom = area.getBoundingClientRect().top + area.clientTop + area.clientHeight;
+    if (caret && caret.bottom > bottom) area.scrollTop += caret.bottom - bottom;
   }
 
   private endOfContent(): Range {

@@ -1,4 +1,6 @@
-import { QEPStore } from "#chat-engine";
+import { effectScope, watchEffect } from "vue";
+
+import { useStoreKey } from "../../../../shared/use-store-key.ts";
 
 /** Resolves when the open chat shows its messages and the page has nothing more urgent to do. */
 export async function chatIsReadable(): Promise<void> {
@@ -10,18 +12,15 @@ export async function chatIsReadable(): Promise<void> {
 }
 
 async function firstPageIsThere(): Promise<void> {
-  const store = QEPStore.getInstance();
+  const scope = effectScope(true);
   await new Promise<void>((resolve) => {
-    const watchers = {
-      // Empty lists are not announced.
-      messageList: () => finish(),
-      isCompleted: (isCompleted: boolean) => isCompleted && finish(),
-    };
-    const finish = () => {
-      // The store may answer before it has taken on the next watcher.
-      queueMicrotask(() => store.unwatch("chat", watchers));
-      resolve();
-    };
-    store.watch("chat", watchers);
+    scope.run(() => {
+      const messages = useStoreKey("chat", "messageList");
+      const isCompleted = useStoreKey("chat", "isCompleted");
+      watchEffect(() => {
+        if (messages.value.length > 0 || isCompleted.value) resolve();
+      });
+    });
   });
+  scope.stop();
 }

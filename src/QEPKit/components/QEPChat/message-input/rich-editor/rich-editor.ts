@@ -4,7 +4,7 @@ import { Paragraph } from "@tiptap/extension-paragraph";
 import { Text } from "@tiptap/extension-text";
 import { UndoRedo } from "@tiptap/extensions";
 import { Fragment, Slice, type Node as DocumentNode, type Schema } from "@tiptap/pm/model";
-import { EditorState, Selection, TextSelection } from "@tiptap/pm/state";
+import { EditorState, TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 
 import {
@@ -81,13 +81,11 @@ export class RichEditor implements TextEditor {
     return pieces;
   }
 
-  /** The caret goes behind the content, or behind its first part when that is given. */
-  setContent(content: EditorContent, beforeCaret?: EditorContent): void {
+  setContent(content: EditorContent, afterCaret: EditorContent = []): void {
     const { view, state, schema } = this.editor;
-    const doc = toDocument(schema, content);
-    const selection = beforeCaret
-      ? TextSelection.create(doc, toDocument(schema, beforeCaret).content.size - 1)
-      : Selection.atEnd(doc);
+    const doc = toDocument(schema, [...content, ...afterCaret]);
+    const caret = toDocument(schema, content).content.size - 1;
+    const selection = TextSelection.create(doc, caret);
     view.updateState(EditorState.create({ doc, selection, plugins: state.plugins }));
     this.options.onChange();
   }
