@@ -9,7 +9,8 @@ import { recoverIm } from "./recovery.ts";
 const rivalDeviceKicks: readonly string[] = ["multipleAccount", "multipleDevice"];
 
 let isRecovering = false;
-let recoveredAt = -Infinity;
+/** When this device last logged in again after another one had taken its place. */
+let retakenAt = -Infinity;
 
 /** Logs in again whenever the messaging service ends the login. The user stays where they are. */
 export function watchKickOuts(): void {
@@ -21,11 +22,10 @@ async function handleKickedOut(type: string): Promise<void> {
 
   isRecovering = true;
   try {
+    const isRival = rivalDeviceKicks.includes(type);
     // Two devices that log in again and again would throw each other out for ever.
-    const isRival =
-      rivalDeviceKicks.includes(type) && Date.now() - recoveredAt < LIMITS.RIVAL_DEVICE_MS;
-    if (isRival) await logOut();
-    else if (await logInPersistently(recoverIm)) recoveredAt = Date.now();
+    if (isRival && Date.now() - retakenAt < LIMITS.RIVAL_DEVICE_MS) await logOut();
+    else if ((await logInPersistently(recoverIm)) && isRival) retakenAt = Date.now();
   } finally {
     isRecovering = false;
   }

@@ -3,6 +3,7 @@ export const LIMITS = {
   READY_CHECK_MS: 100,
   READY_MS: 8_000,
   REQUIRED_READY_MS: 20_000,
+  READY_TO_SAVE_MS: 25_000,
 
   /** On a slow network the home screen opens all the same, and goes on logging in. */
   HOME_OPENS_MS: 600,

@@ -226,18 +226,22 @@ describe("a kick-out", () => {
   });
 
   test.each([
-    ["multipleDevice", 59, "gives way"],
-    ["multipleDevice", 61, "logs in"],
-    ["REST_API_Kick", 59, "logs in"],
-  ])("of type %s, %i s after the last recovery: the page %s", async (type, seconds, outcome) => {
-    chat.kickOut("multipleDevice");
-    await vi.advanceTimersByTimeAsync(600);
-    await vi.advanceTimersByTimeAsync(seconds * 1000);
-    chat.kickOut(type);
-    await vi.advanceTimersByTimeAsync(1000);
-    expect(isImReady("alice")).toBe(outcome === "logs in");
-    expect(openLoginScreen).toHaveBeenCalledTimes(outcome === "gives way" ? 1 : 0);
-  });
+    ["multipleDevice", 59, "multipleDevice", "gives way"],
+    ["multipleDevice", 61, "multipleAccount", "logs in"],
+    ["multipleDevice", 59, "REST_API_Kick", "logs in"],
+    ["userSigExpired", 59, "multipleDevice", "logs in"],
+  ])(
+    "of type %s, and %i s later of type %s: the page %s",
+    async (first, seconds, type, outcome) => {
+      chat.kickOut(first);
+      await vi.advanceTimersByTimeAsync(600);
+      await vi.advanceTimersByTimeAsync(seconds * 1000);
+      chat.kickOut(type);
+      await vi.advanceTimersByTimeAsync(1000);
+      expect(isImReady("alice")).toBe(outcome === "logs in");
+      expect(openLoginScreen).toHaveBeenCalledTimes(outcome === "gives way" ? 1 : 0);
+    },
+  );
 });
 
 test("a recovery that fails answers so, and logs no secret", async () => {
