@@ -41,6 +41,10 @@ const ownExperimentalOperations = new Map<string, (options: unknown) => unknown>
     (options) => ChatCore.ssoLog.debug("statQEPKeyFeatures", safeStringify(options)),
   ],
   [
+    "isFeatureEnabledForStat",
+    (options) => ChatCore.ssoLog.debug("isFeatureEnabledForStat", safeStringify(options)),
+  ],
+  [
     "setApplicationID",
     (options) => ChatCore.store.set("instance", { applicationID: Number(options) || 0 }),
   ],
