@@ -64,6 +64,7 @@ export class Pushes {
 
   /** Sends again what a client missed or has not confirmed. */
   resendKept(instance: Instance): void {
+    this.save();
     instance.resentPosition = this.positions.newest();
     for (const { position, item } of this.readKept.all(instance.instanceId)) {
       instance.connection?.send(eventFrame(item, KEPT_MARK + position));
