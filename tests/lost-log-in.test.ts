@@ -1,0 +1,54 @@
+import { randomUUID } from "node:crypto";
+
+import { expect, type Person, test } from "./fixtures.ts";
+import type { LocalService } from "./service.ts";
+
+const PASSWORD = "correct horse";
+
+/** A friend who writes through the service, without a page. */
+async function befriendCleo(anna: Person, service: LocalService) {
+  const cleo = `cleo-${randomUUID().slice(0, 8)}`;
+  const account = { username: cleo, nickname: "Cleo", password: PASSWORD };
+  await service.post("/api/auth/register", account);
+  await service.post("/test/befriend", { userIDs: [anna.userID, cleo] });
+  return {
+    userID: cleo,
+    write: (text: string) => service.post("/test/send-text", { from: cleo, to: anna.userID, text }),
+  };
+}
+
+test("an open chat outlives a kick-out and a service that starts again", async ({
+  anna,
+  service,
+}) => {
+  const cleo = await befriendCleo(anna, service);
+  await cleo.write("Are you there?");
+  await anna.page.getByText("Are you there?").click();
+
+  await service.post("/test/kick", { userID: anna.userID, type: 3 });
+  await cleo.write("Still there?");
+  await expect(anna.page.getByRole("main").getByText("Still there?")).toHaveCount(2);
+
+  await service.pause();
+  await service.resume();
+  await cleo.write("And now?");
+  await expect(anna.page.getByRole("main").getByText("And now?")).toHaveCount(2);
+});
+
+test("whoever logs in after a session has ended sees nothing of it", async ({ anna, service }) => {
+  const { page } = anna;
+  const cleo = await befriendCleo(anna, service);
+  await cleo.write("For Anna alone");
+  await page.getByText("For Anna alone").click();
+
+  await service.post("/test/end-token", { userID: anna.userID });
+  await service.post("/test/kick", { userID: anna.userID, type: 3 });
+  await page.getByRole("textbox", { name: "请输入用户名" }).fill(cleo.userID);
+  await page.getByRole("textbox", { name: "请输入密码" }).fill(PASSWORD);
+  await page.getByRole("button", { name: "登录", exact: true }).click();
+
+  await page.getByRole("button", { name: "个人中心" }).hover();
+  await expect(page.getByText("Cleo", { exact: true })).toBeVisible();
+  // Cleo has written to Anna, so the chat is listed; it must be Cleo's own view, and not open.
+  await expect(page.getByText("欢迎使用")).toBeVisible();
+});
