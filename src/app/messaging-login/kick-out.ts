@@ -1,6 +1,5 @@
 import { QEPStore } from "#chat-engine";
 
-import { readSession } from "../account/session.ts";
 import { logOut } from "./log-out.ts";
 import { LIMITS } from "./limits.ts";
 import { logInPersistently } from "./persistent-login.ts";
@@ -18,7 +17,7 @@ export function watchKickOuts(): void {
 }
 
 async function handleKickedOut(type: string): Promise<void> {
-  if (!type || isRecovering || !readSession()) return;
+  if (!type || isRecovering) return;
 
   isRecovering = true;
   try {

@@ -13,7 +13,7 @@ export const LIMITS = {
   LOGIN_RETRIES_AFTER_REGISTRATION: 6,
   LOGIN_RETRY_PAUSE_AFTER_REGISTRATION_MS: 1_500,
 
-  /** So many refusals of the messaging service end a session. A lost network counts for none. */
+  /** So many refusals of the messaging service in a row end a session. */
   REFUSALS: 8,
   PAUSE_AFTER_FAILURE_MS: 1_500,
 

@@ -3,6 +3,7 @@ import { delay } from "es-toolkit";
 
 import { notLoggedIn } from "../account/account-service.ts";
 import { isStoredSession, type AppSession } from "../account/session.ts";
+import { registerNativePush } from "../native/register-push.ts";
 import { settings } from "../settings.ts";
 import { LIMITS } from "./limits.ts";
 import { shareLogin } from "./login-slot.ts";
@@ -50,6 +51,7 @@ export async function loginIm(session: AppSession): Promise<void> {
   if (getStorageItem("displayOnlineStatus") === undefined) {
     QEPUserService.getInstance().switchUserStatus({ displayOnlineStatus: true });
   }
+  void registerNativePush(session.userID);
 }
 
 /**

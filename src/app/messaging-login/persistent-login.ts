@@ -21,9 +21,11 @@ export async function logInPersistently(logIn: () => Promise<void>): Promise<boo
       return true;
     } catch (error) {
       console.warn("The messaging login failed:", error);
-      refusals += countRefusal(error);
+      refusals = isNetworkFailure(error) ? 0 : refusals + 1;
+      // Without the account service's consent there is no new signature: trying again changes nothing.
+      if (error instanceof AccountError && error.isRefusal) break;
+      if (refusals === LIMITS.REFUSALS) break;
     }
-    if (refusals >= LIMITS.REFUSALS) break;
     await delay(LIMITS.PAUSE_AFTER_FAILURE_MS);
   }
 
@@ -31,9 +33,8 @@ export async function logInPersistently(logIn: () => Promise<void>): Promise<boo
   return false;
 }
 
-function countRefusal(error: unknown): number {
-  // Without the account service's consent there is no new signature: trying again changes nothing.
-  if (error instanceof AccountError) return error.isRefusal ? LIMITS.REFUSALS : 0;
+function isNetworkFailure(error: unknown): boolean {
+  if (error instanceof AccountError) return !error.isRefusal;
 
-  return NETWORK_FAILURE_CODES.includes((error as { code?: unknown }).code) ? 0 : 1;
+  return NETWORK_FAILURE_CODES.includes((error as { code?: unknown }).code);
 }

@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
+import { QEPChatEngine } from "#chat-engine";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { clearSession, saveSession } from "../account/session.ts";
 import { makeSession } from "../testing/chat-in-test.ts";
+import { provideLoginScreen } from "./log-out.ts";
 import { installImReconnect } from "./reconnect-on-return.ts";
 import { ensureImReady } from "./recovery.ts";
 
@@ -48,9 +50,18 @@ test("a failed attempt is told in the log, and the next return tries again", asy
   expect(ensureImReady).toHaveBeenCalledTimes(2);
 });
 
-test("nobody is logged in for a user who has logged out", async () => {
+test("a user who has logged out in another tab is logged out here too", async () => {
+  const openLoginScreen = vi.fn();
+  provideLoginScreen(openLoginScreen);
   clearSession();
   comeBack();
   await vi.advanceTimersByTimeAsync(800);
+  expect(openLoginScreen).not.toHaveBeenCalled();
+
+  QEPChatEngine.getInstance().userID = "alice";
+  comeBack();
+  await vi.advanceTimersByTimeAsync(800);
+  expect(openLoginScreen).toHaveBeenCalledOnce();
+  expect(QEPChatEngine.getInstance().getMyUserID()).toBe("");
   expect(ensureImReady).not.toHaveBeenCalled();
 });

@@ -1,7 +1,9 @@
+import { QEPChatEngine } from "#chat-engine";
 import { debounce } from "es-toolkit";
 
 import { readSession } from "../account/session.ts";
 import { LIMITS } from "./limits.ts";
+import { logOut } from "./log-out.ts";
 import { ensureImReady } from "./recovery.ts";
 
 let isInstalled = false;
@@ -21,11 +23,13 @@ export function installImReconnect(): void {
 }
 
 async function reconnect(reason: string): Promise<void> {
-  if (isReconnecting || !readSession()) return;
+  if (isReconnecting) return;
 
   isReconnecting = true;
   try {
-    await ensureImReady();
+    if (readSession()) await ensureImReady();
+    // Another tab has logged the user out.
+    else if (QEPChatEngine.getInstance().getMyUserID()) await logOut();
   } catch (error) {
     console.warn(`IM reconnect failed (${reason})`, error);
   } finally {
