@@ -2,6 +2,7 @@ import "#QEPKit/basics";
 
 import { resumeSession } from "./account/sign-in.ts";
 import { app } from "./app.ts";
+import { listenNativeOpenConversation } from "./native/open-conversation.ts";
 import { router } from "./router.ts";
 import { installUpdateCheck } from "./updates/update-check.ts";
 
@@ -9,6 +10,7 @@ const RELOAD_DELAY_MS = 3_000;
 
 void resumeSession();
 installUpdateCheck();
+listenNativeOpenConversation();
 
 app.use(router);
 try {

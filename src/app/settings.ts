@@ -16,4 +16,14 @@ export const settings = {
   homeBackgroundUrl: "./home-background.svg",
   /** Opens from the header's logo. */
   websiteUrl: "./",
+  /** The pages of the about box. Each gets the language in use as its fragment, such as "#zh-TW". */
+  links: {
+    privacy: "./pages/privacy.html",
+    agreement: "./pages/agreement.html",
+    contact: "./pages/contact.html",
+  },
+  legalNotice: "© Zorvik",
+
+  /** What the native shell shows. */
+  remoteWebUrl: "http://localhost:8787/?h5=1&app=1",
 } as const;

@@ -1,0 +1,22 @@
+import { Capacitor } from "@capacitor/core";
+
+import { AppConfig } from "./app-config.ts";
+import { ZorvikPush } from "./push-plugin.ts";
+
+/** In the native shell, lets push notices of this user come from now on. Nobody has to wait for it, and it never fails. */
+export async function registerNativePush(userID: string): Promise<void> {
+  if (!userID || !Capacitor.isNativePlatform()) return;
+
+  try {
+    const { ready, reason } = await ZorvikPush.isAvailable();
+    if (!ready) {
+      console.info("[native-push] standby:", reason ?? "not_configured");
+      return;
+    }
+    const sdkAppId = AppConfig.messagingAppId;
+    const { ok, message } = await ZorvikPush.registerPush({ userID, sdkAppId });
+    if (!ok) console.info("[native-push] register skipped:", message);
+  } catch (error) {
+    console.warn("[native-push] register failed:", error);
+  }
+}
