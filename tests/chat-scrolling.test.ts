@@ -1,0 +1,172 @@
+import { expect, test as base, type Page } from "@playwright/test";
+
+import { serveChatPage } from "../tools/serve-chat-page.ts";
+
+const test = base.extend<object, { chatPage: string }>({
+  chatPage: [
+    async ({}, use) => {
+      const page = await serveChatPage();
+      await use(page.address);
+      await page.close();
+    },
+    { scope: "worker" },
+  ],
+});
+
+const list = (page: Page) => page.getByRole("log");
+const distanceFromEnd = (page: Page) =>
+  list(page).evaluate((log) => log.scrollHeight - log.clientHeight - log.scrollTop);
+/** Where a message stands on the screen. */
+const topOf = async (page: Page, text: string) =>
+  (await list(page).getByText(text, { exact: true }).boundingBox())?.y ?? NaN;
+
+async function openChat(page: Page, address: string): Promise<void> {
+  await page.goto(address);
+  await expect(list(page).getByText("60. 路上有点堵")).toBeVisible();
+}
+
+async function scrollUp(page: Page, distance: number): Promise<void> {
+  await list(page).hover();
+  await page.mouse.wheel(0, -distance);
+  await expect.poll(() => distanceFromEnd(page)).toBeGreaterThanOrEqual(distance - 1);
+}
+
+test("a chat is at its newest message in the first frame that shows any", async ({
+  page,
+  chatPage,
+}) => {
+  await page.addInitScript(() => {
+    const seen: number[] = [];
+    Object.assign(window, { seen });
+    const channel = new MessageChannel();
+    // After the frame's own work: this is what has just been painted.
+    channel.port1.onmessage = () => {
+      const log = document.querySelector("[role=log]");
+      if (log?.querySelector(".message-li")) {
+        seen.push(log.scrollHeight - log.clientHeight - log.scrollTop);
+      }
+    };
+    const look = () => {
+      channel.port2.postMessage(0);
+      requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
+  });
+  await openChat(page, chatPage);
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 300)));
+
+  const seen = await page.evaluate(() => (window as unknown as { seen: number[] }).seen);
+  expect(seen.length).toBeGreaterThan(5);
+  expect(Math.max(...seen)).toBeLessThanOrEqual(1);
+});
+
+test("older messages come in above what the user reads, which stays in its place", async ({
+  page,
+  chatPage,
+}) => {
+  await openChat(page, chatPage);
+  await page.getByRole("button", { name: "查看更多" }).scrollIntoViewIfNeeded();
+  const text =
+    "42. Sounds good. I'll bring the drawings and the two samples that arrived on Monday.";
+  const before = await topOf(page, text);
+
+  await page.getByRole("button", { name: "查看更多" }).click();
+  await expect(list(page).getByText("21. ok")).toBeAttached();
+
+  expect(await topOf(page, text)).toBeCloseTo(before, 0);
+});
+
+test("whoever reads older messages is told of new ones and left in peace, until writing or going back", async ({
+  page,
+  chatPage,
+}) => {
+  await openChat(page, `${chatPage}?page=60`);
+  await scrollUp(page, 1500);
+  const text = "41. 明天下午三点，老地方见？";
+  const before = await topOf(page, text);
+
+  await expect(page.getByRole("button", { name: "回到最新位置" })).toBeVisible();
+  await page.evaluate(() => window.chat.receive("Are you there?"));
+  await page.evaluate(() => window.chat.change(window.chat.history[58], { isPeerRead: true }));
+  await expect(page.getByRole("button", { name: "1条新消息" })).toBeVisible();
+  expect(await topOf(page, text)).toBeCloseTo(before, 0);
+
+  await page.getByRole("button", { name: "1条新消息" }).click();
+  await expect(list(page).getByText("Are you there?")).toBeInViewport();
+  await expect(page.getByRole("button", { name: "新消息" })).toBeHidden();
+
+  await scrollUp(page, 1500);
+  await expect(page.getByRole("button", { name: "回到最新位置" })).toBeVisible();
+  await page.evaluate(() => window.chat.send("Yes, in a minute."));
+  await expect(list(page).getByText("Yes, in a minute.")).toBeInViewport();
+  expect(await distanceFromEnd(page)).toBeLessThanOrEqual(1);
+});
+
+test("a jump to a message that is not loaded shows it, and the way back leads to the newest", async ({
+  page,
+  chatPage,
+}) => {
+  await openChat(page, chatPage);
+
+  await page.evaluate(() => window.chat.jumpTo(window.chat.history[4]));
+  await expect(list(page).getByText("5. ok", { exact: true })).toBeInViewport();
+
+  await page.getByRole("button", { name: "回到最新位置" }).click();
+  await expect(list(page).getByText("60. 路上有点堵")).toBeInViewport();
+  expect(await distanceFromEnd(page)).toBeLessThanOrEqual(1);
+});
+
+test("scrolling back through a long chat never jumps", async ({ page, chatPage }) => {
+  await page.goto(`${chatPage}?messages=1000&page=1000`);
+  await expect(list(page).getByText("1000. ")).toBeVisible();
+
+  const jumps = await list(page).evaluate(async (log) => {
+    const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+    const found: string[] = [];
+    while (log.scrollTop > 0) {
+      const middle = log.getBoundingClientRect().top + log.clientHeight / 2;
+      const message = document.elementFromPoint(600, middle)!.closest(".message-li")!;
+      const step = Math.min(300, log.scrollTop);
+      const expected = message.getBoundingClientRect().top + step;
+      log.scrollTop -= step;
+      await nextFrame();
+      await nextFrame();
+      const shift = message.getBoundingClientRect().top - expected;
+      if (Math.abs(shift) > 1) found.push(`${message.textContent} by ${shift}`);
+    }
+    return found;
+  });
+  expect(jumps).toEqual([]);
+});
+
+test("a new message draws nothing but itself, however many there are", async ({
+  page,
+  chatPage,
+}) => {
+  await page.goto(`${chatPage}?messages=5000&page=5000`);
+  await expect(list(page).getByText("5000. ")).toBeVisible();
+
+  const changes = await page.evaluate(async () => {
+    const log = document.querySelector("[role=log]")!;
+    const changed = new Set<Element | null>();
+    const observer = new MutationObserver((records) => {
+      for (const { target, addedNodes } of records) {
+        for (const node of [target, ...addedNodes]) {
+          changed.add(
+            (node instanceof Element ? node : node.parentElement)!.closest(".message-li"),
+          );
+        }
+      }
+    });
+    observer.observe(log, {
+      subtree: true,
+      childList: true,
+      attributes: true,
+      characterData: true,
+    });
+    window.chat.receive("Only me");
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    return [...changed].filter(Boolean).map((item) => item!.textContent!.trim());
+  });
+  expect(changes).toEqual(["Only me"]);
+});
