@@ -1,7 +1,6 @@
 import { closeSync, fdatasync, openSync } from "node:fs";
-import type { Worker } from "node:worker_threads";
 import { DatabaseSync } from "@photostructure/sqlite";
-import { startLogThread } from "./log-thread.ts";
+import { LogThread } from "./log-thread.ts";
 
 export const IN_MEMORY = ":memory:";
 
@@ -45,7 +44,7 @@ export class Database {
   private isCommitPlanned = false;
   /** The log, which holds the newest changes. It is there after the first one. */
   private logFile: number | undefined;
-  private readonly logThread: Worker | undefined;
+  private readonly logThread: LogThread | undefined;
 
   constructor(private readonly path: string) {
     this.connection = new DatabaseSync(path);
@@ -64,7 +63,7 @@ export class Database {
     this.endChange = this.prepare("RELEASE change");
     this.undoChange = this.prepare("ROLLBACK TO change");
     this.countChanges = this.prepare("SELECT total_changes() AS count");
-    if (path !== IN_MEMORY) this.logThread = startLogThread(path);
+    if (path !== IN_MEMORY) this.logThread = new LogThread(path);
   }
 
   prepare<Row = unknown>(sql: string): Statement<Row> {
@@ -115,7 +114,7 @@ export class Database {
   async close(): Promise<void> {
     this.commitChanges();
     await this.saved();
-    await this.logThread?.terminate();
+    await this.logThread?.stop();
     // Leaves one complete file behind, also while prepared statements still hold on to the connection.
     this.connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
     this.connection.close();
