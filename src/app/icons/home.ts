@@ -13,5 +13,8 @@ export { default as arrowRightIcon } from "./home/arrow-right.svg";
 export { default as backIcon } from "./home/back.svg";
 export { default as checkIcon } from "./home/check.svg";
 export { default as warningIcon } from "./home/warning.svg";
+export { default as calendarIcon } from "./home/calendar.svg";
+export { default as uploadIcon } from "./home/upload.svg";
+export { default as closeIcon } from "./home/close.svg";
 export { default as showPasswordIcon } from "./home/show-password.svg";
 export { default as hidePasswordIcon } from "./home/hide-password.svg";

@@ -1,0 +1,35 @@
+import { parseRecord } from "#common";
+import { QEPChatEngine, QEPStore, type StoreState } from "#chat-engine";
+
+export type ReceivedMessage = StoreState["chat"]["newMessageList"][number];
+
+const TYPING_NOTICE = "user_typing_status";
+
+const { TYPES } = QEPChatEngine.getInstance();
+const quietTypes: readonly string[] = [TYPES.MSG_GRP_TIP, TYPES.MSG_GRP_SYS_NOTICE];
+
+/** Whether a message is worth disturbing the user, who may be reading it already. */
+export function isMessageNeedNotification(message: ReceivedMessage | undefined): boolean {
+  if (!message?.ID || !message.type || message.isRevoked || message.isDeleted) return false;
+  if (quietTypes.includes(message.type) || isTypingNotice(message)) return false;
+
+  const store = QEPStore.getInstance();
+  const conversationID = message.conversationID ?? "";
+  if (store.getConversationModel(conversationID)?.isMuted) return false;
+
+  const isOpen = conversationID === store.getData("conversation", "currentConversationID");
+  return !(isOpen && document.hasFocus());
+}
+
+/** What another client has put into a custom message; empty for anything that is no record. */
+export function readCustomData({
+  type,
+  payload,
+}: ReceivedMessage): Readonly<Record<string, unknown>> {
+  const { data } = payload as { readonly data?: unknown };
+  return (type === TYPES.MSG_CUSTOM && parseRecord(data)) || {};
+}
+
+function isTypingNotice(message: ReceivedMessage): boolean {
+  return readCustomData(message).businessID === TYPING_NOTICE;
+}

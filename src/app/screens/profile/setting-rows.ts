@@ -1,0 +1,94 @@
+import { QEPChatEngine, QEPChatService, QEPStore, QEPUserService } from "#chat-engine";
+import { showToast, ToastType, useStoreKey } from "#QEPKit";
+import { computed, type ComputedRef } from "vue";
+
+/** A setting with a fixed set of choices. */
+export interface SettingRow {
+  readonly value: string;
+  readonly label: string;
+  readonly children: readonly SettingChoice[];
+  /** The value of the choice in force; empty while it is not known. */
+  readonly selectedChild: string;
+  choose(value: string): void;
+}
+
+interface SettingChoice {
+  readonly value: string;
+  readonly label: string;
+}
+
+const { TYPES } = QEPChatEngine.getInstance();
+
+const allowTypes: readonly SettingChoice[] = [
+  { value: TYPES.ALLOW_TYPE_ALLOW_ANY, label: "同意任何用户加好友" },
+  { value: TYPES.ALLOW_TYPE_NEED_CONFIRM, label: "需要验证" },
+  { value: TYPES.ALLOW_TYPE_DENY_ANY, label: "拒绝任何人加好友" },
+];
+const receiptSwitch = onAndOff("userLevelReadReceiptOpen", "userLevelReadReceiptClose");
+const statusSwitch = onAndOff("userLevelOnlineStatusOpen", "userLevelOnlineStatusClose");
+const translationLanguages = ["zh", "en", "jp", "kr"].map((code) => ({ value: code, label: code }));
+
+/** What the user has chosen is kept in the chat's state, so the rows only follow it. */
+export function useSettingRows(): ComputedRef<readonly SettingRow[]> {
+  const userProfile = useStoreKey("user", "userProfile");
+  const areReceiptsShown = useStoreKey("user", "displayMessageReadReceipt");
+  const isStatusShown = useStoreKey("user", "displayOnlineStatus");
+  const targetLanguage = useStoreKey("user", "targetLanguage");
+
+  return computed(() => [
+    {
+      value: "allowType",
+      label: "加我为好友时",
+      children: allowTypes,
+      selectedChild: userProfile.value.allowType ?? "",
+      choose: updateAllowType,
+    },
+    {
+      value: "displayMessageReadReceipt",
+      label: "消息阅读状态",
+      children: receiptSwitch,
+      selectedChild: receiptSwitch[areReceiptsShown.value ? 0 : 1].value,
+      choose: (value) =>
+        QEPStore.getInstance().update(
+          "user",
+          "displayMessageReadReceipt",
+          value === receiptSwitch[0].value,
+        ),
+    },
+    {
+      value: "displayOnlineStatus",
+      label: "显示在线状态",
+      children: statusSwitch,
+      selectedChild: statusSwitch[isStatusShown.value ? 0 : 1].value,
+      choose: (value) =>
+        QEPUserService.getInstance().switchUserStatus({
+          displayOnlineStatus: value === statusSwitch[0].value,
+        }),
+    },
+    {
+      value: "translateLanguage",
+      label: "翻译语言",
+      children: translationLanguages,
+      selectedChild: targetLanguage.value,
+      choose: (value) => QEPChatService.getInstance().setTranslationLanguage(value),
+    },
+  ]);
+}
+
+function onAndOff(on: string, off: string): readonly [SettingChoice, SettingChoice] {
+  return [
+    { value: on, label: "开启" },
+    { value: off, label: "关闭" },
+  ];
+}
+
+/** Who may become a friend. Its two texts exist in Chinese only. */
+async function updateAllowType(allowType: string): Promise<void> {
+  try {
+    await QEPUserService.getInstance().updateMyProfile({ allowType });
+    showToast({ message: "更新用户资料成功", type: ToastType.SUCCESS });
+  } catch (error) {
+    console.warn("更新用户资料失败", error);
+    showToast({ message: "更新用户资料失败", type: ToastType.ERROR });
+  }
+}
