@@ -14,7 +14,7 @@ import type { Groups } from "../groups/groups.ts";
 import type { Profiles } from "../people/profiles.ts";
 import { firstPositionAt, timeOf, type Positions } from "../positions.ts";
 import { isId, isListOf, isOptional, isText, isWholeNumber } from "../request-checks.ts";
-import { groupRecord, oneToOneRecord } from "./message-records.ts";
+import { elementsFor, groupRecord, oneToOneRecord } from "./message-records.ts";
 import { isFlag } from "./send-checks.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
@@ -82,7 +82,11 @@ export class MessageHistory implements Topic {
 
     return {
       MsgList: page.map((message) =>
-        oneToOneRecord(message, this.profiles.senderOf(message.sender), conversation!.userId),
+        oneToOneRecord(
+          message,
+          this.profiles.senderOf(message.sender),
+          elementsFor(message, conversation!.userId),
+        ),
       ),
       Complete: found.length > limit ? 0 : 1,
       MsgKey: farthest ? String(farthest.position) : request.MsgKey,

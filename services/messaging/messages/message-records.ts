@@ -16,17 +16,17 @@ import type { UserBrief } from "../people/profiles.ts";
 import { timeOf } from "../positions.ts";
 import type { StoredMessage } from "./stored-messages.ts";
 
-/** A one-to-one message as it travels to a reader. */
+/** A one-to-one message as it travels, with what its reader may see of the content. */
 export function oneToOneRecord(
   message: StoredMessage,
   sender: UserBrief,
-  readerId: string,
+  elements: MessageElement[],
 ): C2cMessageRecord {
   return {
     To_Account: message.receiver!,
     From_AccountNick: sender.nick,
     From_AccountHeadurl: sender.avatar,
-    MsgBody: elementsFor(message, readerId),
+    MsgBody: elements,
     IsNeedReadReceipt: message.needsReceipt,
     IsPeerRead: message.receiptAt === null ? 0 : 1,
     MsgFlagBits: message.revokedPosition === null ? undefined : REVOKED_FLAG,

@@ -15,7 +15,7 @@ import type { Profiles } from "../people/profiles.ts";
 import type { Positions } from "../positions.ts";
 import { isText } from "../request-checks.ts";
 import type { Mentions } from "./mentions.ts";
-import { oneToOneRecord, revokerOf } from "./message-records.ts";
+import { elementsFor, oneToOneRecord, revokerOf } from "./message-records.ts";
 import { isVisibleTo, MESSAGE_COLUMNS, type StoredMessage } from "./stored-messages.ts";
 
 const PAGE_SIZE = 200;
@@ -108,7 +108,8 @@ export class OfflineMessages implements Topic {
   }
 
   private recordOf(message: StoredMessage, userId: string): C2cMessageRecord {
-    return oneToOneRecord(message, this.profiles.senderOf(message.sender), userId);
+    const sender = this.profiles.senderOf(message.sender);
+    return oneToOneRecord(message, sender, elementsFor(message, userId));
   }
 
   /** After a lost connection also those that went down to 0 meanwhile. */

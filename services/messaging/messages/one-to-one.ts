@@ -1,6 +1,7 @@
 import {
   ErrorCode,
   RemindTypeNumber,
+  type C2cMessageRecord,
   type CommandRequest,
   type NewC2cMessagePush,
   type SendMessageAnswer,
@@ -52,7 +53,8 @@ export class OneToOneMessages implements Topic {
     const receiving = this.conversations.withPeer(receiverId, call.userId);
     const message = newMessage(request, call.userId, receiving.chat);
     if (request.MsgLifeTime === 0) {
-      return this.deliverOnly({ position: this.positions.next(), ...message }, receiving, call);
+      const passing = { position: this.positions.next(), ...message };
+      return this.deliverOnly(this.recordOf(passing, request), receiving, call);
     }
 
     const stored = this.messages.add(message);
@@ -62,7 +64,7 @@ export class OneToOneMessages implements Topic {
     }
 
     const { position } = stored;
-    const record = oneToOneRecord(stored, this.profiles.senderOf(call.userId), receiverId);
+    const record = this.recordOf(stored, request);
     this.tellReceiver(receiving, { C2cMsgArray: [record] }, call, { position });
     call.pushToOwnOthers({ C2cMsgArray: [syncRecord(record)] }, { position });
     return { MsgTime: record.MsgTimeStamp, MsgSeq: sequence };
@@ -70,13 +72,16 @@ export class OneToOneMessages implements Topic {
 
   /** Typing hints and the like reach whoever is there now and leave no trace. */
   private deliverOnly(
-    message: StoredMessage,
+    record: C2cMessageRecord,
     receiving: Conversation,
     call: Call,
   ): SendMessageAnswer {
-    const record = oneToOneRecord(message, this.profiles.senderOf(call.userId), receiving.userId);
-    this.tellReceiver(receiving, { C2cMsgArray: [{ ...record, MsgLifeTime: 0 }] }, call);
-    return { MsgTime: record.MsgTimeStamp, MsgSeq: message.sequence };
+    this.tellReceiver(receiving, { C2cMsgArray: [{ MsgLifeTime: 0, ...record }] }, call);
+    return { MsgTime: record.MsgTimeStamp, MsgSeq: record.MsgSeq };
+  }
+
+  private recordOf(message: StoredMessage, { MsgBody }: SendRequest): C2cMessageRecord {
+    return oneToOneRecord(message, this.profiles.senderOf(message.sender), MsgBody);
   }
 
   private tellReceiver(
