@@ -7,7 +7,6 @@ import {
   QEPStore,
   QEPTranslateService,
 } from "#chat-engine";
-import i18next from "i18next";
 import type { App, Component } from "vue";
 import type { LanguageTable } from "./languages/index.ts";
 import { QEPGlobal } from "./page/global.ts";
@@ -44,9 +43,8 @@ class ChatKit {
   init(languages?: Record<string, LanguageTable>, language?: string): void {
     if (ChatKit.isInitialized) return;
 
-    const translations = QEPTranslateService.getInstance();
-    translations.setI18nInstance(i18next);
     if (languages) {
+      const translations = QEPTranslateService.getInstance();
       translations.provideLanguages({ ...languages });
       translations.useI18n(language);
     }

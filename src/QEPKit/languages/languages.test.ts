@@ -1,5 +1,4 @@
-import { emojiTable } from "#chat-engine";
-import i18next from "i18next";
+import { emojiTable, QEPTranslateService } from "#chat-engine";
 import { expect, test } from "vitest";
 import { loadKitLanguages } from "./index.ts";
 import { kitLanguages } from "./kit-languages.ts";
@@ -62,14 +61,9 @@ test("emoji are named as in the table that texts are converted with", () => {
 });
 
 test("a page with one language finds its texts, and the Chinese text where a translation is missing", async () => {
-  const { en, zh_cn: zh } = await loadKitLanguages("en");
-  const translator = i18next.createInstance();
-  await translator.init({
-    lng: "en",
-    fallbackLng: "zh",
-    nsSeparator: false,
-    resources: { en: { translation: en }, zh: { translation: zh } },
-  });
+  const translator = new QEPTranslateService();
+  translator.provideLanguages(await loadKitLanguages("en"));
+  translator.useI18n("en");
 
   expect(translator.t("message.tip.被禁言")).toBe(" was muted");
   expect(translator.t("QEPGroup.人")).toBe("");

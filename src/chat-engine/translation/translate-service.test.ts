@@ -1,4 +1,3 @@
-import i18next from "i18next";
 import { beforeEach, expect, test, vi } from "vitest";
 
 import { QEPChatEngine } from "../index.ts";
@@ -14,7 +13,6 @@ let translations: QEPTranslateService;
 beforeEach(() => {
   vi.spyOn(console, "log").mockReturnValue();
   translations = new QEPTranslateService();
-  translations.setI18nInstance(i18next.createInstance());
 });
 
 test("without tables a key shows its source text", () => {

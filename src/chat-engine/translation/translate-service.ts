@@ -1,5 +1,3 @@
-import type { i18n } from "i18next";
-
 import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { ReportedFeature } from "../engine/usage-report.ts";
 
@@ -7,11 +5,6 @@ import { ReportedFeature } from "../engine/usage-report.ts";
 export interface LanguageTable {
   readonly [key: string]: string | LanguageTable;
 }
-
-type LanguageTables = Readonly<Record<string, LanguageTable>>;
-
-const FALLBACK_LANGUAGE = "zh";
-const LIBRARY_NAMESPACE = "translation";
 
 /** The first entry that a language code contains names the language in reports. */
 const reportedLanguages = [
@@ -34,8 +27,9 @@ const renamedNamespaces = [
 export class QEPTranslateService extends EngineServiceBase {
   private static instance: QEPTranslateService | undefined;
 
-  private library: i18n | undefined;
-  private languages: LanguageTables | undefined;
+  private languages: Readonly<Record<string, LanguageTable | undefined>> | undefined;
+  /** Those of the chosen language, then the Chinese ones, which are complete. None before a language is chosen. */
+  private tablesInUse: readonly (LanguageTable | undefined)[] | undefined;
   /** From the keys that callers use to those of a table with identifier keys. */
   private readonly keyMap = new Map<string, string>();
 
@@ -43,64 +37,40 @@ export class QEPTranslateService extends EngineServiceBase {
     return (this.instance ??= new QEPTranslateService());
   }
 
-  setI18nInstance(library: i18n): void {
-    if (this.library) {
-      console.warn("QEPTranslateService.setI18nInstance: an instance is already set, it stays.");
-      return;
-    }
-    this.library = library;
-  }
-
-  /** Tables by language code. Later tables replace earlier ones. */
-  provideLanguages(languages: LanguageTables): void {
+  /** Tables by language code. They come into use with the next choice of a language. */
+  provideLanguages(languages: Readonly<Record<string, LanguageTable>>): void {
     this.languages = languages;
     const identifierTable = languages["zh-CN"];
     if (identifierTable?.Chat) this.setKeyMap(identifierTable);
     console.log("QEPTranslateService.provideLanguages ok.");
   }
 
-  useI18n(language = FALLBACK_LANGUAGE): void {
-    const { library, languages } = this;
-    if (!languages || !library) {
+  useI18n(language = "zh"): void {
+    const { languages } = this;
+    if (!languages) {
       console.warn("QEPTranslateService.useI18n: no language tables were provided.");
       return;
     }
-    const resources = Object.fromEntries(
-      Object.entries(languages).map(([code, table]) => [
-        libraryLanguage(code),
-        { [LIBRARY_NAMESPACE]: table },
-      ]),
-    );
-    // The tables are at hand, so the library is ready when this call returns.
-    void library.init({
-      resources,
-      lng: language,
-      fallbackLng: FALLBACK_LANGUAGE,
-      // Source texts may contain a colon.
-      nsSeparator: false,
-      // The screens escape what they show.
-      interpolation: { escapeValue: false },
-    });
-    this.reportLanguage(language);
+    this.tablesInUse = [languages[language], languages.zh_cn ?? languages.zh];
+    const name = this.normalizeLanguageKey(language);
+    this.getEngine().QEPReport.reportFeature(ReportedFeature.LANGUAGE, name);
   }
 
-  /** Tables that were provided since `useI18n` come into use as well. */
-  async changeLanguage(language: string): Promise<unknown> {
-    this.reportLanguage(language);
-    if (!this.library) return undefined;
-
-    for (const [code, table] of Object.entries(this.languages ?? {})) {
-      this.library.addResourceBundle(libraryLanguage(code), LIBRARY_NAMESPACE, table);
-    }
-    return this.library.changeLanguage(language);
+  async changeLanguage(language: string): Promise<void> {
+    this.useI18n(language);
   }
 
   /** The text of a key such as "QEPChat.发送". Without tables the source text in the key. */
   t(key: string): string {
     if (!key) return key;
-    if (!this.languages || !this.library?.isInitialized) return key.slice(key.lastIndexOf(".") + 1);
+    if (!this.tablesInUse) return key.slice(key.lastIndexOf(".") + 1);
 
-    return this.library.t(this.keyMap.get(key) ?? key);
+    const path = this.keyMap.get(key) ?? key;
+    for (const table of this.tablesInUse) {
+      const text = table && findText(table, path);
+      if (text !== undefined) return text;
+    }
+    return path;
   }
 
   normalizeLanguageKey(language: string): string {
@@ -126,13 +96,18 @@ export class QEPTranslateService extends EngineServiceBase {
     const namespace = renamedNamespaces.find(({ inTable }) => key.startsWith(inTable));
     return namespace ? namespace.forCallers + key.slice(namespace.inTable.length) : key;
   }
-
-  private reportLanguage(language: string): void {
-    const name = this.normalizeLanguageKey(language);
-    this.getEngine().QEPReport.reportFeature(ReportedFeature.LANGUAGE, name);
-  }
 }
 
-function libraryLanguage(code: string): string {
-  return code === "zh_cn" ? FALLBACK_LANGUAGE : code;
+/** Source texts have dots of their own, so that any dot may end a namespace or not. */
+function findText(table: LanguageTable, path: string): string | undefined {
+  const entry = table[path];
+  if (typeof entry === "string") return entry;
+
+  for (let dot = path.indexOf("."); dot >= 0; dot = path.indexOf(".", dot + 1)) {
+    const namespace = table[path.slice(0, dot)];
+    const text =
+      typeof namespace === "object" ? findText(namespace, path.slice(dot + 1)) : undefined;
+    if (text !== undefined) return text;
+  }
+  return undefined;
 }

@@ -1,4 +1,3 @@
-import i18next from "i18next";
 import { beforeAll, expect, test } from "vitest";
 
 import { QEPTranslateService } from "#chat-engine";
@@ -12,7 +11,6 @@ const SMILE = "[QEPEmoji_Smile]";
 const LIKE = "[QEPEmoji_Like]";
 
 beforeAll(() => {
-  translations.setI18nInstance(i18next);
   translations.provideLanguages(kitLanguages);
   translations.useI18n("zh");
 });
