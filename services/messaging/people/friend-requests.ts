@@ -239,6 +239,8 @@ export class FriendRequests implements Topic {
     }
     if (action === FriendResponse.SNS_APPLICATION_AGREE_AND_ADD) {
       this.befriend(userId, applicantId, { source, wording, remark }, call);
+      // Each may have asked the other.
+      this.removeBothSides(applicantId, userId, call);
     }
     this.removeBothSides(userId, applicantId, call);
     return ErrorCode.OK;

@@ -118,6 +118,17 @@ describe("making friends", () => {
     expect(respond("ben", "anna", response).code).toBe(ErrorCode.FRIEND_REQUEST_NOT_FOUND);
   });
 
+  it("ends both requests when the two have asked each other", () => {
+    for (const userId of ["anna", "ben"]) allow(userId, AllowType.ALLOW_TYPE_NEED_CONFIRM);
+    add("anna", "ben");
+    add("ben", "anna");
+
+    respond("ben", "anna", FriendResponse.SNS_APPLICATION_AGREE_AND_ADD);
+
+    expect(relation("anna", "ben")).toBe("Relation_Type_BothWay");
+    expect([...requestsOf("anna").PendencyItem, ...requestsOf("ben").PendencyItem]).toEqual([]);
+  });
+
   it.each([
     ["oneself", "anna", () => {}, ErrorCode.FRIEND_REQUEST_TO_ONESELF],
     ["an unknown user", "nobody", () => {}, ErrorCode.UNKNOWN_USER],

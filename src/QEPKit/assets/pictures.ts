@@ -1,4 +1,5 @@
 /** Written by tools/assets/make-pictures.mjs. */
 export { default as riskyContentPicture } from "./pictures/risky-content.svg";
 export { default as noResultsPicture } from "./pictures/no-results.svg";
+export { default as noContactsPicture } from "./pictures/no-contacts.svg";
 export { default as placeholderPicture } from "./pictures/placeholder.svg";

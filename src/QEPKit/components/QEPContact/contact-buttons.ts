@@ -73,8 +73,8 @@ export const contactButtons = {
     label: "同意",
     type: SUBMIT,
     onClick: async ({ userID = "" }) => {
-      await acceptFriendApplicationFromContact(userID);
-      contactView.openSection("friendList");
+      const areFriends = await acceptFriendApplicationFromContact(userID);
+      if (areFriends) contactView.openSection("friendList");
     },
   },
   refuseFriendApplication: {

@@ -57,9 +57,10 @@ export async function addFriendFromContact(request: FriendRequest): Promise<void
   });
 }
 
-export async function acceptFriendApplicationFromContact(userID: string): Promise<void> {
+/** Answers whether the two are friends now. */
+export async function acceptFriendApplicationFromContact(userID: string): Promise<boolean> {
   const type = QEPChatEngine.getInstance().TYPES.SNS_APPLICATION_AGREE_AND_ADD;
-  await tellOutcome("同意好友申请失败", async () => {
+  return tellOutcome("同意好友申请失败", async () => {
     await QEPFriendService.getInstance().acceptFriendApplication({ userID, type });
     return "添加好友成功";
   });
@@ -155,17 +156,19 @@ export async function canChatWith(
   return isAllowed;
 }
 
-/** Does the work and shows how it ended: the text that it answers, or the one for a failure. */
+/** Does the work and shows how it ended: the text that it answers, or the one for a failure. Answers whether it worked. */
 async function tellOutcome(
   failureText: string,
   work: () => Promise<string | undefined | void>,
-): Promise<void> {
+): Promise<boolean> {
   try {
     const successText = await work();
     if (successText) showToast({ message: textOf(successText), type: ToastType.SUCCESS });
+    return true;
   } catch (error) {
     console.warn(`${failureText}.`, error);
     tellFailure(failureText);
+    return false;
   }
 }
 

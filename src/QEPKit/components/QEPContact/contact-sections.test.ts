@@ -1,0 +1,81 @@
+import { expect, test } from "vitest";
+
+import type { ContactRecord } from "./contact-record.ts";
+import {
+  findInOwnLists,
+  placeInSection,
+  refreshSelected,
+  type ContactSection,
+  type SectionKey,
+} from "./contact-sections.ts";
+
+const asked = { userID: "lin", type: "Pendency_Type_ComeIn", wording: "Hi" };
+const askedBack = { userID: "lin", type: "Pendency_Type_SendOut" };
+const friend = { userID: "lin", addTime: 1 };
+const stranger = { userID: "zoe", nick: "Zoe" };
+
+function section(key: SectionKey, ...entries: ContactRecord[]): ContactSection {
+  return { key, title: "", entries: placeInSection(key, entries) };
+}
+
+test("two requests with the same person are two rows, and each stays the one that is selected", () => {
+  const requests = section("friendApplicationList", asked, askedBack);
+  const [first, second] = requests.entries;
+
+  expect(first.renderKey).not.toBe(second.renderKey);
+  expect(refreshSelected(second, "friendApplicationList", [requests])).toBe(second);
+});
+
+test.each<[string, ContactRecord, SectionKey, ContactSection[], ContactRecord]>([
+  [
+    "a friend whose record has changed is shown anew",
+    section("friendList", friend).entries[0],
+    "friendList",
+    [section("friendList", { ...friend, remark: "Lin from work" })],
+    { userID: "lin", remark: "Lin from work" },
+  ],
+  [
+    "an accepted request leads to the friend",
+    section("friendApplicationList", asked).entries[0],
+    "friendApplicationList",
+    [section("friendApplicationList"), section("friendList", friend)],
+    { userID: "lin", addTime: 1 },
+  ],
+  [
+    "a deleted friend is selected no more",
+    section("friendList", friend).entries[0],
+    "friendList",
+    [section("friendList")],
+    {},
+  ],
+  [
+    "somebody found by a search becomes the request that was sent to them",
+    { userID: "lin" },
+    "friendApplicationList",
+    [section("friendApplicationList", askedBack)],
+    askedBack,
+  ],
+  [
+    "somebody found by a search stays when the lists change for other reasons",
+    stranger,
+    "friendList",
+    [section("friendList", friend)],
+    stranger,
+  ],
+])("%s", (_name, selected, changed, sections, expected) => {
+  const refreshed = refreshSelected(selected, changed, sections);
+
+  expect(refreshed).toMatchObject(expected);
+  expect(Boolean(refreshed.userID)).toBe(Boolean(expected.userID));
+});
+
+test("a search that finds a friend or an own group leads to what is known of them", () => {
+  const sections = [
+    section("groupList", { groupID: "team", selfInfo: { userID: "mia" } }),
+    section("friendList", friend),
+  ];
+
+  expect(findInOwnLists({ userID: "lin" }, sections)).toMatchObject(friend);
+  expect(findInOwnLists({ groupID: "team" }, sections)).toHaveProperty("selfInfo");
+  expect(findInOwnLists(stranger, sections)).toBe(stranger);
+});
