@@ -1,4 +1,5 @@
 import { isRecord } from "#common";
+import type { Flag } from "#messaging/protocol";
 
 /** Tells whether a value that came from outside is what a handler expects. */
 export type Check<Value> = (value: unknown) => value is Value;
@@ -26,6 +27,8 @@ export function isAnything(_value: unknown): _value is unknown {
 export function isOneOf<Value extends string | number>(...values: readonly Value[]): Check<Value> {
   return (value): value is Value => values.includes(value as Value);
 }
+
+export const isFlag = isOneOf<Flag>(0, 1);
 
 /** The client leaves out empty fields. */
 export function isOptional<Value>(check: Check<Value>): Check<Value | undefined> {

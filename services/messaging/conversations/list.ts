@@ -18,7 +18,6 @@ import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Groups } from "../groups/groups.ts";
 import { elementsFor, revokerOf } from "../messages/message-records.ts";
-import { isFlag } from "../messages/send-checks.ts";
 import {
   isVisibleTo,
   MESSAGE_COLUMNS,
@@ -29,7 +28,14 @@ import type { FriendLists } from "../people/friend-lists.ts";
 import type { Profiles } from "../people/profiles.ts";
 import { timeOf, type Positions } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
-import { isId, isListOf, isOptional, isRecordOf, isWholeNumber } from "../request-checks.ts";
+import {
+  isFlag,
+  isId,
+  isListOf,
+  isOptional,
+  isRecordOf,
+  isWholeNumber,
+} from "../request-checks.ts";
 import {
   CONVERSATION_COLUMNS,
   isConversationKind,

@@ -9,11 +9,17 @@ import {
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Groups } from "../groups/groups.ts";
-import { isFlag } from "../messages/send-checks.ts";
 import type { StoredMessages } from "../messages/stored-messages.ts";
 import { firstPositionAt, timeOf } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
-import { isId, isListOf, isOptional, isRecordOf, isWholeNumber } from "../request-checks.ts";
+import {
+  isFlag,
+  isId,
+  isListOf,
+  isOptional,
+  isRecordOf,
+  isWholeNumber,
+} from "../request-checks.ts";
 import type { Conversation, Conversations } from "./conversations.ts";
 
 const READ_ALL_FIELDS = {

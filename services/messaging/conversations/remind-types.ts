@@ -14,10 +14,9 @@ import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Groups } from "../groups/groups.ts";
-import { isFlag } from "../messages/send-checks.ts";
 import { timeOf, type Positions } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
-import { isId, isListOf, isOneOf, isWholeNumber } from "../request-checks.ts";
+import { isFlag, isId, isListOf, isOneOf, isWholeNumber } from "../request-checks.ts";
 import type { Conversations } from "./conversations.ts";
 
 const MAX_MUTED_PEERS = 30;

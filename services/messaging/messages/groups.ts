@@ -18,17 +18,18 @@ import type { Profiles } from "../people/profiles.ts";
 import { timeOf, type Positions } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
 import {
+  type Check,
+  isFlag,
   isId,
   isListOf,
   isOneOf,
   isOptional,
   isRecordOf,
   isWholeNumber,
-  type Check,
 } from "../request-checks.ts";
 import type { Mentions } from "./mentions.ts";
 import { groupRecord, type GroupSender } from "./message-records.ts";
-import { flag, isFlag, SEND_CHECKS, sentContent } from "./send-checks.ts";
+import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
 import type { NewMessage, StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 /** A message may be meant for so many members alone. */

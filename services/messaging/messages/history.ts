@@ -13,9 +13,8 @@ import {
 import type { Groups } from "../groups/groups.ts";
 import type { Profiles } from "../people/profiles.ts";
 import { firstPositionAt, timeOf, type Positions } from "../positions.ts";
-import { isId, isListOf, isOptional, isText, isWholeNumber } from "../request-checks.ts";
+import { isFlag, isId, isListOf, isOptional, isText, isWholeNumber } from "../request-checks.ts";
 import { elementsFor, groupRecord, oneToOneRecord } from "./message-records.ts";
-import { isFlag } from "./send-checks.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 const MAX_PAGE_SIZE = 100;

@@ -14,7 +14,7 @@ import type { Groups } from "../groups/groups.ts";
 import { firstPositionAt, timeOf } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
 import { isId, isOptional, isText, isWholeNumber } from "../request-checks.ts";
-import { isMessageBody } from "./send-checks.ts";
+import { isMessageBody } from "./message-content.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 const CHANGE_CHECKS = {

@@ -13,7 +13,7 @@ import type { Conversations } from "../conversations/conversations.ts";
 import type { Deliveries } from "../deliveries.ts";
 import type { Profiles } from "../people/profiles.ts";
 import type { Positions } from "../positions.ts";
-import { isText } from "../request-checks.ts";
+import { isOneOf, isText } from "../request-checks.ts";
 import type { Mentions } from "./mentions.ts";
 import { elementsFor, oneToOneRecord, revokerOf } from "./message-records.ts";
 import { isVisibleTo, MESSAGE_COLUMNS, type StoredMessage } from "./stored-messages.ts";
@@ -34,7 +34,9 @@ interface Span {
 /** Answers what a user missed. */
 export class OfflineMessages implements Topic {
   readonly commands = [
-    command("openim.getmsg", { Cookie: isText }, (request, call) => this.answer(request, call)),
+    command("openim.getmsg", { Cookie: isText, SyncFlag: isOneOf(0, 1) }, (request, call) =>
+      this.answer(request, call),
+    ),
   ];
 
   private readonly readMessages: Statement<StoredMessage>;
@@ -63,10 +65,10 @@ export class OfflineMessages implements Topic {
   }
 
   private answer(
-    { Cookie }: Pick<CommandRequest<"openim.getmsg">, "Cookie">,
+    request: Pick<CommandRequest<"openim.getmsg">, "Cookie" | "SyncFlag">,
     call: Caller,
   ): OfflineMessagesAnswer {
-    const { span, isFirstPage } = this.readCookie(Cookie, call.userId);
+    const { span, isFirstPage } = this.readPosition(request, call.userId);
     const { after, upTo, isForNewLogIn } = span;
 
     const page = this.readMessages.all(call.userId, after, upTo, isForNewLogIn ? 0 : 1);
@@ -92,10 +94,16 @@ export class OfflineMessages implements Topic {
     };
   }
 
-  /** Without a cookie of ours the client has just logged in. */
-  private readCookie(cookie: string, userId: string): { span: Span; isFirstPage: boolean } {
-    const [isOurs, after, upTo, newLogInMark] = COOKIE.exec(cookie) ?? [];
-    if (upTo) {
+  /**
+   * Without a cookie of ours the client has just logged in. A client that begins anew with the cookie of a page was
+   * interrupted there, and wants everything up to now.
+   */
+  private readPosition(
+    { Cookie, SyncFlag }: Pick<CommandRequest<"openim.getmsg">, "Cookie" | "SyncFlag">,
+    userId: string,
+  ): { span: Span; isFirstPage: boolean } {
+    const [isOurs, after, upTo, newLogInMark] = COOKIE.exec(Cookie) ?? [];
+    if (upTo && SyncFlag !== 0) {
       const span = { after: Number(after), upTo: Number(upTo), isForNewLogIn: newLogInMark !== "" };
       return { span, isFirstPage: false };
     }

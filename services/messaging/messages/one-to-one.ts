@@ -13,9 +13,9 @@ import type { Blacklist } from "../people/blacklist.ts";
 import type { Profiles } from "../people/profiles.ts";
 import { timeOf, type Positions } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
-import { isId, isOneOf, isOptional, isWholeNumber } from "../request-checks.ts";
+import { isFlag, isId, isOneOf, isOptional, isWholeNumber } from "../request-checks.ts";
 import { oneToOneRecord, syncRecord } from "./message-records.ts";
-import { flag, isFlag, SEND_CHECKS, sentContent } from "./send-checks.ts";
+import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
 import type { NewMessage, StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 const SEND_FIELDS = {

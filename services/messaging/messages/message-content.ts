@@ -21,8 +21,6 @@ const isElementList = isListOf<MessageElement>(
 export const isMessageBody: Check<MessageElement[]> = (value): value is MessageElement[] =>
   isElementList(value) && value.length > 0;
 
-export const isFlag = isOneOf<Flag>(0, 1);
-
 /** The fields that one-to-one and group messages are sent with alike. */
 export const SEND_CHECKS = {
   MsgBody: isMessageBody,
