@@ -1,5 +1,6 @@
 import {
   EVENT,
+  TYPES,
   type ChatConversation,
   type ChatInstance,
   type ChatMessage,
@@ -7,7 +8,7 @@ import {
 } from "#messaging";
 
 import { EngineErrorCode, type EngineError } from "../engine/error-codes.ts";
-import { ClientAccess } from "../messages/client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 import { ConversationModel } from "../models/conversation-model.ts";
 import { LostGroups } from "./lost-groups.ts";
 import { OncePerFrame } from "./once-per-frame.ts";
@@ -67,7 +68,6 @@ export class QEPConversationService extends ClientAccess {
   async switchConversation(
     conversationID: string,
   ): Promise<ConversationModel | EngineError | Record<string, never>> {
-    const { QEPStore, TYPES } = this.getEngine();
     const step = `${this.serv}.switchConversation`;
     if (!conversationID) {
       this.latestSwitch++;
@@ -82,7 +82,7 @@ export class QEPConversationService extends ClientAccess {
     }
 
     const thisSwitch = ++this.latestSwitch;
-    const isReadAtOnce = QEPStore.getData("application", "enableAutoMessageRead");
+    const isReadAtOnce = this.store.getData("application", "enableAutoMessageRead");
     if (conversationID === this.currentID) {
       if (isReadAtOnce) this.markRead(conversationID);
       console.warn(`${step} please check conversationID, conversationID:${conversationID}`);
@@ -101,8 +101,8 @@ export class QEPConversationService extends ClientAccess {
       this.markRead(conversationID);
     }
     this.resetMessages();
-    QEPStore.update("conversation", "currentConversationID", conversationID);
-    QEPStore.update("conversation", "currentConversation", model);
+    this.store.update("conversation", "currentConversationID", conversationID);
+    this.store.update("conversation", "currentConversation", model);
     return model;
   }
 
@@ -124,13 +124,13 @@ export class QEPConversationService extends ClientAccess {
 
   /** Looks in the list only. */
   findConversation(conversationID: string): ConversationModel | undefined {
-    return this.getEngine().QEPStore.getConversationModel(conversationID);
+    return this.store.getConversationModel(conversationID);
   }
 
   /** Shows what the list now says about the open conversation. */
   updateCurrentConversation(): void {
     const model = this.findConversation(this.currentID);
-    if (model) this.getEngine().QEPStore.update("conversation", "currentConversation", model);
+    if (model) this.store.update("conversation", "currentConversation", model);
   }
 
   async getConversationList(): ReturnType<ChatInstance["getConversationList"]> {
@@ -173,10 +173,9 @@ export class QEPConversationService extends ClientAccess {
   async clearHistoryMessage(conversationID: string): Answer<object> {
     const answer = await this.client.clearHistoryMessage(conversationID);
     if (conversationID === this.currentID) {
-      const { QEPStore } = this.getEngine();
-      QEPStore.update("chat", "messageList", []);
-      QEPStore.update("chat", "nextReqMessageID", "");
-      QEPStore.update("chat", "isCompleted", true);
+      this.store.update("chat", "messageList", []);
+      this.store.update("chat", "nextReqMessageID", "");
+      this.store.update("chat", "isCompleted", true);
     }
     return answer;
   }
@@ -206,25 +205,24 @@ export class QEPConversationService extends ClientAccess {
     const { conversationID } = conversation;
     if (!this.findConversation(conversationID)) return;
 
-    const { QEPStore } = this.getEngine();
-    const list = QEPStore.getData("conversation", "conversationList").map((model) =>
-      model.conversationID === conversationID ? conversation : model,
-    );
-    QEPStore.update("conversation", "conversationList", list);
+    const list = this.store
+      .getData("conversation", "conversationList")
+      .map((model) => (model.conversationID === conversationID ? conversation : model));
+    this.store.update("conversation", "conversationList", list);
   }
 
   filterSystemConversation(conversations: readonly ChatConversation[]): ChatConversation[] {
-    return conversations.filter(({ type }) => type !== this.getEngine().TYPES.CONV_SYSTEM);
+    return conversations.filter(({ type }) => type !== TYPES.CONV_SYSTEM);
   }
 
   onConversationListUpdated(conversations: readonly ChatConversation[]): void {
     const list = this.filterSystemConversation(conversations);
-    this.getEngine().QEPStore.update("conversation", "conversationList", list);
+    this.store.update("conversation", "conversationList", list);
     this.updateCurrentConversation();
   }
 
   onTotalUnreadCountUpdated(count: number): void {
-    this.getEngine().QEPStore.update("conversation", "totalUnreadCount", count);
+    this.store.update("conversation", "totalUnreadCount", count);
   }
 
   onMessageReceived(messages: readonly ChatMessage[]): void {
@@ -232,7 +230,7 @@ export class QEPConversationService extends ClientAccess {
   }
 
   private get currentID(): string {
-    return this.getEngine().QEPStore.getData("conversation", "currentConversationID");
+    return this.store.getData("conversation", "currentConversationID");
   }
 
   /** What is still missing comes with the client's events. */
@@ -255,14 +253,13 @@ export class QEPConversationService extends ClientAccess {
   }
 
   private closeConversation(): void {
-    const { QEPStore } = this.getEngine();
-    QEPStore.update("conversation", "currentConversationID", "");
-    QEPStore.update("conversation", "currentConversation", null);
+    this.store.update("conversation", "currentConversationID", "");
+    this.store.update("conversation", "currentConversation", null);
   }
 
   private resetMessages(): void {
     const keys = ["messageList", "isCompleted", "nextReqMessageID"] as const;
-    this.getEngine().QEPStore.reset("chat", keys);
+    this.store.reset("chat", keys);
   }
 
   /** Nobody waits for it. The next opening tries again. */

@@ -1,6 +1,6 @@
-import type { ChatMessage } from "#messaging";
+import { TYPES, type ChatMessage } from "#messaging";
 
-import { EngineServiceBase } from "../engine/engine-reference.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 
 /** Of the notices about groups, those that end the user's part in one, and those that begin it. */
 const REMOVED = 4;
@@ -14,10 +14,9 @@ const endings: readonly unknown[] = [REMOVED, DISMISSED, QUIT];
 const beginnings: readonly unknown[] = [ADMITTED, CREATED, INVITED];
 
 /** Marks the listed conversations of groups that the user has lost, and takes the mark off who is back. */
-export class LostGroups extends EngineServiceBase {
+export class LostGroups extends ClientAccess {
   /** Answers whether the list has changed. */
   takeNotices(messages: readonly ChatMessage[]): boolean {
-    const { QEPStore, TYPES } = this.getEngine();
     const changedIDs = new Set<string>();
     for (const { type, to, payload } of messages) {
       if (type !== TYPES.MSG_GRP_SYS_NOTICE) continue;
@@ -26,26 +25,25 @@ export class LostGroups extends EngineServiceBase {
       const mark = (payload as { operationType?: unknown } | null)?.operationType;
       if (this.canChange(conversationID, mark)) {
         const operationType = endings.includes(mark) ? (mark as number) : 0;
-        QEPStore.update("conversation", "operationTypeMap", { conversationID, operationType });
+        this.store.update("conversation", "operationTypeMap", { conversationID, operationType });
         changedIDs.add(conversationID);
       }
     }
     if (changedIDs.size === 0) return false;
 
     // A changed one gets a new model, by which the screens see which entry to draw again.
-    const list = QEPStore.getData("conversation", "conversationList").map((model) =>
-      changedIDs.has(model.conversationID) ? model.getConversation() : model,
-    );
-    QEPStore.update("conversation", "conversationList", list);
+    const list = this.store
+      .getData("conversation", "conversationList")
+      .map((model) => (changedIDs.has(model.conversationID) ? model.getConversation() : model));
+    this.store.update("conversation", "conversationList", list);
     return true;
   }
 
   private canChange(conversationID: string, mark: unknown): boolean {
-    const { QEPStore } = this.getEngine();
-    if (!QEPStore.getConversationModel(conversationID)) return false;
+    if (!this.store.getConversationModel(conversationID)) return false;
     if (endings.includes(mark)) return true;
 
-    const present = QEPStore.getData("conversation", "operationTypeMap").get(conversationID) ?? 0;
+    const present = this.store.getData("conversation", "operationTypeMap").get(conversationID) ?? 0;
     return present > 0 && beginnings.includes(mark);
   }
 }

@@ -7,7 +7,7 @@ import {
   type FriendProfile,
 } from "#messaging";
 
-import { ClientAccess } from "../messages/client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 
 type FriendMap = ReadonlyMap<string, FriendProfile>;
 
@@ -105,7 +105,7 @@ export class QEPFriendService extends ClientAccess {
     this.client.renameFriendGroup(options);
 
   onFriendListUpdated(friends: readonly FriendProfile[]): void {
-    this.getEngine().QEPStore.update("friend", "friendList", [...friends]);
+    this.store.update("friend", "friendList", [...friends]);
     this.updatedFriendGroupList(this.tobeUpdatedFriendGroupList);
   }
 
@@ -113,9 +113,8 @@ export class QEPFriendService extends ClientAccess {
     friendApplicationList,
     unreadCount,
   }: FriendApplicationList): void {
-    const { QEPStore } = this.getEngine();
-    QEPStore.update("friend", "friendApplicationList", friendApplicationList);
-    QEPStore.update("friend", "friendApplicationUnreadCount", unreadCount);
+    this.store.update("friend", "friendApplicationList", friendApplicationList);
+    this.store.update("friend", "friendApplicationUnreadCount", unreadCount);
   }
 
   onFriendGroupListUpdated(groups: readonly FriendGroup[]): void {
@@ -132,7 +131,7 @@ export class QEPFriendService extends ClientAccess {
       ...group,
       friendList: userIDList.map((userID) => friends.get(userID)),
     }));
-    this.getEngine().QEPStore.update("friend", "friendGroupList", shownGroups);
+    this.store.update("friend", "friendGroupList", shownGroups);
     this.tobeUpdatedFriendGroupList = [];
   }
 
@@ -159,7 +158,7 @@ export class QEPFriendService extends ClientAccess {
   }
 
   private getFriendsByID(): FriendMap {
-    const list = this.getEngine().QEPStore.getData("friend", "friendList");
+    const list = this.store.getData("friend", "friendList");
     if (list !== this.friendsByID.list) {
       this.friendsByID = { list, map: new Map(list.map((friend) => [friend.userID, friend])) };
     }

@@ -1,6 +1,6 @@
 import type { ChatResponse, GroupProfile } from "#messaging";
 
-import { ClientAccess } from "../messages/client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 
 type Answer<Data> = Promise<ChatResponse<Data>>;
 

@@ -4,7 +4,7 @@ import { ReportedFeature } from "../engine/usage-report.ts";
 import type { MessageModel } from "../models/message-model.ts";
 import type { SenderInfo } from "../store/chat-store.ts";
 import type { SearchParams } from "../store/search-store.ts";
-import { ClientAccess } from "./client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 import { MessageForwarding } from "./forward-messages.ts";
 import { MessageHandler } from "./message-handler.ts";
 import { MessageList } from "./message-list.ts";
@@ -92,8 +92,7 @@ export class QEPChatService extends ClientAccess {
 
   async clearHistoryMessage(conversationID: string): Answer<object> {
     const answer = await this.client.clearHistoryMessage(conversationID);
-    const { QEPStore } = this.getEngine();
-    if (QEPStore.getData("conversation", "currentConversationID") === conversationID) {
+    if (this.store.getData("conversation", "currentConversationID") === conversationID) {
       this.pages.clear();
     }
     return answer;
@@ -195,15 +194,15 @@ export class QEPChatService extends ClientAccess {
 
   /** The next text goes out as an answer that quotes this message. */
   quoteMessage(message: ChatMessage): ChatMessage {
-    const { QEPStore, QEPReport } = this.getEngine();
-    QEPStore.update("chat", "quoteMessage", { message, type: "quote" });
+    const { QEPReport } = this.getEngine();
+    this.store.update("chat", "quoteMessage", { message, type: "quote" });
     QEPReport.reportFeature(ReportedFeature.QUOTE);
     return message;
   }
 
   /** The next text goes out as a reply in this message's thread. */
   replyMessage(message: ChatMessage): ChatMessage {
-    this.getEngine().QEPStore.update("chat", "quoteMessage", { message, type: "reply" });
+    this.store.update("chat", "quoteMessage", { message, type: "reply" });
     return message;
   }
 
@@ -262,7 +261,7 @@ export class QEPChatService extends ClientAccess {
 
   /** The language that messages are translated into. */
   setTranslationLanguage(language: string): void {
-    this.getEngine().QEPStore.update("user", "targetLanguage", language);
+    this.store.update("user", "targetLanguage", language);
   }
 
   async translateText(options: {
@@ -270,7 +269,7 @@ export class QEPChatService extends ClientAccess {
     readonly targetLanguage?: string;
     readonly sourceLanguage?: string;
   }): Answer<{ translatedTextList: string[] }> {
-    const targetLanguage = this.getEngine().QEPStore.getData("user", "targetLanguage");
+    const targetLanguage = this.store.getData("user", "targetLanguage");
     return this.ask("translateText", { targetLanguage, sourceLanguage: "auto", ...options });
   }
 
@@ -307,12 +306,12 @@ export class QEPChatService extends ClientAccess {
   }
 
   private sendTyping(isStart: boolean): void {
-    const isEnabled = this.getEngine().QEPStore.getData("application", "enableTyping");
+    const isEnabled = this.store.getData("application", "enableTyping");
     if (isEnabled) this.typingHandler.sendTyping(isStart);
   }
 
   private handleNewMessages(messages: ChatMessage[]): void {
     this.list.update(messages, "received");
-    this.getEngine().QEPStore.update("chat", "newMessageList", messages);
+    this.store.update("chat", "newMessageList", messages);
   }
 }

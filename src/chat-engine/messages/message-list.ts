@@ -4,7 +4,7 @@ import { partition } from "es-toolkit";
 import { MessageModel } from "../models/message-model.ts";
 import type { ChatState, SenderInfo } from "../store/chat-store.ts";
 import { placeCallRecord } from "./call-record-side.ts";
-import { ClientAccess } from "./client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 import type { MessageListChange } from "./message-options.ts";
 import { placeOf, sortEnd, sortMessageList } from "./message-order.ts";
 import { ReadReports } from "./read-reports.ts";
@@ -27,10 +27,6 @@ export class MessageList extends ClientAccess {
 
   constructor(private readonly typingHandler: TypingHandler) {
     super();
-  }
-
-  private get store() {
-    return this.getEngine().QEPStore;
   }
 
   /** Messages of other conversations are left out. Watchers are told each time. */

@@ -2,7 +2,7 @@ import { TYPES, type ChatInstance, type ChatResponse, type MessageListPage } fro
 
 import { EngineErrorCode } from "../engine/error-codes.ts";
 import type { JumpTarget } from "../store/chat-store.ts";
-import { ClientAccess } from "./client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 import type { MessageList } from "./message-list.ts";
 import type { MessageReactions } from "./reactions.ts";
 import type { ReadReceiptHandler } from "./read-receipt-handler.ts";
@@ -38,10 +38,6 @@ export class MessagePages extends ClientAccess {
     private readonly typingHandler: TypingHandler,
   ) {
     super();
-  }
-
-  private get store() {
-    return this.getEngine().QEPStore;
   }
 
   /** At every login of the engine; the store knows the watchers and keeps each once. */

@@ -1,7 +1,7 @@
 import type { ChatMessage } from "#messaging";
 
 import type { MessageModel, MessageReaction } from "../models/message-model.ts";
-import { ClientAccess } from "./client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 import type { MessageList } from "./message-list.ts";
 import type { ReactionChange } from "./message-options.ts";
 
@@ -30,7 +30,7 @@ export class MessageReactions extends ClientAccess {
   updateMessageReactionList(changes: readonly ReactionChange[]): void {
     const changedModels: MessageModel[] = [];
     for (const { messageID, reactionList } of changes) {
-      const model = this.getEngine().QEPStore.getMessageModel(messageID);
+      const model = this.store.getMessageModel(messageID);
       if (!model) continue;
 
       model.reactionList = mergeReactions(model.reactionList, reactionList);

@@ -1,7 +1,7 @@
 import { EVENT, TYPES, type ChatMessage, type ChatResponse, type UserProfile } from "#messaging";
 
 import type { MessageModel } from "../models/message-model.ts";
-import { ClientAccess } from "./client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 import type { MessageList } from "./message-list.ts";
 import type { ReadMemberOptions, ReadMembers } from "./message-options.ts";
 
@@ -25,7 +25,7 @@ export class ReadReceiptHandler extends ClientAccess {
 
   /** Only groups count their readers. */
   async getMessageReadReceiptList(messages: readonly ChatMessage[]): Promise<void> {
-    const isShown = this.getEngine().QEPStore.getData("user", "displayMessageReadReceipt");
+    const isShown = this.store.getData("user", "displayMessageReadReceipt");
     if (!isShown || messages[0]?.conversationType !== TYPES.CONV_GROUP) return;
 
     try {

@@ -1,4 +1,4 @@
-import { ClientAccess } from "./client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 
 /** Tells the service what the user has read. A report covers all that has come by then, so one at a time will do. */
 export class ReadReports extends ClientAccess {

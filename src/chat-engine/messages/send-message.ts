@@ -1,7 +1,7 @@
 import type { ChatMessage, ChatResponse, CreateMessageOptions } from "#messaging";
 
 import { ModifyMessageErrorCode } from "../engine/error-codes.ts";
-import { ClientAccess } from "./client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 import type { MessageList } from "./message-list.ts";
 import type { NewMessageOptions, SendOptions, SentMessage } from "./message-options.ts";
 import { addReply, getRootID, quoteIn } from "./quotes-and-replies.ts";
@@ -20,10 +20,6 @@ const PROGRESS_STEP = 0.1;
 export class MessageSending extends ClientAccess {
   constructor(private readonly messageList: MessageList) {
     super();
-  }
-
-  private get store() {
-    return this.getEngine().QEPStore;
   }
 
   /** The peer or group of the open conversation. */

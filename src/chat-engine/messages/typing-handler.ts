@@ -3,7 +3,7 @@ import { TYPES } from "#messaging";
 
 import { TypingConstants } from "../engine/error-codes.ts";
 import type { MessageModel } from "../models/message-model.ts";
-import { ClientAccess } from "./client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 
 type PossibleNotice = Pick<MessageModel, "type" | "payload" | "flow">;
 
@@ -17,10 +17,6 @@ export class TypingHandler extends ClientAccess {
   /** Who has been told last that the user is typing. */
   private typingTo = "";
   private timer: ReturnType<typeof setTimeout> | undefined;
-
-  private get store() {
-    return this.getEngine().QEPStore;
-  }
 
   /** Only a peer who has written a moment ago is told of the beginning. */
   sendTyping(isStart: boolean): void {

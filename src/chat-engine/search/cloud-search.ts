@@ -1,7 +1,13 @@
-import type { ChatMessage, ChatResponse, GroupProfile, UserProfile } from "#messaging";
+import {
+  TYPES,
+  type ChatMessage,
+  type ChatResponse,
+  type GroupProfile,
+  type UserProfile,
+} from "#messaging";
 
 import { SearchResultType, type SearchKind } from "../engine/error-codes.ts";
-import { ClientAccess } from "../messages/client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 import { MessageModel } from "../models/message-model.ts";
 import type {
   FoundGroup,
@@ -93,8 +99,7 @@ export class QEPSearch extends ClientAccess {
     const search = this.begin(kind, params);
     if (!search) return undefined;
 
-    const { QEPStore } = this.getEngine();
-    const isCurrent = () => QEPStore.getData("search", storeKeys[kind].params) === search;
+    const isCurrent = () => this.store.getData("search", storeKeys[kind].params) === search;
     try {
       const answer = await request(toRequest(params));
       if (isCurrent()) this.addPage(kind, params, answer.data);
@@ -102,7 +107,7 @@ export class QEPSearch extends ClientAccess {
     } catch (error) {
       if (isCurrent()) {
         this.latestCursors.delete(kind);
-        QEPStore.update("search", "error", error);
+        this.store.update("search", "error", error);
       }
       throw error;
     }
@@ -110,9 +115,8 @@ export class QEPSearch extends ClientAccess {
 
   /** Answers the stored parameters of the search that this page belongs to, or nothing for a page that is repeated. */
   private begin(kind: SearchKind, params: SearchParams): SearchParams | undefined {
-    const { QEPStore } = this.getEngine();
     const keys = storeKeys[kind];
-    const stored = QEPStore.getData("search", keys.params);
+    const stored = this.store.getData("search", keys.params);
     const isNextPage = Boolean(params.cursor) && describe(stored) === describe(params);
     if (isNextPage && this.latestCursors.get(kind) === params.cursor) return undefined;
 
@@ -121,8 +125,8 @@ export class QEPSearch extends ClientAccess {
 
     // A copy, which tells this search from the next one for the same words.
     const search = { ...params };
-    QEPStore.reset("search", [keys.result]);
-    QEPStore.update("search", keys.params, search);
+    this.store.reset("search", [keys.result]);
+    this.store.update("search", keys.params, search);
     return search;
   }
 
@@ -131,15 +135,14 @@ export class QEPSearch extends ClientAccess {
     params: SearchParams,
     { searchResultList: entries, cursor = "", totalCount }: FoundPage<Entry>,
   ): void {
-    const { QEPStore } = this.getEngine();
     const { result: key } = storeKeys[kind];
-    const known = QEPStore.getData("search", key).resultList as Entry[];
+    const known = this.store.getData("search", key).resultList as Entry[];
     const resultList =
       kind === CHAT_MESSAGE
         ? joinMessages(known as FoundMessages[], entries as readonly FoundMessages[])
         : [...known, ...entries];
     const result = { resultList, params, hasMore: cursor !== "", cursor, totalCount };
-    QEPStore.update("search", key, result as SearchResult<never>);
+    this.store.update("search", key, result as SearchResult<never>);
   }
 
   private readonly showMessages = async ({
@@ -155,8 +158,7 @@ export class QEPSearch extends ClientAccess {
   });
 
   private showUsers(profiles: readonly UserProfile[]): FoundUser[] {
-    const { QEPStore, TYPES } = this.getEngine();
-    const friends = QEPStore.getData("friend", "friendList");
+    const friends = this.store.getData("friend", "friendList");
     const friendIDs = new Set(friends.map(({ userID }) => userID));
     const profilesByID = new Map(profiles.map((profile) => [profile.userID, profile]));
     return Array.from(profilesByID.values(), (profile) => ({
@@ -168,12 +170,11 @@ export class QEPSearch extends ClientAccess {
   }
 
   private readonly showGroup = (group: GroupProfile): FoundGroup => {
-    const { QEPStore, TYPES } = this.getEngine();
     const { groupID } = group;
-    const joinedGroups = QEPStore.getData("group", "groupList");
+    const joinedGroups = this.store.getData("group", "groupList");
     return {
       groupInfo: joinedGroups.find((joined) => joined.groupID === groupID) ?? group,
-      conversation: QEPStore.getConversationModel(`${TYPES.CONV_GROUP}${groupID}`),
+      conversation: this.store.getConversationModel(`${TYPES.CONV_GROUP}${groupID}`),
     };
   };
 }

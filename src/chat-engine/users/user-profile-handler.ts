@@ -2,7 +2,7 @@ import { chunk } from "es-toolkit";
 
 import { EVENT, type ChatResponse, type UserProfile } from "#messaging";
 
-import { ClientAccess } from "../messages/client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 
 const PROFILES_PER_REQUEST = 100;
 
@@ -24,20 +24,18 @@ export class QEPUserProfileHandler extends ClientAccess {
   }
 
   async getMyProfile(): Promise<ChatResponse<UserProfile | undefined>> {
-    const { QEPStore } = this.getEngine();
     const userID = this.getEngine().getMyUserID();
     const answer = await this.client.getMyProfile();
     // Somebody else may have logged in meanwhile.
     const isSameUser = userID === this.getEngine().getMyUserID();
-    if (answer.data && isSameUser) QEPStore.update("user", "userProfile", answer.data);
+    if (answer.data && isSameUser) this.store.update("user", "userProfile", answer.data);
     return answer;
   }
 
   private onProfileUpdated(profiles: readonly UserProfile[]): void {
-    const { QEPStore } = this.getEngine();
-    const { userID } = QEPStore.getData("user", "userProfile");
+    const { userID } = this.store.getData("user", "userProfile");
     const profile = profiles.find((changed) => changed.userID === userID);
-    if (profile) QEPStore.update("user", "userProfile", profile);
+    if (profile) this.store.update("user", "userProfile", profile);
   }
 
   /** Should a profile be missing, the list stays as it was. */
@@ -54,7 +52,7 @@ export class QEPUserProfileHandler extends ClientAccess {
       const blockedUsers = answers.flatMap(({ data }) =>
         data.map(({ userID, nick, avatar }) => ({ userID, nick, avatar })),
       );
-      this.getEngine().QEPStore.update("user", "userBlacklist", blockedUsers);
+      this.store.update("user", "userBlacklist", blockedUsers);
     } catch (error) {
       console.warn("QEPUserProfileHandler could not load who is blocked.", error);
     }

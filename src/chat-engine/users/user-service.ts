@@ -1,7 +1,7 @@
 import { EVENT, type ChatInstance, type ChatResponse, type UserProfile } from "#messaging";
 
 import { getStorageItem, setStorageItem } from "../engine/display-switch-storage.ts";
-import { ClientAccess } from "../messages/client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 import { QEPUserProfileHandler } from "./user-profile-handler.ts";
 import { UserStatusHandler } from "./user-status-handler.ts";
 
@@ -29,18 +29,18 @@ export class QEPUserService extends ClientAccess {
 
   /** At every login of the engine. */
   init(): void {
-    const { eventCenter, QEPStore } = this.getEngine();
+    const { eventCenter } = this.getEngine();
     eventCenter.addEvent(EVENT.KICKED_OUT, ({ type }: { type: string }) =>
-      QEPStore.update("user", "kickedOut", type),
+      this.store.update("user", "kickedOut", type),
     );
     eventCenter.addEvent(EVENT.NET_STATE_CHANGE, ({ state }: { state: string }) =>
-      QEPStore.update("user", "netStateChange", state),
+      this.store.update("user", "netStateChange", state),
     );
     this.userProfileHandler.init();
     this.userStatusHandler.init();
 
     const isShown = getStorageItem(DISPLAY_READ_RECEIPT) !== false;
-    QEPStore.update("user", "displayMessageReadReceipt", isShown);
+    this.store.update("user", "displayMessageReadReceipt", isShown);
   }
 
   /** Shows or hides the peers' online status, and keeps the choice. */
@@ -50,7 +50,7 @@ export class QEPUserService extends ClientAccess {
 
   /** Shows or hides who has read a message, and keeps the choice. */
   switchMessageReadStatus(isShown: boolean): void {
-    this.getEngine().QEPStore.update("user", "displayMessageReadReceipt", isShown);
+    this.store.update("user", "displayMessageReadReceipt", isShown);
     setStorageItem(DISPLAY_READ_RECEIPT, isShown);
   }
 

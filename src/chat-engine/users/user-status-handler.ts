@@ -1,10 +1,10 @@
 import { chunk } from "es-toolkit";
 
-import { EVENT, type ChatInstance, type ChatResponse } from "#messaging";
+import { EVENT, TYPES, type ChatInstance, type ChatResponse } from "#messaging";
 
 import { getStorageItem, setStorageItem } from "../engine/display-switch-storage.ts";
 import { UNSUB_USER } from "../engine/error-codes.ts";
-import { ClientAccess } from "../messages/client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 import type { UserStatusChange } from "../store/user-store.ts";
 import type { UsersOption } from "./user-service.ts";
 
@@ -21,17 +21,17 @@ export class UserStatusHandler extends ClientAccess {
 
   init(): void {
     this.followedUserIDs.clear();
-    const { eventCenter, QEPStore } = this.getEngine();
+    const { eventCenter } = this.getEngine();
     const isShown = getStorageItem(DISPLAY_ONLINE_STATUS) === true;
-    QEPStore.update("user", "displayOnlineStatus", isShown);
+    this.store.update("user", "displayOnlineStatus", isShown);
     eventCenter.addEvent(EVENT.USER_STATUS_UPDATED, (statuses: UserStatusChange[]) =>
-      QEPStore.update("user", "userStatusList", statuses),
+      this.store.update("user", "userStatusList", statuses),
     );
-    QEPStore.watch("conversation", { conversationList: this.startToSubscribe });
+    this.store.watch("conversation", { conversationList: this.startToSubscribe });
   }
 
   switchUserStatus({ displayOnlineStatus = false }: { displayOnlineStatus?: boolean }): void {
-    this.getEngine().QEPStore.update("user", "displayOnlineStatus", displayOnlineStatus);
+    this.store.update("user", "displayOnlineStatus", displayOnlineStatus);
     setStorageItem(DISPLAY_ONLINE_STATUS, displayOnlineStatus);
     if (displayOnlineStatus) this.startToSubscribe();
     else void this.stopFollowing();
@@ -41,7 +41,7 @@ export class UserStatusHandler extends ClientAccess {
     const answer = await this.client.getUserStatus(options);
     const { successUserList } = answer.data;
     if (successUserList.length > 0) {
-      this.getEngine().QEPStore.update("user", "userStatusList", successUserList);
+      this.store.update("user", "userStatusList", successUserList);
     }
     return answer;
   }
@@ -63,16 +63,16 @@ export class UserStatusHandler extends ClientAccess {
       .filter((userID) => !failedUserIDs.has(userID))
       .map((userID) => ({ userID, statusType: UNSUB_USER }));
     // An empty list forgets everybody's status.
-    this.getEngine().QEPStore.update("user", "userStatusList", endings);
+    this.store.update("user", "userStatusList", endings);
     return answer;
   }
 
   private readonly startToSubscribe = (): void => {
-    const { QEPStore, TYPES } = this.getEngine();
-    if (!QEPStore.getData("user", "displayOnlineStatus") || !this.getEngine().isReady()) return;
+    if (!this.store.getData("user", "displayOnlineStatus") || !this.getEngine().isReady()) return;
 
-    const statuses = QEPStore.getData("user", "userStatusList");
-    const newUserIDs = QEPStore.getData("conversation", "conversationList")
+    const statuses = this.store.getData("user", "userStatusList");
+    const newUserIDs = this.store
+      .getData("conversation", "conversationList")
       .filter(({ type }) => type === TYPES.CONV_C2C)
       .map(({ conversationID }) => conversationID.slice(TYPES.CONV_C2C.length))
       .filter((userID) => !statuses.has(userID) && !this.followedUserIDs.has(userID));

@@ -1,9 +1,5 @@
-import type { ChatInstance, ChatMessage, ChatResponse, CreateMessageOptions } from "#messaging";
+import type { ChatMessage, ChatResponse, CreateMessageOptions } from "#messaging";
 
-import { EngineServiceBase } from "../engine/engine-reference.ts";
-import { EngineErrorCode } from "../engine/error-codes.ts";
-import type { GroupOperations } from "../groups/group-service.ts";
-import type { SearchOperations } from "../search/cloud-search.ts";
 import type { MessageExtension, ReactionChange, SentMessage } from "./message-options.ts";
 
 type Answer<Data> = Promise<ChatResponse<Data>>;
@@ -11,8 +7,8 @@ type FileMessageOptions = CreateMessageOptions<{ file: unknown }> & {
   onProgress(progress: number): void;
 };
 
-/** What the messaging client offers only while the plug-ins for it are installed. */
-export interface PluginOperations extends SearchOperations, GroupOperations {
+/** What the client offers once it knows more than texts. */
+export interface MessageOperations {
   createTextAtMessage(
     options: CreateMessageOptions<{ text: string; atUserList: readonly string[] }>,
   ): ChatMessage;
@@ -73,38 +69,10 @@ export interface PluginOperations extends SearchOperations, GroupOperations {
   }): Answer<{ result: string }>;
 }
 
-export interface MergedMessages {
+interface MergedMessages {
   readonly messageList: readonly ChatMessage[];
   readonly title: string;
   readonly abstractList: readonly string[];
   /** For clients that cannot show merged messages. */
   readonly compatibleText: string;
 }
-
-/** The messaging client's own code for an operation that it does not know. */
-const INVALID_OPERATION = 2905;
-
-/** The way of the engine's services to the messaging client. */
-export class ClientAccess extends EngineServiceBase {
-  protected get client(): ChatInstance {
-    const { chat } = this.getEngine();
-    if (!chat) throw Object.assign(new Error(EngineErrorCode.NOT_INIT.message), NOT_INIT);
-
-    return chat;
-  }
-
-  /** Calls an operation of a plug-in. Without the plug-in it fails as the client's own operations do. */
-  protected ask<Name extends keyof PluginOperations>(
-    name: Name,
-    ...args: Parameters<PluginOperations[Name]>
-  ): ReturnType<PluginOperations[Name]> {
-    const { client } = this;
-    const operation = (client as ChatInstance & Partial<PluginOperations>)[name];
-    if (operation) return Reflect.apply(operation, client, args) as never;
-
-    const error = new Error(`${name} failed: the messaging client has no plug-in for it.`);
-    throw Object.assign(error, { code: INVALID_OPERATION, errorCode: INVALID_OPERATION });
-  }
-}
-
-const NOT_INIT = { code: EngineErrorCode.NOT_INIT.code };

@@ -1,0 +1,42 @@
+import type { ChatInstance } from "#messaging";
+
+import type { GroupOperations } from "../groups/group-service.ts";
+import type { MessageOperations } from "../messages/message-operations.ts";
+import type { SearchOperations } from "../search/cloud-search.ts";
+import type { QEPStore } from "../store/store.ts";
+import { EngineServiceBase } from "./engine-reference.ts";
+import { EngineErrorCode } from "./error-codes.ts";
+
+/** What the messaging client offers only while the plug-ins for it are installed. */
+type PluginOperations = MessageOperations & GroupOperations & SearchOperations;
+
+/** The messaging client's own code for an operation that it does not know. */
+const INVALID_OPERATION = 2905;
+
+/** The way of the engine's services to the messaging client, and to the store that they keep. */
+export class ClientAccess extends EngineServiceBase {
+  protected get client(): ChatInstance {
+    const { chat } = this.getEngine();
+    if (chat) return chat;
+
+    const { code, message } = EngineErrorCode.NOT_INIT;
+    throw Object.assign(new Error(message), { code });
+  }
+
+  protected get store(): QEPStore {
+    return this.getEngine().QEPStore;
+  }
+
+  /** Calls an operation of a plug-in. Without the plug-in it fails as the client's own operations do. */
+  protected ask<Name extends keyof PluginOperations>(
+    name: Name,
+    ...args: Parameters<PluginOperations[Name]>
+  ): ReturnType<PluginOperations[Name]> {
+    const { client } = this;
+    const operation = (client as ChatInstance & Partial<PluginOperations>)[name];
+    if (operation) return Reflect.apply(operation, client, args) as never;
+
+    const error = new Error(`${name} failed: the messaging client has no plug-in for it.`);
+    throw Object.assign(error, { code: INVALID_OPERATION, errorCode: INVALID_OPERATION });
+  }
+}
