@@ -78,7 +78,6 @@ export interface ReportLog {
   createSSOLogData(options?: ReportRecordOptions): SSOLogData;
   uploadSSOLogData(): Promise<void>;
   init(): void;
-  reset(): void;
 }
 
 /** Sends a request by its command and resolves with the answer's body; rejects with a `FailedRequest`. */

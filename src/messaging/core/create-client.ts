@@ -64,7 +64,6 @@ const builtInPlugins: readonly ChatPlugin[] = [
 const liteChatInstanceMap = new Map<number, ChatInstance>();
 
 ChatCore.ssoLog = new SSOLogModule();
-ChatCore.channel = new ChatChannel();
 
 /** The client of an application: made at the first call, the same at every later one. Null without a valid ID. */
 export function create(options: CreateOptions): ChatInstance | null {
@@ -153,6 +152,7 @@ function adoptClient(client: ChatInstance & ClientManagers): ChatInstance {
 function startCore(instance: Parameters<typeof ChatCore.store.set<"instance">>[1]): void {
   ChatCore.store.set("instance", instance);
   ChatCore.ssoLog.init();
+  ChatCore.channel = new ChatChannel();
   ChatCore.channel.init();
 }
 
@@ -170,12 +170,12 @@ async function destroy(): Promise<void> {
   liteChatInstanceMap.clear();
   PluginManager.getInstance().clear();
   WorkflowManager.getInstance().destroy();
-  ChatCore.ssoLog.reset();
   ChatCore.channel.dispose();
   ChatCore.store.clear();
+  // All modules and plug-ins let go here: none of them takes back its tasks and listeners by itself.
   ChatCore.taskScheduler.dispose();
-  // Whoever creates a client again subscribes again, and would hear everything twice.
   ChatCore.notificationCenter.rest();
+  ChatCore.ssoLog = new SSOLogModule();
 }
 
 function createInstanceId(): string {

@@ -21,9 +21,9 @@ beforeEach(async () => {
   news = [];
   const write = (...line: unknown[]) => void lines.push(line.join(" "));
   ChatCore.ssoLog = {
+    debug: write,
     info: write,
     warn: write,
-    isDebugOn: () => false,
   } as Partial<ReportLog> as ReportLog;
   setServiceSites({ addresses: { DEFAULT: server.address } });
   ChatCore.store.set("instance", { sdkAppId: 1600000001, instanceId: "i" });
@@ -43,6 +43,7 @@ beforeEach(async () => {
 afterEach(() => {
   vi.spyOn(console, "debug").mockImplementation(() => {});
   channel.dispose();
+  ChatCore.taskScheduler.dispose();
   server.refuseConnections(false);
   notificationCenter.rest();
   ChatCore.store.reset();
@@ -204,7 +205,7 @@ test("acknowledges a push that asks for it before anybody hears of it", async ()
   sendPacket.mockClear();
 
   server.pushItem({ Event: 1 }, 0);
-  server.pushItem({ Event: 2, Text: "long enough to be compressed ".repeat(100) }, 1);
+  server.pushItem({ Event: 2 }, 1);
   await until(() => pushed.length === 2);
   expect(pushed).toMatchObject([
     { NeedAck: 0, sent: 0 },
@@ -212,6 +213,18 @@ test("acknowledges a push that asks for it before anybody hears of it", async ()
   ]);
   const { body } = await server.received("openim.ws_msg_push_ack");
   expect(body).toEqual({ SessionData: (pushed[1] as { SessionData: string }).SessionData });
+});
+
+test("keeps the order of frames, though large ones come compressed", async () => {
+  const sizes: number[] = [];
+  notificationCenter.subscribeInnerEvent("test.push", ({ body }: ProtocolData<{ text: string }>) =>
+    sizes.push(body.text.length),
+  );
+  await logIn();
+  const sent = [100_000, 1, 5_000, 2, 3];
+  for (const size of sent) server.push("test.push", { text: "ä".repeat(size) });
+  await until(() => sizes.length === sent.length);
+  expect(sizes).toEqual(sent);
 });
 
 test("drops frames that cannot be read, without a word of their content", async () => {
@@ -248,6 +261,7 @@ test("ends the waiting requests of a user who logs out, and only those", async (
   await expect(answer).rejects.toMatchObject({ errorCode: 3005 });
   channel.dispose();
   await expect(anonymous).rejects.toMatchObject({ errorCode: 2800 });
+  expect(() => send("test.silent")).toThrow("destroyed");
 });
 
 test("tries at once for somebody who comes back to the page", async () => {
@@ -299,6 +313,7 @@ test.each([
   ],
 ])("leaves a first address that %s", async (_case, pause, open) => {
   channel.dispose();
+  channel = new ChatChannel();
   vi.stubGlobal(
     "WebSocket",
     class {

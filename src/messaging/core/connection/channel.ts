@@ -4,15 +4,11 @@ import { ChatCore } from "../client-hub.ts";
 import { TYPES } from "../constants/public-types.ts";
 import type * as services from "../core-services.ts";
 import type { ProtocolData, SendOptions } from "../core-services.ts";
+import { ChatError } from "../errors/chat-error.ts";
 import { ERROR_CODE } from "../errors/error-codes.ts";
 import { DeviceEvent, EVENT, InnerEvent } from "../events/event-names.ts";
 import { ConnectionAddress } from "../packets/connection-address.ts";
-import {
-  areBinaryFramesSupported,
-  decodeFrame,
-  encodeFrame,
-  type Frame,
-} from "../packets/frame-codec.ts";
+import { areBinaryFramesSupported, encodeFrame } from "../packets/frame-codec.ts";
 import { generateProtocolData, getRequestId } from "../packets/packet-builder.ts";
 import { IN_UNI_NATIVE_APP, IS_WORKER_AVAILABLE } from "../utils/platform.ts";
 import { safeStringify } from "../utils/safe-json.ts";
@@ -53,6 +49,7 @@ interface PushBody {
  */
 export class ChatChannel implements services.ChatChannel {
   private _socketAdapter: SocketAdapter | undefined;
+  /** Empty before the start and after the end. */
   private _url = "";
   private _isBinarySupported = true;
   private readonly _pendingRequests = new PendingRequests();
@@ -64,24 +61,20 @@ export class ChatChannel implements services.ChatChannel {
   private _isHeartbeatInProgress = false;
   private _connectionStartTime = 0;
   private _connectionEstablishedTime = 0;
-  private _connectionId = -1;
-  private _beforeSendInterceptors: ((command: string) => void)[] = [];
+  private readonly _beforeSendInterceptors: ((command: string) => void)[] = [];
 
   private readonly address = new ConnectionAddress();
   private readonly reconnection = new Reconnection(() => this.reconnect());
   private readonly diagnosis = new ConnectionDiagnosis();
 
   init(): void {
-    ChatCore.taskScheduler.addTask({
+    const { taskScheduler, notificationCenter } = ChatCore;
+    taskScheduler.addTask({
       id: TASK_ID,
       intervalMs: TASK_INTERVAL_MS,
       callback: this.handleTick,
       context: this,
     });
-    this._isBinarySupported = areBinaryFramesSupported();
-    this._url = this.address.getFirst(this._isBinarySupported);
-
-    const { notificationCenter } = ChatCore;
     notificationCenter.subscribeInnerEvent(
       DeviceEvent.NETWORK_STATUS_CHANGE,
       this.handleNetworkChange,
@@ -92,38 +85,20 @@ export class ChatChannel implements services.ChatChannel {
       this.handleActivityChange,
       this,
     );
+
+    this._isBinarySupported = areBinaryFramesSupported();
+    this._url = this.address.getFirst(this._isBinarySupported);
     this.reconnection.start(FIRST_CONNECTION_TIMEOUT_MS);
     this.openSocket();
   }
 
+  /** For good: the next client has a channel of its own. */
   dispose(): void {
     console.debug("ChatChannel.dispose");
-    ChatCore.taskScheduler.removeTask(TASK_ID);
-    this.reconnection.stop();
-
-    const { notificationCenter } = ChatCore;
-    notificationCenter.unSubscribeInnerEvent(
-      DeviceEvent.NETWORK_STATUS_CHANGE,
-      this.handleNetworkChange,
-      this,
-    );
-    notificationCenter.unSubscribeInnerEvent(
-      DeviceEvent.ACTIVITY_STATUS_CHANGE,
-      this.handleActivityChange,
-      this,
-    );
-
     this.disconnect();
     this._socketAdapter = undefined;
-    this._isReconnecting = false;
-    this._isHeartbeatInProgress = false;
-    this._pendingRequests.rejectWhere(() => true, failure("NETWORK_ERROR"));
-    this._nextHeartbeatAt = 0;
-    this.diagnosis.reset();
     this._url = "";
-    this._currentConnectState = CONNECTED;
-    // The plug-ins that registered them are installed, and register them, anew with the next client.
-    this._beforeSendInterceptors = [];
+    this._pendingRequests.rejectWhere(() => true, failure("NETWORK_ERROR"));
   }
 
   connect(): void {
@@ -131,36 +106,21 @@ export class ChatChannel implements services.ChatChannel {
     this._socketAdapter = adapter;
     this._connectionEstablishedTime = 0;
     this._connectionStartTime = Date.now();
-    this._connectionId = adapter.getId();
     adapter.on("connect", this.handleConnect, this);
     adapter.on("message", this.handleMessage, this);
     adapter.on("close", this.handleClose, this);
     adapter.on("error", this.handleError, this);
     adapter.on("sendFail", this.handleSendFail, this);
-    this.log("connect", `worker:${IS_WORKER_AVAILABLE} id:${this._connectionId} url:${this._url}`);
+    this.log("connect", `worker:${IS_WORKER_AVAILABLE} url:${this._url}`);
   }
 
   disconnect(): void {
-    const adapter = this._socketAdapter;
-    if (!adapter) return;
-
-    this.log("disconnect", `id:${adapter.getId()}`);
-    adapter.off("connect", this.handleConnect, this);
-    adapter.off("message", this.handleMessage, this);
-    adapter.off("close", this.handleClose, this);
-    adapter.off("error", this.handleError, this);
-    adapter.off("sendFail", this.handleSendFail, this);
-    adapter.disconnect();
+    this.log("disconnect");
+    this._socketAdapter?.disconnect();
   }
 
   reconnect(): void {
-    this.log(
-      "reconnect",
-      `isReconnecting:${this._isReconnecting} state:${this._currentConnectState}`,
-    );
-    const isDisposed = !this._url;
-    if (isDisposed) return;
-
+    this.log("reconnect", `state:${this._currentConnectState}`);
     this._url = this.address.getNext(this._isBinarySupported);
     this._isReconnecting = true;
     this.disconnect();
@@ -196,8 +156,16 @@ export class ChatChannel implements services.ChatChannel {
       ChatCore.ssoLog.warn("sendPacket", "ChatChannel.sendPacket the packet is empty");
       return undefined;
     }
+    if (!this._url) {
+      const message = "The client has been destroyed";
+      throw new ChatError({ code: ERROR_CODE.NETWORK_ERROR, message });
+    }
 
-    this.runBeforeSendChecks(packet.head.servcmd);
+    // Checks know a command by its last word.
+    const { servcmd } = packet.head;
+    const command = servcmd.includes(".") ? servcmd.slice(servcmd.lastIndexOf(".") + 1) : "";
+    for (const check of this._beforeSendInterceptors) check(command);
+
     const text = JSON.stringify(packet);
     const answer = options.requestId
       ? this._pendingRequests.add(options.requestId, packet.head, text, options)
@@ -208,14 +176,6 @@ export class ChatChannel implements services.ChatChannel {
 
   rejectPendingRequests(): void {
     this._pendingRequests.rejectWhere(belongsToUser, failure("LOGGED_OUT"));
-  }
-
-  private runBeforeSendChecks(servcmd: string): void {
-    if (this._beforeSendInterceptors.length === 0) return;
-
-    const dot = servcmd.lastIndexOf(".");
-    const command = dot === -1 ? "" : servcmd.slice(dot + 1);
-    for (const check of this._beforeSendInterceptors) check(command);
   }
 
   private sendText(text: string): void {
@@ -233,10 +193,10 @@ export class ChatChannel implements services.ChatChannel {
     }
   }
 
-  private handleMessage({ data }: SocketEvents["message"]): void {
+  private handleMessage(text: SocketEvents["message"]): void {
     this._nextHeartbeatAt = Date.now() + SILENCE_BEFORE_HEARTBEAT_MS;
 
-    const packet = parseFrame(data);
+    const packet = parsePacket(text);
     if (!packet?.head) return;
 
     const request = this._pendingRequests.take(packet.head);
@@ -278,17 +238,13 @@ export class ChatChannel implements services.ChatChannel {
   }
 
   private handleTick(): void {
-    this.rejectLateRequests();
-    void this.sendHeartbeatIfDue();
-  }
-
-  private rejectLateRequests(): void {
     const now = Date.now();
     const lateCount = this._pendingRequests.rejectWhere(
       ({ timestamp, timeout }) => now - timestamp >= timeout,
       failure("NETWORK_TIMEOUT"),
     );
     if (lateCount > 0 && !this.isPrivateNetWork()) this.diagnosis.start(this._url);
+    void this.sendHeartbeatIfDue();
   }
 
   private async sendHeartbeatIfDue(): Promise<void> {
@@ -301,144 +257,98 @@ export class ChatChannel implements services.ChatChannel {
       const requestId = getRequestId(packet.head);
       await this.sendPacket(packet, { requestId, timeout: HEARTBEAT_TIMEOUT_MS });
     } catch (error) {
-      this.handleFailedHeartbeat(error);
+      if (!this._url) return;
+
+      const isOnline = ChatCore.store.get("netWorkMonitor")?.isNetworkOnline;
+      this.log("sendHeartbeatError", `isNetworkOnline:${isOnline} error:${safeStringify(error)}`);
+      this.handleLoss("heartbeat failed");
     } finally {
       this._isHeartbeatInProgress = false;
     }
   }
 
-  private handleFailedHeartbeat(error: unknown): void {
-    if (!this._socketAdapter) return;
-
-    const isOnline = ChatCore.store.get("netWorkMonitor")?.isNetworkOnline;
-    this.log("sendHeartbeatError", `isNetworkOnline:${isOnline} error:${safeStringify(error)}`);
-    this.handleLoss("heartbeat failed");
-  }
-
-  private handleConnect({ socketId, event }: SocketEvents["connect"]): void {
-    this._connectionId = socketId;
+  private handleConnect(event: SocketEvents["connect"]): void {
     this._connectionEstablishedTime = Date.now();
     const costTime = this._connectionEstablishedTime - this._connectionStartTime;
-    this.log("onConnect", `cost:${costTime} id:${socketId} event:${safeStringify(event)}`);
+    this.log("onConnect", `cost:${costTime} event:${safeStringify(event)}`);
 
-    this._checkPendingRequestsAndResend();
+    for (const text of this._pendingRequests.restart(failure("NETWORK_ERROR"))) this.sendText(text);
     void this.sendHeartbeatIfDue();
     if (this._isReconnecting) {
-      this.log("reconnectSuccess", `id:${socketId}`);
+      this.log("reconnectSuccess");
       this._isReconnecting = false;
       ChatCore.notificationCenter.emitInnerEvent(InnerEvent.RECONNECTED);
     }
     this.reconnection.stop();
-    this._handleConnectStateChange(CONNECTED, { shouldAnnounce: true, reason: "connected" });
+    this.announceState(CONNECTED, "connected");
   }
 
-  private _checkPendingRequestsAndResend(): void {
-    if (ChatCore.ssoLog.isDebugOn()) {
-      ChatCore.ssoLog.debug(
-        "_checkPendingRequestsAndResend",
-        `ChatChannel._checkPendingRequestsAndResend isReconnecting:${this._isReconnecting} count:${this._pendingRequests.size}`,
-      );
-    }
-    for (const text of this._pendingRequests.restart(failure("NETWORK_ERROR"))) this.sendText(text);
-  }
-
-  private handleClose({ socketId, event }: SocketEvents["close"]): void {
+  private handleClose(event: SocketEvents["close"]): void {
     const { code, reason } = readCloseReport(event);
     const duration =
       this._connectionEstablishedTime && Date.now() - this._connectionEstablishedTime;
-    this.log(
-      "onClose",
-      `id:${socketId} current:${this._connectionId} duration:${duration} code:${code} reason:${reason}`,
-    );
-    if (socketId === this._connectionId) this.handleLoss("closed");
+    this.log("onClose", `duration:${duration} code:${code} reason:${reason}`);
+    this.handleLoss("closed");
   }
 
-  private handleError({ socketId, error }: SocketEvents["error"]): void {
-    this.logFailure("onError", socketId, error);
-    if (socketId === this._connectionId) this.handleLoss("error");
+  private handleError(error: SocketEvents["error"]): void {
+    this.log("onError", `error:${safeStringify(error)}`);
+    this.handleLoss("error");
   }
 
-  private handleSendFail({ socketId, error }: SocketEvents["sendFail"]): void {
-    this.logFailure("onSendFail", socketId, error);
-    if (socketId === this._connectionId) this.handleLoss("send failed");
+  private handleSendFail(error: SocketEvents["sendFail"]): void {
+    this.log("onSendFail", `error:${safeStringify(error)}`);
+    this.handleLoss("send failed");
   }
 
   private handleLoss(reason: string): void {
     this._isReconnecting = true;
-    this._handleConnectStateChange(DISCONNECTED, {
-      shouldAnnounce: true,
-      shouldReconnect: true,
-      reason,
-    });
+    if (!this.announceState(DISCONNECTED, reason)) return;
+
+    ChatCore.notificationCenter.emitInnerEvent(InnerEvent.SOCKET_DISCONNECTED);
+    this.reconnection.start();
   }
 
+  /** Only the next socket shows whether the connection is lost, so that the application is told nothing yet. */
   private handleNetworkChange(report: { isNetworkOnline: boolean; networkType: string }): void {
     this.log("networkStatusChange", safeStringify(report));
     const isOnline = report.isNetworkOnline && report.networkType !== "none";
-    this._handleConnectStateChange(isOnline ? CONNECTED : DISCONNECTED, {
-      shouldReconnect: true,
-      reason: "network changed",
-    });
+    if (isOnline !== (this._currentConnectState === CONNECTED)) this.reconnection.start();
   }
 
   private handleActivityChange({ isActive }: { isActive: boolean }): void {
-    if (ChatCore.ssoLog.isDebugOn()) {
-      ChatCore.ssoLog.debug("activityStatusChange", `ChatChannel isActive:${isActive}`);
-    }
+    ChatCore.ssoLog.debug("activityStatusChange", `ChatChannel isActive:${isActive}`);
     if (this._socketAdapter?.isSocketClosed()) this.handleLoss("closed while inactive");
     // Whoever comes back must not wait for the end of a pause that was meant for the background.
     if (isActive && this._currentConnectState === DISCONNECTED) this.reconnection.start();
   }
 
-  private _handleConnectStateChange(
-    state: ConnectState,
-    {
-      shouldAnnounce = false,
-      shouldReconnect = false,
-      reason,
-    }: { shouldAnnounce?: boolean; shouldReconnect?: boolean; reason: string },
-  ): void {
+  /** Answers whether the state is new to the application. */
+  private announceState(state: ConnectState, reason: string): boolean {
     const previous = this._currentConnectState;
-    if (state === previous) return;
+    if (state === previous) return false;
 
-    this.log(
-      "handleConnectStateChange",
-      `from:${previous} to:${state} announce:${shouldAnnounce} reconnect:${shouldReconnect} reason:${reason}`,
-    );
-    if (shouldAnnounce) {
-      this._currentConnectState = state;
-      ChatCore.notificationCenter.emitOuterEvent(EVENT.NET_STATE_CHANGE, {
-        name: EVENT.NET_STATE_CHANGE,
-        data: { state },
-      });
-      if (state === DISCONNECTED) {
-        ChatCore.notificationCenter.emitInnerEvent(InnerEvent.SOCKET_DISCONNECTED);
-      }
-    }
-    if (shouldReconnect) this.reconnection.start();
+    this.log("handleConnectStateChange", `from:${previous} to:${state} reason:${reason}`);
+    this._currentConnectState = state;
+    const name = EVENT.NET_STATE_CHANGE;
+    ChatCore.notificationCenter.emitOuterEvent(name, { name, data: { state } });
+    return true;
   }
 
-  private logFailure(method: string, socketId: number, error: unknown): void {
-    this.log(
-      method,
-      `id:${socketId} current:${this._connectionId} isReconnecting:${this._isReconnecting} error:${safeStringify(error)}`,
-    );
-  }
-
-  private log(method: string, details: string): void {
-    ChatCore.ssoLog.info(method, `ChatChannel.${method} ${details}`);
+  private log(method: string, details = ""): void {
+    const socketID = this._socketAdapter?.getId();
+    ChatCore.ssoLog.info(method, `ChatChannel.${method} socketID:${socketID} ${details}`);
   }
 }
 
-/** A frame that cannot be read may hold keys or chat texts, and so may the parser's message: neither is logged. */
-function parseFrame(frame: Frame): ProtocolData | undefined {
+/** A text that cannot be read may hold keys or chat texts, and so may the parser's message: neither is logged. */
+function parsePacket(text: string): ProtocolData | undefined {
   try {
-    return JSON.parse(decodeFrame(frame));
+    return JSON.parse(text);
   } catch (error) {
-    const length = typeof frame === "string" ? frame.length : frame.byteLength;
     ChatCore.ssoLog.info(
       "jsonParseError",
-      `ChatChannel.jsonParseError length:${length} error:${(error as Error).name}`,
+      `ChatChannel.jsonParseError length:${text.length} error:${(error as Error).name}`,
     );
     return undefined;
   }

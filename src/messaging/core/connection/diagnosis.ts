@@ -26,10 +26,6 @@ export class ConnectionDiagnosis {
     const { diagnosisAddress } = getServiceSettings();
     if (diagnosisAddress) void ask("diagnoseByCDN", `${diagnosisAddress}${path}`);
   }
-
-  reset(): void {
-    this._lastDiagnoseAt = 0;
-  }
 }
 
 async function ask(method: string, url: string): Promise<void> {

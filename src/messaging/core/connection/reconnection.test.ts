@@ -6,7 +6,7 @@ import { Reconnection } from "./reconnection.ts";
 
 beforeEach(() => {
   vi.useFakeTimers();
-  ChatCore.ssoLog = { isDebugOn: () => false } as Partial<ReportLog> as ReportLog;
+  ChatCore.ssoLog = { debug: () => {} } as Partial<ReportLog> as ReportLog;
 });
 
 afterEach(() => vi.useRealTimers());

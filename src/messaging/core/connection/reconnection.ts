@@ -32,11 +32,9 @@ export class Reconnection {
   private attempt(): void {
     const { shortest, longest } = findPauseLimits();
     this._intendedDelay = Math.min(Math.max(this._intendedDelay * GROWTH, shortest), longest);
-    if (ChatCore.ssoLog.isDebugOn()) {
-      ChatCore.ssoLog.debug(
-        `ChatChannel reconnects at ${new Date().toLocaleTimeString()}, then after ${this._intendedDelay} ms`,
-      );
-    }
+    ChatCore.ssoLog.debug(
+      `ChatChannel reconnects at ${new Date().toLocaleTimeString()}, then after ${this._intendedDelay} ms`,
+    );
     ChatCore.taskScheduler.updateTaskInterval(TASK_ID, this._intendedDelay);
     this.reconnect();
   }

@@ -1,21 +1,11 @@
-import { decompressSync } from "fflate";
-
 import { COMPRESSED_FRAME_MARK } from "../../protocol/index.ts";
 import { ChatCore } from "../client-hub.ts";
-import {
-  getPlatformType,
-  IN_ALIPAY_MINI_APP,
-  IN_FEISHU_MINI_APP,
-  IN_PIMLO_MINI_APP,
-  IN_UNI_NATIVE_APP,
-  MINI_APP_NAMESPACE,
-} from "../utils/platform.ts";
 
 /** What a socket carries. */
 export type Frame = string | ArrayBuffer;
 
-/** Older versions of the framework hand binary frames over damaged. */
-const FIRST_BINARY_UNI_VERSION = [2, 2, 6];
+/** Services compress with either of two headers; only gzip's begins so. */
+const GZIP_FIRST_BYTE = 0x1f;
 
 const encoder = new TextEncoder();
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
@@ -24,29 +14,28 @@ export function encodeFrame(text: string, isBinary: boolean): Frame {
   return isBinary ? encoder.encode(text).buffer : text;
 }
 
-/** Throws when a compressed frame is damaged. */
-export function decodeFrame(frame: Frame): string {
+/** Answers at once, except for a compressed frame. A damaged one gives an empty text. */
+export function decodeFrame(frame: Frame): string | Promise<string> {
   if (typeof frame === "string") return frame;
 
   const bytes = new Uint8Array(frame);
   const isCompressed = COMPRESSED_FRAME_MARK.every((byte, index) => bytes[index] === byte);
-  return decoder.decode(
-    isCompressed ? decompressSync(bytes.subarray(COMPRESSED_FRAME_MARK.length)) : bytes,
-  );
+  return isCompressed
+    ? decompress(bytes.subarray(COMPRESSED_FRAME_MARK.length))
+    : decoder.decode(bytes);
 }
 
+/** The service compresses large binary frames, which not every host can unpack. */
 export function areBinaryFramesSupported(): boolean {
-  if (ChatCore.store.get("instance")?.devMode) return false;
-  if (IN_ALIPAY_MINI_APP || IN_FEISHU_MINI_APP) return false;
-  if (IN_PIMLO_MINI_APP) return getPlatformType() !== "windows";
-  if (IN_UNI_NATIVE_APP) {
-    return isVersionReached(MINI_APP_NAMESPACE.getSystemInfoSync().uniRuntimeVersion ?? "");
-  }
-  return true;
+  return !ChatCore.store.get("instance")?.devMode && typeof DecompressionStream !== "undefined";
 }
 
-function isVersionReached(version: string): boolean {
-  const parts = version.split(".").map(Number);
-  const index = FIRST_BINARY_UNI_VERSION.findIndex((part, place) => (parts[place] || 0) !== part);
-  return index === -1 || (parts[index] || 0) > FIRST_BINARY_UNI_VERSION[index];
+async function decompress(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
+  const format = bytes[0] === GZIP_FIRST_BYTE ? "gzip" : "deflate";
+  const stream = new Blob([bytes]).stream().pipeThrough(new DecompressionStream(format));
+  try {
+    return await new Response(stream).text();
+  } catch {
+    return "";
+  }
 }

@@ -14,10 +14,10 @@ const MAX_LINES = 1000;
 /** Keeps a line that repeats itself, or a storm of lines, from filling the reports. */
 export class LineThrottle {
   private all: Window = { start: 0, count: 0 };
-  private readonly lines = new Map<number, Window>();
+  private readonly lines = new Map<string, Window>();
 
   /** Counts the line and answers whether it may pass. */
-  accept(lineKey: number, forAll: ThrottleLimits, forLine: ThrottleLimits): boolean {
+  accept(lineKey: string, forAll: ThrottleLimits, forLine: ThrottleLimits): boolean {
     const now = Date.now();
     if (now - this.all.start > forAll.windowMs) this.all = { start: now, count: 0 };
     this.all.count++;

@@ -1,5 +1,3 @@
-import crc32 from "crc-32";
-
 import { ChatCore } from "../client-hub.ts";
 import type { LogDetails, ReportLog } from "../core-services.ts";
 import { InnerEvent } from "../events/event-names.ts";
@@ -56,8 +54,7 @@ export class SSOLogModule implements ReportLog {
   private isDebugWanted = false;
   private queue: WireReportRecord[] = [];
   private lastUploadTime = Date.now();
-  private latestRecords = new Map<string, SSOLogData>();
-  private throttle = new LineThrottle();
+  private readonly throttle = new LineThrottle();
 
   /** Begins to work for a client. Lines are also taken before. */
   init(): void {
@@ -97,14 +94,7 @@ export class SSOLogModule implements ReportLog {
   }
 
   createSSOLogData(options: ReportRecordOptions = {}): SSOLogData {
-    const record = new SSOLogData(this, options);
-    this.latestRecords.set(record.method, record);
-    return record;
-  }
-
-  /** The latest record made for a method. */
-  getSSOLogData(method: string): SSOLogData | Record<never, never> {
-    return this.latestRecords.get(method) ?? {};
+    return new SSOLogData(this, options);
   }
 
   pushToLogQueue(record?: WireReportRecord): void {
@@ -138,24 +128,6 @@ export class SSOLogModule implements ReportLog {
       this.debug("uploadSSOLogData", safeStringify(error));
     }
     this.lastUploadTime = Date.now();
-  }
-
-  reset(): void {
-    console.log("SSO_LOG_MODULE.reset");
-    ChatCore.taskScheduler.removeTask(TASK_ID);
-    ChatCore.notificationCenter.unSubscribeInnerEvent(
-      InnerEvent.CLOUD_CONFIG_UPDATE,
-      this.handleCloudConfig,
-      this,
-    );
-    void this.uploadSSOLogData();
-    this.lastUploadTime = 0;
-    this.queue = [];
-    this.latestRecords = new Map();
-    this.throttle = new LineThrottle();
-    this.settings = readSettings(new Map());
-    this.setLogLevel(LogLevel.Debug);
-    this.isDebugWanted = false;
   }
 
   private write(
@@ -224,8 +196,8 @@ function print(
 }
 
 /** The same for two lines that differ only in how long something took. */
-function getLineKey(method: string, message: string, details?: LogDetails): number {
-  return crc32.str(method + message + safeStringify({ ...details, costTime: "" }));
+function getLineKey(method: string, message: string, details?: LogDetails): string {
+  return method + message + safeStringify({ ...details, costTime: "" });
 }
 
 /** The service's settings are texts: whatever is no number above 0 there leaves the default. */

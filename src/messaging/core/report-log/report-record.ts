@@ -82,13 +82,6 @@ export class SSOLogData {
     return this;
   }
 
-  setLogInfo(fields: Partial<Record<ReportedField, unknown>>): this {
-    for (const name of Object.keys(WIRE_NAMES) as ReportedField[]) {
-      if (name in fields) Object.assign(this, { [name]: fields[name] });
-    }
-    return this;
-  }
-
   /** Hands the record over for upload. Only the first call counts. */
   end(shouldUploadNow = false): void {
     if (this.hasEnded) return;

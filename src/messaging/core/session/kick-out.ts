@@ -56,7 +56,6 @@ export class KickedOutHandler {
         this,
       );
     }
-    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
   }
 
   private handleForcedOffline({ body }: ProtocolData<ForcedOfflineBody>): void {
@@ -93,24 +92,6 @@ export class KickedOutHandler {
       ssoLog.debug("_processKickedOutReasonInfo", `_processKickedOutReasonInfo fail ${message}`);
     }
     notificationCenter.emitOuterEvent(EVENT.KICKED_OUT, { name: EVENT.KICKED_OUT, data: { type } });
-  }
-
-  private dispose(): void {
-    const { notificationCenter } = ChatCore;
-    notificationCenter.unSubscribeInnerEvent(
-      InnerEvent.FORCE_OFFLINE,
-      this.handleForcedOffline,
-      this,
-    );
-    for (const code of KICKS_BY_ERROR.keys()) {
-      notificationCenter.unSubscribeInnerEvent(
-        InnerEvent.ERROR,
-        code,
-        this.handleRefusedRequest,
-        this,
-      );
-    }
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
   }
 }
 

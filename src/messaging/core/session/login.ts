@@ -61,10 +61,11 @@ export class LoginAction {
       methodName: "getServerTimeMs",
     });
     registerExperimentalAPI("setCustomLoginInfo", this);
-
-    const { notificationCenter } = ChatCore;
-    notificationCenter.subscribeInnerEvent(InnerEvent.RECONNECTED, this.handleReconnected, this);
-    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
+    ChatCore.notificationCenter.subscribeInnerEvent(
+      InnerEvent.RECONNECTED,
+      this.handleReconnected,
+      this,
+    );
   }
 
   async login({ userID, userSig }: LoginOptions): Promise<ChatResponse<LoginResult>> {
@@ -233,13 +234,6 @@ export class LoginAction {
     ChatCore.store.clear("login");
     ChatCore.store.set("login", { isReady: false });
     ChatCore.store.set("instance", { applicationID: 0 });
-  }
-
-  private dispose(): void {
-    this.reset();
-    const { notificationCenter } = ChatCore;
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.RECONNECTED, this.handleReconnected, this);
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
   }
 }
 

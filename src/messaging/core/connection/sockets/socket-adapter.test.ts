@@ -4,7 +4,6 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { ScriptedServer } from "../../../testing/index.ts";
 import { ChatCore } from "../../client-hub.ts";
-import type { Frame } from "../../packets/frame-codec.ts";
 import { SocketAdapter } from "./socket-adapter.ts";
 import { WorkerSocket } from "./worker-socket.ts";
 
@@ -66,21 +65,21 @@ function next(event: "connect" | "message" | "close"): Promise<unknown> {
 }
 
 test("a worker carries frames both ways and reports the end; a send then opens a new socket", async () => {
-  await expect(connect()).resolves.toMatchObject({ socketId: adapter.getId() });
-  const answer = next("message") as Promise<{ data: Frame }>;
+  await connect();
+  const answer = next("message");
   adapter.send(frame);
-  expect(JSON.parse(String((await answer).data))).toMatchObject({ head: { seq: 1 } });
+  expect(JSON.parse(String(await answer))).toMatchObject({ head: { seq: 1 } });
 
   const closed = next("close");
   server.dropConnections();
   await expect(closed).resolves.toMatchObject({
-    socketId: adapter.getId(),
-    event: { type: "CLOSE", data: { code: 1006, reason: "" } },
+    type: "CLOSE",
+    data: { code: 1006, reason: "" },
   });
 
   const reopened = next("connect");
   adapter.send(frame);
-  await expect(reopened).resolves.toMatchObject({ socketId: adapter.getId() });
+  await reopened;
   expect(server.requestsOf("test.question")).toHaveLength(1);
   expect(ScriptWorker.count).toBe(2);
 });

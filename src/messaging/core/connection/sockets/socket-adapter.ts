@@ -1,6 +1,6 @@
 import { ChatCore } from "../../client-hub.ts";
 import { EventEmitter, type EventListener } from "../../events/event-emitter.ts";
-import type { Frame } from "../../packets/frame-codec.ts";
+import { decodeFrame, type Frame } from "../../packets/frame-codec.ts";
 import {
   IN_ALIPAY_MINI_APP,
   IN_MINI_APP,
@@ -22,11 +22,12 @@ const DISCONNECTED = 2;
 const CLOSED_SOCKET = 3;
 
 export interface SocketEvents {
-  connect: { readonly socketId: number; readonly event: unknown };
-  message: { readonly data: Frame };
-  close: { readonly socketId: number; readonly event: unknown };
-  error: { readonly socketId: number; readonly error: unknown };
-  sendFail: { readonly socketId: number; readonly error: unknown };
+  connect: unknown;
+  /** The frame's text, in the order in which the frames came. */
+  message: string;
+  close: unknown;
+  error: unknown;
+  sendFail: unknown;
 }
 
 /** One connection to one address, whatever the platform's sockets are like. It starts connecting at once. */
@@ -39,58 +40,36 @@ export class SocketAdapter {
       if (this._readyState !== CONNECTING) return;
 
       this._readyState = CONNECTED;
-      this.emit("connect", { socketId: this._id, event });
+      this._emitter.emit("connect", event);
     },
-    onMessage: (message) => this.emit("message", message),
-    onClose: (event) => {
-      this._readyState = DISCONNECTED;
-      this.emit("close", { socketId: this._id, event });
-    },
-    onError: (error) => {
-      this._readyState = DISCONNECTED;
-      this.emit("error", { socketId: this._id, error });
-    },
-    onSendFail: (error) => {
-      this._readyState = DISCONNECTED;
-      this.emit("sendFail", { socketId: this._id, error });
-    },
+    onMessage: ({ data }) => this.handleFrame(data),
+    onClose: (event) => this.handleEnd("close", event),
+    onError: (error) => this.handleEnd("error", error),
+    onSendFail: (error) => this.handleEnd("sendFail", error),
   };
   private readonly _socket = chooseBackend(this._handlers);
   private _ws: SocketObject | undefined;
+  /** A compressed frame, and what has come behind it. */
+  private readonly waitingTexts: (string | Promise<string>)[] = [];
 
   constructor(private readonly _url: string) {
-    this.connect();
-  }
-
-  connect(): void {
-    this.doOpen();
-    this._socket?.bind(this._handlers);
-  }
-
-  doOpen(): void {
-    if (!this._socket || this._readyState !== DISCONNECTED) return;
-
-    this._readyState = CONNECTING;
-    this._ws = this._socket.open(this._url);
+    this.open();
   }
 
   /** While there is no connection the frame is dropped, and a lost connection is opened again. */
   send(frame: Frame): void {
-    if (this._readyState === CONNECTED) this._socket?.send(frame);
-    else this.reconnect();
+    if (this._readyState === CONNECTED) {
+      this._socket?.send(frame);
+    } else if (this._readyState === DISCONNECTED) {
+      this.close();
+      this.open();
+    }
   }
 
-  reconnect(): void {
-    if (this._readyState !== DISCONNECTED) return;
-
-    this.disconnect();
-    this.connect();
-  }
-
+  /** For good: nobody hears anything of this connection any more. */
   disconnect(): void {
-    this._readyState = DISCONNECTED;
-    this._socket?.unbind();
-    this._socket?.disconnect();
+    this._emitter.clear();
+    this.close();
   }
 
   getId(): number {
@@ -114,16 +93,41 @@ export class SocketAdapter {
     this._emitter.on(event, listener as EventListener, context);
   }
 
-  off<Name extends keyof SocketEvents>(
-    event: Name,
-    listener: (payload: SocketEvents[Name]) => void,
-    context?: unknown,
-  ): void {
-    this._emitter.off(event, listener as EventListener, context);
+  private open(): void {
+    if (!this._socket) return;
+
+    this._readyState = CONNECTING;
+    this._ws = this._socket.open(this._url);
+    this._socket.bind(this._handlers);
   }
 
-  private emit<Name extends keyof SocketEvents>(event: Name, payload: SocketEvents[Name]): void {
-    this._emitter.emit(event, payload);
+  private close(): void {
+    this._readyState = DISCONNECTED;
+    this._socket?.unbind();
+    this._socket?.disconnect();
+  }
+
+  private handleEnd(event: "close" | "error" | "sendFail", details: unknown): void {
+    this._readyState = DISCONNECTED;
+    this._emitter.emit(event, details);
+  }
+
+  private handleFrame(frame: Frame): void {
+    const text = decodeFrame(frame);
+    if (typeof text === "string" && this.waitingTexts.length === 0) {
+      this._emitter.emit("message", text);
+      return;
+    }
+
+    this.waitingTexts.push(text);
+    if (this.waitingTexts.length === 1) void this.emitWaitingTexts();
+  }
+
+  private async emitWaitingTexts(): Promise<void> {
+    while (this.waitingTexts.length > 0) {
+      this._emitter.emit("message", await this.waitingTexts[0]);
+      void this.waitingTexts.shift();
+    }
   }
 }
 

@@ -16,18 +16,16 @@ interface BusinessCommand {
 
 /** Lets the application's rooms and calls talk to services of their own over the client's connection. */
 class CommandTransfer {
-  readonly name = "BusinessCommandTransfer";
-
-  private core!: PluginCore;
   /** A service's name with ".*" allows all of its commands. */
   private allowedCommands = new Set(BUILT_IN_COMMANDS);
 
-  install(core: PluginCore): void {
-    this.core = core;
+  constructor(private readonly core: PluginCore) {}
+
+  start(): void {
+    const { notificationCenter, helper, InnerEvent, InnerEventSubType } = this.core;
     for (const name of ["sendQVMRCustomData", "sendRoomCustomData"]) {
-      core.helper.registerExperimentalAPI(name, this, "transferBusinessCommand");
+      helper.registerExperimentalAPI(name, this, "transferBusinessCommand");
     }
-    const { notificationCenter, InnerEvent, InnerEventSubType } = core;
     notificationCenter.subscribeInnerEvent(
       InnerEvent.CLOUD_CONFIG_UPDATE,
       this.handleCloudConfig,
@@ -40,7 +38,6 @@ class CommandTransfer {
       this,
     );
     notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
   }
 
   /** The answer goes to the caller as it came, errors of the other service included. */
@@ -91,27 +88,13 @@ class CommandTransfer {
   private reset(): void {
     this.allowedCommands = new Set(BUILT_IN_COMMANDS);
   }
-
-  private dispose(): void {
-    const { notificationCenter, InnerEvent, InnerEventSubType } = this.core;
-    notificationCenter.unSubscribeInnerEvent(
-      InnerEvent.CLOUD_CONFIG_UPDATE,
-      this.handleCloudConfig,
-      this,
-    );
-    notificationCenter.unSubscribeInnerEvent(
-      InnerEvent.MESSAGE_PUSH,
-      InnerEventSubType.BUSINESS_COMMAND,
-      this.handleBusinessPush,
-      this,
-    );
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
-    this.reset();
-  }
 }
 
-export const BusinessCommandTransfer = new CommandTransfer();
+export const BusinessCommandTransfer = {
+  name: "BusinessCommandTransfer",
+
+  install: (core: PluginCore): void => new CommandTransfer(core).start(),
+};
 
 function parseBody(text: string): unknown {
   try {

@@ -28,7 +28,6 @@ export class CloudConfigSynchronizer {
     const { notificationCenter, helper, constants, InnerEvent, channel } = this.core;
     notificationCenter.subscribeInnerEvent(PUSH_COMMAND, this.handlePushedConfig, this);
     notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
     helper.registerWorkflowStep(
       constants.WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
       constants.WORKFLOW_STEP.CLOUD_CONFIG_SYNC,
@@ -118,14 +117,6 @@ export class CloudConfigSynchronizer {
     this.expirationTime = 0;
     this.version = 0;
     this.isFetching = false;
-  }
-
-  private dispose(): void {
-    const { notificationCenter, InnerEvent } = this.core;
-    notificationCenter.unSubscribeInnerEvent(PUSH_COMMAND, this.handlePushedConfig, this);
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
-    this.reset();
   }
 }
 

@@ -15,7 +15,6 @@ export class ServerOverloadGuard {
     const { notificationCenter, InnerEvent, channel } = this.core;
     notificationCenter.subscribeInnerEvent(InnerEvent.OVERLOAD_PUSH, this.handleOverload, this);
     notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
     channel.registerBeforeSendInterceptor(this.checkServerOverload, this);
   }
 
@@ -36,13 +35,5 @@ export class ServerOverloadGuard {
 
   private reset(): void {
     this.busyUntil.clear();
-  }
-
-  private dispose(): void {
-    const { notificationCenter, InnerEvent } = this.core;
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.OVERLOAD_PUSH, this.handleOverload, this);
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
-    this.reset();
   }
 }

@@ -8,17 +8,17 @@ export class ActivityMonitor {
   start(): void {
     const { store, notificationCenter, InnerEvent, utils } = this.core;
     store.set("activityMonitor", { isActive: true });
-    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.stop, this);
+    if (utils.IN_MINI_APP) {
+      this.watchHost();
+      return;
+    }
 
-    if (utils.IN_MINI_APP) this.watchHost();
-    else globalThis.document?.addEventListener("visibilitychange", this.handleVisibilityChange);
-  }
-
-  private stop(): void {
-    const { store, notificationCenter, InnerEvent } = this.core;
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.stop, this);
-    globalThis.document?.removeEventListener("visibilitychange", this.handleVisibilityChange);
-    store.clear("activityMonitor");
+    const page = globalThis.document;
+    const handleChange = () => this.tell(page.visibilityState === "visible");
+    page?.addEventListener("visibilitychange", handleChange);
+    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, () =>
+      page?.removeEventListener("visibilitychange", handleChange),
+    );
   }
 
   /** Games have names of their own for these notices. No host takes a listener back. */
@@ -34,9 +34,6 @@ export class ActivityMonitor {
       host.onAppHide?.(handleHide);
     }
   }
-
-  private readonly handleVisibilityChange = (): void =>
-    this.tell(document.visibilityState === "visible");
 
   private tell(isActive: boolean): void {
     this.core.store.set("activityMonitor", { isActive });

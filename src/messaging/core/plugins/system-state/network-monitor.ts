@@ -11,46 +11,39 @@ export class NetworkMonitor {
   constructor(private readonly core: PluginCore) {}
 
   start(): void {
-    const { notificationCenter, InnerEvent, utils } = this.core;
-    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.stop, this);
-    if (utils.IN_MINI_APP) {
-      this.watchHost();
-      return;
-    }
-
-    this.handleBrowserChange();
-    globalThis.window?.addEventListener("online", this.handleBrowserChange);
-    globalThis.window?.addEventListener("offline", this.handleBrowserChange);
-  }
-
-  private stop(): void {
-    const { store, notificationCenter, InnerEvent, utils } = this.core;
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.stop, this);
-    if (utils.IN_MINI_APP) {
-      utils.MINI_APP_NAMESPACE.offNetworkStatusChange?.(this.handleHostChange);
-    } else {
-      globalThis.window?.removeEventListener("online", this.handleBrowserChange);
-      globalThis.window?.removeEventListener("offline", this.handleBrowserChange);
-    }
-    store.clear("netWorkMonitor");
-  }
-
-  private watchHost(): void {
-    try {
-      this.core.utils.MINI_APP_NAMESPACE.onNetworkStatusChange(this.handleHostChange);
-    } catch (error) {
-      console.error("The state of the network cannot be watched:", error);
-    }
+    if (this.core.utils.IN_MINI_APP) this.watchHost();
+    else this.watchBrowser();
   }
 
   /** Script hosts say nothing of their network and count as online. */
-  private readonly handleBrowserChange = (): void => {
-    const isNetworkOnline = globalThis.navigator?.onLine ?? true;
-    this.tell({ isNetworkOnline, networkType: isNetworkOnline ? "online" : "none" });
-  };
+  private watchBrowser(): void {
+    const { window: page, navigator: device } = globalThis;
+    const handleChange = () => {
+      const isNetworkOnline = device?.onLine ?? true;
+      this.tell({ isNetworkOnline, networkType: isNetworkOnline ? "online" : "none" });
+    };
+    handleChange();
+    for (const event of ["online", "offline"]) {
+      page?.addEventListener(event, handleChange);
+      this.stopWith(() => page?.removeEventListener(event, handleChange));
+    }
+  }
 
-  private readonly handleHostChange = ({ isConnected, networkType }: HostNetworkState): void =>
-    this.tell({ isNetworkOnline: isConnected, networkType });
+  private watchHost(): void {
+    const { MINI_APP_NAMESPACE: host } = this.core.utils;
+    const handleChange = ({ isConnected, networkType }: HostNetworkState) =>
+      this.tell({ isNetworkOnline: isConnected, networkType });
+    try {
+      host.onNetworkStatusChange(handleChange);
+    } catch (error) {
+      console.error("The state of the network cannot be watched:", error);
+    }
+    this.stopWith(() => host.offNetworkStatusChange?.(handleChange));
+  }
+
+  private stopWith(stop: () => void): void {
+    this.core.notificationCenter.subscribeInnerEvent(this.core.InnerEvent.DESTROY, stop);
+  }
 
   private tell(state: { isNetworkOnline: boolean; networkType: string }): void {
     this.core.store.set("netWorkMonitor", state);

@@ -53,7 +53,6 @@ test("watches the page until the client is destroyed", () => {
   notificationCenter.emitInnerEvent("destroy");
   change();
   expect(news).toHaveLength(3);
-  expect(store.get("netWorkMonitor")).toEqual({});
 });
 
 test("watches the host of a mini-app", () => {

@@ -15,19 +15,17 @@ interface RoomEngineEvent {
 
 /** Puts what people open and use in the screens into the client's reports. */
 class UsageReport {
-  readonly name = "DataReport";
-
-  private core!: PluginCore;
   /** Each feature is told once for each login. */
   private readonly _reportedAtomicStoreIDs = new Set<string | number>();
 
-  install(core: PluginCore): void {
-    this.core = core;
+  constructor(private readonly core: PluginCore) {}
+
+  start(): void {
+    const { notificationCenter, helper, InnerEvent } = this.core;
     for (const name of ["reportModalView", "reportQEPFeatureUsage", "reportRoomEngineEvent"]) {
-      core.helper.registerExperimentalAPI(name, this);
+      helper.registerExperimentalAPI(name, this);
     }
-    core.notificationCenter.subscribeInnerEvent(core.InnerEvent.LOGOUT, this.reset, this);
-    core.notificationCenter.subscribeInnerEvent(core.InnerEvent.DESTROY, this.dispose, this);
+    notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
   }
 
   reportModalView(text: unknown): void {
@@ -92,13 +90,10 @@ class UsageReport {
   private reset(): void {
     this._reportedAtomicStoreIDs.clear();
   }
-
-  private dispose(): void {
-    const { InnerEvent, notificationCenter } = this.core;
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
-    this.reset();
-  }
 }
 
-export const DataReport = new UsageReport();
+export const DataReport = {
+  name: "DataReport",
+
+  install: (core: PluginCore): void => new UsageReport(core).start(),
+};
