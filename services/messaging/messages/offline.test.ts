@@ -75,6 +75,16 @@ describe("offline messages", () => {
     expect(second.answer).toMatchObject({ SyncFlag: 2, MsgList: [] });
   });
 
+  it("go on from an interrupted page up to now, and are counted again", () => {
+    for (let number = 0; number < 201; number++) messaging.say("ben", "anna", String(number));
+    const { answer } = messaging.ask("anna", "openim.getmsg", { Cookie: "", SyncFlag: 0 });
+    messaging.say("carl", "anna", "new");
+    expect(fetchAll("anna", answer.Cookie)).toMatchObject({
+      texts: ["200", "new"],
+      unread: { ben: 201, carl: 1 },
+    });
+  });
+
   it("tell of messages that were revoked meanwhile, without their text", () => {
     messaging.say("ben", "anna", "secret");
     const { cookie } = fetchAll("anna");

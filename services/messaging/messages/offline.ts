@@ -13,7 +13,7 @@ import type { Conversations } from "../conversations/conversations.ts";
 import type { Deliveries } from "../deliveries.ts";
 import type { Profiles } from "../people/profiles.ts";
 import type { Positions } from "../positions.ts";
-import { isOneOf, isText } from "../request-checks.ts";
+import { isFlag, isText } from "../request-checks.ts";
 import type { Mentions } from "./mentions.ts";
 import { elementsFor, oneToOneRecord, revokerOf } from "./message-records.ts";
 import { isVisibleTo, MESSAGE_COLUMNS, type StoredMessage } from "./stored-messages.ts";
@@ -34,7 +34,7 @@ interface Span {
 /** Answers what a user missed. */
 export class OfflineMessages implements Topic {
   readonly commands = [
-    command("openim.getmsg", { Cookie: isText, SyncFlag: isOneOf(0, 1) }, (request, call) =>
+    command("openim.getmsg", { Cookie: isText, SyncFlag: isFlag }, (request, call) =>
       this.answer(request, call),
     ),
   ];
