@@ -206,6 +206,7 @@ CREATE TABLE conversations (
   remind_type INTEGER NOT NULL DEFAULT 0,
   PRIMARY KEY (user_id, kind, target)
 ) WITHOUT ROWID;
+CREATE INDEX conversations_by_chat ON conversations (user_id, chat);
 
 -- Open notices that somebody mentioned the user in a group.
 CREATE TABLE mentions (

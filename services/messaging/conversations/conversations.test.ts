@@ -2,6 +2,7 @@ import {
   ErrorCode,
   type C2cConversationRecord,
   type ConversationListAnswer,
+  type ConversationListRequest,
 } from "#messaging/protocol";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createTestMessaging, textElement, type TestMessaging } from "../test-messaging.ts";
@@ -17,18 +18,22 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-function listOf(userId: string, after = 0): ConversationListAnswer {
+type Cursors = Omit<ConversationListRequest, "From_Account">;
+const BEGINNING: Cursors = { TimeStamp: 0, StartIndex: 0, TopTimeStamp: 0, TopStartIndex: 0 };
+
+function listOf(userId: string, cursors = BEGINNING): ConversationListAnswer {
+  const { TimeStamp, StartIndex, TopTimeStamp, TopStartIndex } = cursors;
   return messaging.ask(userId, "recentcontact.page_get", {
     From_Account: userId,
-    TimeStamp: after,
-    StartIndex: 0,
-    TopTimeStamp: 0,
-    TopStartIndex: 0,
+    TimeStamp,
+    StartIndex,
+    TopTimeStamp,
+    TopStartIndex,
   }).answer;
 }
 
-function peersOf(userId: string, after?: number): string[] {
-  return (listOf(userId, after).SessionItem as C2cConversationRecord[]).map(
+function peersOf(userId: string, cursors?: Cursors): string[] {
+  return (listOf(userId, cursors).SessionItem as C2cConversationRecord[]).map(
     ({ To_Account }) => To_Account,
   );
 }
@@ -80,17 +85,15 @@ describe("the conversation list", () => {
     });
     for (const peer of peers) messaging.say("anna", peer, "Hello");
 
-    const first = listOf("anna");
-    const second = listOf("anna", first.TimeStamp);
-    const third = listOf("anna", second.TimeStamp);
-    expect([first, second, third].map(({ CompleteFlag }) => CompleteFlag)).toEqual([0, 0, 1]);
-    expect([first, second, third].map(({ SessionItem }) => SessionItem.length)).toEqual([
-      100, 100, 50,
-    ]);
-
-    expect(peersOf("anna", third.TimeStamp)).toEqual([]);
+    const pages = [listOf("anna")];
     messaging.say("peer-7", "anna", "Hi");
-    expect(peersOf("anna", third.TimeStamp)).toEqual(["peer-7"]);
+    while (!pages.at(-1)!.CompleteFlag) pages.push(listOf("anna", pages.at(-1)));
+    // The last one brings what changed while the others were fetched.
+    expect(pages.map(({ SessionItem }) => SessionItem.length)).toEqual([100, 100, 50, 1]);
+
+    expect(peersOf("anna", pages.at(-1))).toEqual([]);
+    messaging.say("peer-8", "anna", "Hi");
+    expect(peersOf("anna", pages.at(-1))).toEqual(["peer-8"]);
   });
 
   it("keeps pins and tells the user's other clients", () => {

@@ -48,7 +48,14 @@ const PAGE_SIZE = 100;
 const MAX_DELETED_CONVERSATIONS = 100;
 
 /** A conversation with its last message. */
-type ListedConversation = Conversation & StoredMessage & { readonly listPosition: number };
+type ListedConversation = Conversation & StoredMessage;
+
+const PAGE_FIELDS = {
+  TimeStamp: isWholeNumber,
+  StartIndex: isWholeNumber,
+  TopTimeStamp: isWholeNumber,
+};
+type PageRequest = Pick<CommandRequest<"recentcontact.page_get">, keyof typeof PAGE_FIELDS>;
 
 const DELETE_FIELDS = {
   ContactItem: isListOf(
@@ -66,8 +73,8 @@ type DeleteRequest = Pick<CommandRequest<"recentcontact.batch_delete">, keyof ty
 /** Answers each user's list of conversations, and takes conversations off it. */
 export class ConversationList implements Topic {
   readonly commands = [
-    command("recentcontact.page_get", { TimeStamp: isWholeNumber }, (request, { userId }) =>
-      this.pageAfter(request.TimeStamp, userId),
+    command("recentcontact.page_get", PAGE_FIELDS, (request, { userId }) =>
+      this.answerPage(request, userId),
     ),
     command("recentcontact.batch_delete", DELETE_FIELDS, (request, call) =>
       this.remove(request, call),
@@ -86,27 +93,37 @@ export class ConversationList implements Topic {
     private readonly messages: StoredMessages,
   ) {
     this.readPage = database.prepare(
-      `SELECT ${CONVERSATION_COLUMNS}, ${MESSAGE_COLUMNS}, max(c.changed_position, m.position) AS listPosition
+      `SELECT ${CONVERSATION_COLUMNS}, ${MESSAGE_COLUMNS}
        FROM conversations c JOIN messages m ON m.position = (
          SELECT m.position FROM messages m
          WHERE m.chat = c.chat AND m.counts_as_last AND ${isVisibleTo("c.user_id")}
          ORDER BY m.position DESC LIMIT 1)
-       WHERE c.user_id = ? AND m.position > c.removed_position AND max(c.changed_position, m.position) > ?
+       WHERE c.user_id = ? AND c.chat > ? AND m.position > c.removed_position
+         AND max(c.changed_position, m.position) > ?
          AND (c.kind = ${ConversationKind.C2C}
            OR EXISTS (SELECT 1 FROM group_members g WHERE g.group_id = c.target AND g.user_id = c.user_id))
-       ORDER BY listPosition LIMIT ${PAGE_SIZE + 1}`,
+       ORDER BY c.chat LIMIT ${PAGE_SIZE + 1}`,
     );
   }
 
-  /** The first of the four cursors says up to which change the client knows the list; the others are not needed. */
-  private pageAfter(position: number, userId: string): ConversationListAnswer {
-    const found = this.readPage.all(userId, position);
+  /**
+   * `TimeStamp` says up to which change the client knows the list. In a round of several pages `StartIndex` is the last
+   * chat of the page, and `TopTimeStamp` the newest change when the round began.
+   */
+  private answerPage(
+    { TimeStamp: known, StartIndex: lastChat, TopTimeStamp }: PageRequest,
+    userId: string,
+  ): ConversationListAnswer {
+    const roundStart = lastChat === 0 ? this.positions.newest() : TopTimeStamp;
+    const found = this.readPage.all(userId, lastChat, known);
     const page = found.slice(0, PAGE_SIZE);
+    const isEndOfRound = found.length <= PAGE_SIZE;
     return {
-      CompleteFlag: found.length > PAGE_SIZE ? 0 : 1,
-      TimeStamp: page.at(-1)?.listPosition ?? position,
-      StartIndex: 0,
-      TopTimeStamp: 0,
+      // Chats of earlier pages may have changed since: another round looks for them, until one page is enough.
+      CompleteFlag: isEndOfRound && lastChat === 0 ? 1 : 0,
+      TimeStamp: isEndOfRound ? roundStart : known,
+      StartIndex: isEndOfRound ? 0 : page.at(-1)!.chat,
+      TopTimeStamp: isEndOfRound ? 0 : roundStart,
       TopStartIndex: 0,
       SessionItem: page.map((listed) =>
         listed.kind === ConversationKind.C2C
