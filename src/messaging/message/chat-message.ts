@@ -224,6 +224,17 @@ export class ChatMessage {
     this.isRead = flag;
   }
 
+  /** Whether the conversation counts it among its unread messages. */
+  isUnread(): boolean {
+    return !(
+      this.isRead ||
+      this.isDeleted ||
+      this.isRevoked ||
+      this._onlineOnlyFlag ||
+      this._isExcludedFromUnreadCount
+    );
+  }
+
   /** Writes only what is not at its usual value, so that an ordinary message stays small. */
   private takeRareOptions(options: MessageOptions): void {
     if (options.priority && options.priority !== this.priority) this.priority = options.priority;

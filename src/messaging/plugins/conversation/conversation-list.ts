@@ -138,14 +138,7 @@ export class ConversationDataHandler {
 
     const before = conversation.unreadCount;
     const messages = this.core.message.messageDataHandler.getLocalMessageList(conversationID);
-    conversation.unreadCount = messages.filter(
-      (message) =>
-        !message.isRead &&
-        !message.isDeleted &&
-        !message.isRevoked &&
-        !message._onlineOnlyFlag &&
-        !message._isExcludedFromUnreadCount,
-    ).length;
+    conversation.unreadCount = messages.filter((message) => message.isUnread()).length;
     if (conversation.unreadCount === before) return false;
 
     const text = `${conversationID} ${before} -> ${conversation.unreadCount}`;

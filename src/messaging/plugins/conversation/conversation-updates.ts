@@ -23,7 +23,6 @@ interface UnreadSyncResult {
     readonly Event?: number;
     readonly GroupTips?: readonly MentionNotice[];
   }[];
-  readonly isUnreadC2CMessage?: boolean;
 }
 
 /** A message, or the little that a notice tells of one that is not held here. */
@@ -111,13 +110,13 @@ export class ConversationUpdates {
   private handleUnreadSyncFinished(result: UnreadSyncResult | undefined): void {
     if (!result) return;
 
-    const { conversationUpdateFieldList = [], groupTipList = [], isUnreadC2CMessage } = result;
+    const { conversationUpdateFieldList = [], groupTipList = [] } = result;
     let isAnyChanged = false;
-    for (const { conversationID, unreadCount } of conversationUpdateFieldList) {
+    for (const { conversationID, unreadCount: nextUnreadCount } of conversationUpdateFieldList) {
       const conversation = this.list.getLocalConversation(conversationID);
-      if (!conversation || conversation.unreadCount === unreadCount) continue;
+      if (!conversation || !nextUnreadCount) continue;
 
-      conversation.updateUnreadCount({ nextUnreadCount: unreadCount, isUnreadC2CMessage });
+      conversation.updateUnreadCount({ nextUnreadCount });
       isAnyChanged = true;
     }
     if (isAnyChanged) this.list.emitConversationListUpdate();

@@ -178,7 +178,7 @@ export class HistoryMessageRecovery {
     }
   }
 
-  /** Stores a page, tells the application of what is new to it, and brings the last message up to date. */
+  /** Stores a page, brings the conversation up to date, and tells the application of what is new to it. */
   private takeIn(
     conversationID: string,
     page: readonly ChatMessage[],
@@ -199,9 +199,21 @@ export class HistoryMessageRecovery {
       );
     if (missed.length === 0) return;
 
+    showLatest(this.core, conversationID, missed);
+    this.countUnread(conversationID, missed);
     const name = OuterEvent.MESSAGE_RECEIVED;
     notificationCenter.emitOuterEvent(name, { name, data: missed });
-    showLatest(this.core, conversationID, missed);
+  }
+
+  /** Groups come with their numbers. Of a one-to-one chat whoever hears of the messages may already read them. */
+  private countUnread(conversationID: string, missed: readonly ChatMessage[]): void {
+    const { conversationStore } = this.core.appStore;
+    const conversation = conversationStore.getConversation(conversationID);
+    const count = missed.filter((message) => message.isUnread()).length;
+    if (conversation?.type !== this.core.OuterConstant.CONV_C2C || count === 0) return;
+
+    const unreadCount = conversation.unreadCount + count;
+    conversationStore.updateConversation(conversationID, { unreadCount });
   }
 
   /** A message that could not be sent has no place in the service's order. */

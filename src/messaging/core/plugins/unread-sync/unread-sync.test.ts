@@ -126,6 +126,41 @@ test.each([
   expect(server.requestsOf("openim.getmsg")).toHaveLength(requests);
 });
 
+test("what comes while further pages are fetched is added to the service's numbers", async () => {
+  const unreadCounts = async () => {
+    const { conversationList } = (await client.getConversationList()).data;
+    return Object.fromEntries(
+      conversationList.map(({ conversationID, unreadCount }) => [conversationID, unreadCount]),
+    );
+  };
+  const listed = { Type: 1, To_Account: "eve", MsgTimeStamp: 3, MsgSeq: 3 };
+  let sendList = () => {};
+  const isListWanted = new Promise<void>((resolve) => (sendList = resolve));
+  server.answer("recentcontact.page_get", async () => {
+    await isListWanted;
+    return { CompleteFlag: 1, SessionItem: [listed] };
+  });
+  server.answer("openim.getmsg", async ({ body }) => {
+    if (body.Cookie === "a") {
+      for (const from of ["bob", "eve"]) server.pushItem({ C2cMsgArray: [record(from, 5)] });
+      await vi.waitFor(() => expect(heard).toEqual(["bob5", "eve5"]));
+      sendList();
+      return { SyncFlag: 2, Cookie: "b" };
+    }
+    server.pushItem({ C2cMsgArray: [record("bob", 4)] });
+    await vi.waitFor(() => expect(heard).toEqual(["bob4"]));
+    heard.length = 0;
+    const C2CPairUnreadCount = ["bob", "eve", "zoe"].map((From_Account) => ({
+      From_Account,
+      UnreadCount: 3,
+    }));
+    return { SyncFlag: 1, Cookie: "a", C2CPairUnreadCount };
+  });
+  await logIn();
+  await vi.waitFor(async () => expect(await unreadCounts()).toEqual({ C2Cbob: 4, C2Ceve: 4 }));
+  server.answer("recentcontact.page_get", { CompleteFlag: 1 });
+});
+
 test("a push asks for what is waiting only when it says so", async () => {
   server.answer("openim.getmsg", { SyncFlag: 2, Cookie: "a" });
   await logIn();
@@ -137,6 +172,30 @@ test("a push asks for what is waiting only when it says so", async () => {
   expect(server.requestsOf("openim.getmsg").map(readRequest)).toEqual([
     ["", 0, 0],
     ["a", 0, 1],
+  ]);
+});
+
+test("a sync waits for the end of the one before", async () => {
+  let isFetching = false;
+  let number = 0;
+  server.answer("openim.getmsg", async () => {
+    expect(isFetching).toBe(false);
+    isFetching = true;
+    await new Promise(setImmediate);
+    isFetching = false;
+    return { SyncFlag: ++number % 3 === 0 ? 2 : 1, Cookie: String(number) };
+  });
+  const login = logIn();
+  await server.received("openim.getmsg");
+  await WorkflowManager.getInstance().executeWorkflow("sync-server-info-after-re-online", {});
+  await login;
+  expect(server.requestsOf("openim.getmsg").map(readRequest)).toEqual([
+    ["", 0, 0],
+    ["1", 1, 0],
+    ["2", 1, 0],
+    ["3", 0, 0],
+    ["4", 1, 0],
+    ["5", 1, 0],
   ]);
 });
 

@@ -28,12 +28,12 @@ export interface UnreadConversation {
 
 /** What the steps behind the sync go by. */
 export interface UnreadSyncResult {
+  /** Conversations that were not on the list yet when the service counted them. */
   readonly conversationUpdateFieldList: UnreadConversation[];
   readonly revokedMessageList: RevokedC2cMessage[];
   /** All that were fetched since the login, by message ID. */
   readonly unreadMessageMap: ReadonlyMap<string, ChatMessage>;
   readonly groupTipList: unknown[];
-  readonly isUnreadC2CMessage: true;
   /** After a reconnection: what the application has not heard of. */
   readonly messages?: ChatMessage[];
   readonly isInstantMessage?: boolean;
@@ -46,6 +46,8 @@ class UnreadMessageSync {
   private core!: PluginCore;
   /** How far the service has told everything. */
   private _cookie = "";
+  /** The next sync goes on where this one ends. */
+  private lastSync: Promise<unknown> = Promise.resolve();
   private readonly _unreadDBMessageMap = new Map<string, ChatMessage>();
   private _localConversationIDListBeforeDisconnect: ReadonlySet<string> = new Set();
 
@@ -84,7 +86,6 @@ class UnreadMessageSync {
   }
 
   private async _syncUnreadDBMessageAfterLogin(): Promise<UnreadSyncResult> {
-    this._cookie = "";
     const result = await this._syncUnreadMessage(UnreadSyncTrigger.LOGIN_SUCCESS);
     return { ...result, isInstantMessage: false };
   }
@@ -111,8 +112,17 @@ class UnreadMessageSync {
     }));
   }
 
+  private _syncUnreadMessage(
+    trigger: Trigger,
+    handlePage?: (messages: ChatMessage[]) => void,
+  ): Promise<UnreadSyncResult> {
+    const sync = this.lastSync.then(() => this.fetchAllPages(trigger, handlePage));
+    this.lastSync = sync;
+    return sync;
+  }
+
   /** What was fetched before a failure counts; the next sync goes on from there. */
-  private async _syncUnreadMessage(
+  private async fetchAllPages(
     trigger: Trigger,
     handlePage?: (messages: ChatMessage[]) => void,
   ): Promise<UnreadSyncResult> {
@@ -145,7 +155,6 @@ class UnreadMessageSync {
       revokedMessageList,
       unreadMessageMap: this._unreadDBMessageMap,
       groupTipList,
-      isUnreadC2CMessage: true,
     };
   }
 
@@ -186,19 +195,24 @@ class UnreadMessageSync {
     };
   }
 
+  /** The numbers hold for this very moment: what is received or read while further pages come changes them. */
   private countUnread(
     { unreadCountList, overflowUnreadCountList }: UnreadCounts,
     conversations: Map<string, UnreadConversation>,
   ): void {
+    const { conversationStore } = this.core.appStore;
     const { CONV_C2C, CONV_SYSTEM } = this.core.OuterConstant;
     readRecords(unreadCountList, ({ From_Account: userID, UnreadCount }) => {
-      if (userID === CONV_SYSTEM) return;
-
       const conversationID = `${CONV_C2C}${userID}`;
       const unreadCount = readNumber(UnreadCount);
-      const known = conversations.get(conversationID);
-      if (known) known.unreadCount = unreadCount;
-      else conversations.set(conversationID, { conversationID, type: CONV_C2C, unreadCount });
+      if (userID === CONV_SYSTEM || unreadCount === undefined) return;
+
+      const conversation = conversationStore.getConversation(conversationID);
+      if (!conversation) {
+        conversations.set(conversationID, { conversationID, type: CONV_C2C, unreadCount });
+      } else if (conversation.unreadCount !== unreadCount) {
+        conversationStore.updateConversation(conversationID, { unreadCount });
+      }
     });
     readRecords(overflowUnreadCountList, ({ From_Account: userID, LastMsgTime }) => {
       const conversationID = `${CONV_C2C}${userID}`;
