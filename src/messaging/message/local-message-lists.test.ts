@@ -78,6 +78,17 @@ test("puts what was missed between the messages before and after the interruptio
   expect(numbersOf("GROUPg")).toEqual([6, 7, 8]);
 });
 
+test("keeps one copy of a message that seemed to have failed and has arrived all the same", () => {
+  lists.storeConversationMessage(own(3, { status: "fail" }));
+  lists.storeConversationMessage(message(4));
+  const arrived = own(3, { time: 5 });
+  expect(lists.storeMissedMessages([arrived])).toEqual([arrived]);
+  expect(lists.getLocalMessageList("C2Cbob").map(({ status }) => status)).toEqual([
+    "success",
+    "success",
+  ]);
+});
+
 test("takes a newer version of a message, wherever the message is held", () => {
   const held = message(1);
   const sparse = message(2);

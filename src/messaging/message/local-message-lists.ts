@@ -26,6 +26,8 @@ export class MessageDataHandler implements services.MessageDataHandler {
   private readonly latestSentByMe = new Map<string, ChatMessage>();
   private readonly latestSentByPeer = new Map<string, ChatMessage>();
   private readonly randomsOfSentMessages = new Set<number>();
+  /** Where own messages that could not be sent are kept, by message ID. */
+  private readonly keysOfFailedMessages = new Map<string, string>();
 
   init(): void {
     ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
@@ -39,12 +41,14 @@ export class MessageDataHandler implements services.MessageDataHandler {
     const { conversationID } = message;
     if (!conversationID) return false;
 
+    this.forgetFailedCopies([message]);
     const key = getLocalKey(message);
     const list = this.getOrCreateList(conversationID);
     const held = list.get(key);
     if (held && (!replace || held.isModified)) return false;
 
     list.set(key, message);
+    if (message.status === "fail") this.keysOfFailedMessages.set(message.ID, key);
     this.rememberLatest(conversationID, message);
     return true;
   }
@@ -60,6 +64,7 @@ export class MessageDataHandler implements services.MessageDataHandler {
     const missed = messages.filter((message) => !this.isInMessageList(message));
     if (!conversationID || missed.length === 0) return [];
 
+    this.forgetFailedCopies(missed);
     const list = this.getLocalMessageList(conversationID);
     let end = list.length;
     for (const message of missed.toReversed()) {
@@ -162,6 +167,7 @@ export class MessageDataHandler implements services.MessageDataHandler {
     const list = this.getList(conversationID);
     const older = messageList.filter((message) => !list?.has(getLocalKey(message)));
     if (older.length > 0) {
+      this.forgetFailedCopies(older);
       this.replaceList(conversationID, [...older, ...this.getLocalMessageList(conversationID)]);
     }
     return older;
@@ -259,6 +265,22 @@ export class MessageDataHandler implements services.MessageDataHandler {
     this.getContinuousMessagesByConversation().set(conversationID, list);
   }
 
+  /**
+   * A message counts as failed when no answer has come. The service may have taken it all the same, or the user
+   * sends it again: then it is here with another time.
+   */
+  private forgetFailedCopies(messages: readonly ChatMessage[]): void {
+    if (this.keysOfFailedMessages.size === 0) return;
+
+    for (const { ID, conversationID, status } of messages) {
+      const key = this.keysOfFailedMessages.get(ID);
+      if (key === undefined || status === "fail") continue;
+
+      this.getList(conversationID)?.delete(key);
+      this.keysOfFailedMessages.delete(ID);
+    }
+  }
+
   private rememberLatest(conversationID: string, message: ChatMessage): void {
     if (message.flow === "out") this.latestSentByMe.set(conversationID, message);
     else if (isC2CConv(conversationID)) this.latestSentByPeer.set(conversationID, message);
@@ -277,6 +299,7 @@ export class MessageDataHandler implements services.MessageDataHandler {
     this.latestSentByMe.clear();
     this.latestSentByPeer.clear();
     this.randomsOfSentMessages.clear();
+    this.keysOfFailedMessages.clear();
   }
 
   private dispose(): void {

@@ -155,7 +155,6 @@ function settleMessage(
       `from:${from} to:${to} sequence:${sequence} messageDropReason:${messageDropReason}`,
     );
   }
-  if (message.isResend) forgetFailedCopy(message);
 
   message.status = "success";
   message.time = time;
@@ -170,16 +169,6 @@ function settleMessage(
   if (excludedFromLastMessage === true) message._isExcludedFromLastMessage = true;
   if (excludedFromUnreadCount === true) message._isExcludedFromUnreadCount = true;
   announceMessage(message);
-}
-
-/** The lists find a message by its time too: the failed copy has to go before the message gets a new one. */
-function forgetFailedCopy(message: ChatMessage): void {
-  const { messageDataHandler } = ChatCore.message;
-  const failedCopy = messageDataHandler.findMessage(message.ID);
-  if (!failedCopy) return;
-
-  ChatCore.ssoLog.debug("sendMessage", `sendMessage resend ok. ID:${message.ID}`);
-  messageDataHandler.deleteConversationMessage(failedCopy);
 }
 
 function announceMessage(message: ChatMessage): void {

@@ -8,7 +8,7 @@ import { answerWithLog } from "../../api/logged-answer.ts";
 import { toChatError } from "../../errors/operation-failure.ts";
 import type { PluginCore } from "../../plugin-services.ts";
 import { MessageRefresh } from "./message-refresh.ts";
-import { countMessagesBefore } from "./message-position.ts";
+import { countMessagesBefore, isAt } from "./message-position.ts";
 
 const PAGE_SIZE = 20;
 const CONVERSATION_NOT_FOUND = 2500;
@@ -39,6 +39,8 @@ export interface HoppingPage {
 /** Pages of messages for the application: from what is held here when that is enough, else from the service. */
 export class HistoryMessageQuery {
   private readonly messageRefresh: MessageRefresh;
+  /** Where the service goes on in front of a message with which a list begins. */
+  private readonly anchorsInFront = new WeakMap<ChatMessage, string>();
 
   constructor(private readonly core: PluginCore) {
     this.messageRefresh = new MessageRefresh(core);
@@ -144,34 +146,47 @@ export class HistoryMessageQuery {
   }
 
   private async fetchPage(
-    { conversationID, nextReqMessageID }: MessageListOptions,
+    { conversationID, nextReqMessageID: anchor }: MessageListOptions,
     countBefore: number,
   ): Promise<MessageListPage> {
-    const page = await this.fetchOlderMessages(conversationID, nextReqMessageID);
+    const page = await this.fetchOlderMessages(conversationID, anchor);
     if (!page) return createEmptyPage();
 
-    const { messageDataHandler } = this.core.message;
-    const newMessages = messageDataHandler.prependLocalMessageList({
-      conversationID,
-      messageList: page.messageList,
-    });
+    const { messageList } = page;
+    const isCompleted = page.hasNoMoreHistoryMessage;
+    const nextReqMessageID = isCompleted ? "" : String(page.nextReqMessageIDFromServer);
+    if (anchor && !this.isStillInList(conversationID, anchor)) {
+      this.emitFetched(messageList);
+      return { messageList, isCompleted, nextReqMessageID };
+    }
+
+    const { messageDataHandler, messageHistory } = this.core.message;
+    const newMessages = messageDataHandler.prependLocalMessageList({ conversationID, messageList });
+    if (isCompleted) messageHistory.completedHistoryConversations.add(conversationID);
     // Messages that come while this waits belong to the newest page, and to no other.
     const readPage = () => {
       const messages = messageDataHandler.getLocalMessageList(conversationID);
-      return nextReqMessageID ? messages.slice(0, newMessages.length + countBefore) : messages;
+      return anchor ? messages.slice(0, newMessages.length + countBefore) : messages;
     };
+    const [first] = readPage();
+    if (first) this.anchorsInFront.set(first, nextReqMessageID);
     this.messageRefresh.markLocalMessagesRead(conversationID);
     await this.messageRefresh.refreshC2CMessages(conversationID, readPage());
     await this.messageRefresh.fillRevokerInfo(readPage());
     this.emitFetched(newMessages);
+    return { messageList: readPage(), isCompleted, nextReqMessageID };
+  }
 
-    const isCompleted = page.hasNoMoreHistoryMessage;
-    const nextAnchor = String(page.nextReqMessageIDFromServer);
-    return {
-      messageList: readPage(),
-      isCompleted,
-      nextReqMessageID: isCompleted ? "" : nextAnchor,
-    };
+  /**
+   * The list may have begun anew since the anchor was given, after a long interruption. A page from further back
+   * would then stand in front of it as if nothing were missing.
+   */
+  private isStillInList(conversationID: string, anchor: string): boolean {
+    const messages = this.core.message.messageDataHandler.getLocalMessageList(conversationID);
+    return (
+      messages.some((message) => isAt(message, anchor)) ||
+      (messages.length > 0 && this.anchorsInFront.get(messages[0]) === anchor)
+    );
   }
 
   private async fetchOlderMessages(
@@ -179,7 +194,7 @@ export class HistoryMessageQuery {
     anchor?: string,
   ): Promise<C2cHistoryPage | GroupHistoryPage | undefined> {
     const { common, message } = this.core;
-    const request = { conversationID, count: PAGE_SIZE, shouldMarkCompleted: true };
+    const request = { conversationID, count: PAGE_SIZE };
     if (common.isC2CConv(conversationID)) {
       return message.messageHistory.getC2CRoamingMessagesByAnchor({
         ...request,

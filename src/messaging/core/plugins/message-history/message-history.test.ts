@@ -233,6 +233,17 @@ test("what was missed is fetched, told once, and stands in front of what comes m
   ]);
 });
 
+test("whoever hears of missed messages can tell the service at once that they are read", async () => {
+  await receive("C2Cbob", 45);
+  await client.setMessageRead({ conversationID: "C2Cbob" });
+  loseConnection();
+  messageCount = 47;
+  client.on(EVENT.MESSAGE_RECEIVED, () => client.setMessageRead({ conversationID: "C2Cbob" }));
+  await comeBack();
+  await server.received("openim.msgreaded", 2);
+  expect(client.getTotalUnreadMessageCount()).toBe(0);
+});
+
 test("a group that was missed for long begins anew with its newest page", async () => {
   await receive("GROUPg", 45);
   loseConnection();
@@ -245,6 +256,23 @@ test("a group that was missed for long begins anew with its newest page", async 
   const { nextReqMessageID } = data;
   const older = await client.getMessageList({ conversationID: "GROUPg", nextReqMessageID });
   expect(numbersOf(older.data.messageList)).toEqual(numbers(307, 325));
+});
+
+test("who scrolls on from before a long interruption sees old messages, and later no gap", async () => {
+  const conversationID = "GROUPg";
+  const { nextReqMessageID } = (await client.getMessageList({ conversationID })).data;
+  loseConnection();
+  messageCount = 345;
+  await comeBack();
+
+  const older = (await client.getMessageList({ conversationID, nextReqMessageID })).data;
+  expect(numbersOf(older.messageList)).toEqual(numbers(6, 25));
+  const rest = await client.getMessageList({ conversationID, nextReqMessageID: "5" });
+  expect(rest.data.isCompleted).toBe(true);
+
+  const newest = (await client.getMessageList({ conversationID })).data;
+  expect(newest.isCompleted).toBe(false);
+  expect(heldNumbers(conversationID)).toEqual(numbers(326, 345));
 });
 
 test("a gap that could not be filled is filled after the next interruption", async () => {
