@@ -9,6 +9,11 @@ import {
 
 const { NAME, METHOD } = KitConstants.QEPSearch.SERVICE;
 
+interface SearchedIDs {
+  readonly userID?: string;
+  readonly groupID?: string;
+}
+
 /** Finds people and groups by their exact IDs, for every part of the app. Failures reach the caller. */
 export class SearchScreenService implements CallableService {
   constructor() {
@@ -16,7 +21,7 @@ export class SearchScreenService implements CallableService {
   }
 
   onCall(method: string, params?: unknown): unknown {
-    const { userID, groupID } = params as { readonly userID: string; readonly groupID: string };
+    const { userID = "", groupID = "" } = (params ?? {}) as SearchedIDs;
     switch (method) {
       case METHOD.SEARCH_GROUP:
         return this.searchGroup(groupID);
