@@ -19,14 +19,38 @@ interface StepInput {
 /** Fetches what was said while there was no connection, so that the lists of messages have no gaps. */
 export class HistoryMessageRecovery {
   /** The sequence of each group's newest message when the connection was lost. */
-  private readonly _lastMessageSequenceMapOnDisconnect = new Map<string, number>();
+  private _lastMessageSequenceMapOnDisconnect = new Map<string, number>();
   /** For one-to-one conversations the time, in seconds. */
-  private readonly _lastMessageTimeMapOnDisconnect = new Map<string, number>();
+  private _lastMessageTimeMapOnDisconnect = new Map<string, number>();
 
   constructor(private readonly core: PluginCore) {}
 
+  start(): void {
+    const { notificationCenter, helper, constants, InnerEvent } = this.core;
+    const { SYNC_SERVER_INFO_AFTER_RE_ONLINE } = constants.WORKFLOW_NAME;
+    const { HISTORY_MESSAGE_RECOVER, C2C_HISTORY_MESSAGE_RECOVER } = constants.WORKFLOW_STEP;
+    helper.registerWorkflowStep(
+      SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+      HISTORY_MESSAGE_RECOVER,
+      this._syncGroupOfflineMessage,
+      this,
+    );
+    helper.registerWorkflowStep(
+      SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+      C2C_HISTORY_MESSAGE_RECOVER,
+      this._syncC2COfflineMessage,
+      this,
+    );
+    notificationCenter.subscribeInnerEvent(
+      InnerEvent.SOCKET_DISCONNECTED,
+      this._updateLastMessageSequenceMapOnDisconnect,
+      this,
+    );
+    notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
+  }
+
   /** A gap that is still open when the next interruption comes begins where it began. */
-  _updateLastMessageSequenceMapOnDisconnect(): void {
+  private _updateLastMessageSequenceMapOnDisconnect(): void {
     const { messageDataHandler } = this.core.message;
     for (const conversationID of messageDataHandler.getContinuousMessagesByConversation().keys()) {
       const marks = this.core.common.isC2CConv(conversationID)
@@ -37,7 +61,7 @@ export class HistoryMessageRecovery {
     }
   }
 
-  async _syncGroupOfflineMessage({ result }: StepInput) {
+  private async _syncGroupOfflineMessage({ result }: StepInput) {
     const { CONV_GROUP, GRP_AVCHATROOM } = this.core.OuterConstant;
     const groups = result?.conversationList?.filter(
       ({ type, groupProfile }) => type === CONV_GROUP && groupProfile?.type !== GRP_AVCHATROOM,
@@ -57,7 +81,7 @@ export class HistoryMessageRecovery {
     };
   }
 
-  async _syncC2COfflineMessage({ result }: StepInput): Promise<void> {
+  private async _syncC2COfflineMessage({ result }: StepInput): Promise<void> {
     await this.recoverAll(
       result?.conversationList?.filter(({ type }) => type === this.core.OuterConstant.CONV_C2C),
       this._lastMessageTimeMapOnDisconnect,
@@ -70,9 +94,10 @@ export class HistoryMessageRecovery {
     );
   }
 
-  reset(): void {
-    this._lastMessageSequenceMapOnDisconnect.clear();
-    this._lastMessageTimeMapOnDisconnect.clear();
+  /** A recovery that the logout has ended still writes into the maps that it began with. */
+  private reset(): void {
+    this._lastMessageSequenceMapOnDisconnect = new Map();
+    this._lastMessageTimeMapOnDisconnect = new Map();
   }
 
   /** Recovers each conversation on its own: one that fails keeps its mark and is tried again the next time. */

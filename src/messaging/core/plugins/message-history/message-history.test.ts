@@ -23,12 +23,7 @@ let messageCount: number;
 
 beforeAll(async () => {
   server = await ScriptedServer.start();
-  server.answer(GROUP_HISTORY, ({ body }) => {
-    const newest = Math.min(Number(body.ReqMsgSeq ?? messageCount), messageCount);
-    const oldest = Math.max(1, newest - Number(body.ReqMsgNumber) + 1);
-    const RspMsgList = numbers(oldest, newest).map(groupRecord).reverse();
-    return { RspMsgList, NextReqMsgSeq: oldest - 1, IsFinished: oldest === 1 ? 2 : 1 };
-  });
+  server.answer(GROUP_HISTORY, answerGroupHistory);
   server.answer(C2C_HISTORY, ({ body }) => {
     const count = Number(body.MaxCnt);
     const time = Number(body.LastMsgTime) || messageCount;
@@ -60,6 +55,13 @@ beforeEach(async () => {
   server.requests.length = 0;
   return () => client.destroy();
 });
+
+function answerGroupHistory({ body }: ReceivedRequest) {
+  const newest = Math.min(Number(body.ReqMsgSeq ?? messageCount), messageCount);
+  const oldest = Math.max(1, newest - Number(body.ReqMsgNumber) + 1);
+  const RspMsgList = numbers(oldest, newest).map(groupRecord).reverse();
+  return { RspMsgList, NextReqMsgSeq: oldest - 1, IsFinished: oldest === 1 ? 2 : 1 };
+}
 
 function numbers(first: number, last: number): number[] {
   return Array.from({ length: Math.max(0, last - first + 1) }, (_, index) => first + index);
@@ -242,6 +244,24 @@ test("whoever hears of missed messages can tell the service at once that they ar
   await comeBack();
   await server.received("openim.msgreaded", 2);
   expect(client.getTotalUnreadMessageCount()).toBe(0);
+});
+
+test("a recovery that a logout interrupts leaves nothing to the next user", async () => {
+  await receive("GROUPg", 45);
+  loseConnection();
+  messageCount = 70;
+  server.answer(GROUP_HISTORY, undefined);
+  const recovery = comeBack();
+  await server.received(GROUP_HISTORY);
+  await client.logout();
+  await recovery;
+
+  server.answer(GROUP_HISTORY, answerGroupHistory);
+  await client.login({ userID: "you", userSig: "signature" });
+  await receive("GROUPg", 60);
+  loseConnection();
+  await comeBack();
+  expect(heardNumbers("GROUPg")).toEqual(numbers(61, 70));
 });
 
 test("a group that was missed for long begins anew with its newest page", async () => {

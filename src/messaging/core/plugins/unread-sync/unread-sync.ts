@@ -41,9 +41,6 @@ export interface UnreadSyncResult {
 
 /** Fetches what happened one to one while the client was not connected, and how much of it is unread. */
 class UnreadMessageSync {
-  readonly name = "UnreadMessageSynchronizer";
-
-  private core!: PluginCore;
   /** How far the service has told everything. */
   private _cookie = "";
   /** The next sync goes on where this one ends. */
@@ -51,10 +48,12 @@ class UnreadMessageSync {
   private readonly _unreadDBMessageMap = new Map<string, ChatMessage>();
   private _localConversationIDListBeforeDisconnect: ReadonlySet<string> = new Set();
 
-  install(core: PluginCore): void {
-    this.core = core;
-    const { registerWorkflowStep } = core.helper;
-    const { WORKFLOW_NAME, WORKFLOW_STEP } = core.constants;
+  constructor(private readonly core: PluginCore) {}
+
+  start(): void {
+    const { notificationCenter, helper, constants, InnerEvent } = this.core;
+    const { registerWorkflowStep } = helper;
+    const { WORKFLOW_NAME, WORKFLOW_STEP } = constants;
     const step = WORKFLOW_STEP.UNREAD_MESSAGE_SYNC;
     registerWorkflowStep(
       WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
@@ -75,14 +74,12 @@ class UnreadMessageSync {
       this,
     );
 
-    const { notificationCenter, InnerEvent } = core;
     notificationCenter.subscribeInnerEvent(
       InnerEvent.SOCKET_DISCONNECTED,
       this._handleDisconnect,
       this,
     );
     notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this._reset, this);
-    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this._dispose, this);
   }
 
   private async _syncUnreadDBMessageAfterLogin(): Promise<UnreadSyncResult> {
@@ -270,21 +267,13 @@ class UnreadMessageSync {
     this._cookie = "";
     this._unreadDBMessageMap.clear();
   }
-
-  private _dispose(): void {
-    const { notificationCenter, InnerEvent } = this.core;
-    notificationCenter.unSubscribeInnerEvent(
-      InnerEvent.SOCKET_DISCONNECTED,
-      this._handleDisconnect,
-      this,
-    );
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.LOGOUT, this._reset, this);
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this._dispose, this);
-    this._reset();
-  }
 }
 
-export const UnreadMessageSynchronizer = new UnreadMessageSync();
+export const UnreadMessageSynchronizer = {
+  name: "UnreadMessageSynchronizer",
+
+  install: (core: PluginCore): void => new UnreadMessageSync(core).start(),
+};
 
 interface UnreadCounts {
   readonly unreadCountList: NonNullable<OfflineMessagesAnswer["C2CPairUnreadCount"]>;
