@@ -26,7 +26,7 @@ import { setGroupTipsUserInfo } from "./shared/group-tip-author.ts";
 import { getCurrentUserID, isUnlimitedAVChatRoom } from "./shared/instance-options.ts";
 import { buildLastMessage, getMessagePreviewText, t } from "./shared/last-message.ts";
 import { getHostSite, isInternational } from "./shared/site.ts";
-import * as utils from "./utils/index.ts";
+import { utils } from "./utils/index.ts";
 import { registerWorkflowStep, WorkflowManager } from "./workflows/workflow-manager.ts";
 import { WORKFLOW_DEFINITIONS, WORKFLOW_NAME, WORKFLOW_STEP } from "./workflows/workflow-table.ts";
 

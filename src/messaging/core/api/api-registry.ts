@@ -164,11 +164,11 @@ export class ApiManager {
       if (!isPromiseLike(result)) return succeed(result);
 
       return result.then(succeed, (error: unknown) => {
-        logFailure(operation, startTime, error, true);
+        logFailure(operation, startTime, error);
         throw error;
       });
     } catch (error) {
-      logFailure(operation, startTime, error, false);
+      logFailure(operation, startTime, error);
       throw error;
     }
   }
@@ -240,14 +240,13 @@ function logSuccess(
   });
 }
 
-function logFailure(operation: string, startTime: number, error: unknown, isLate: boolean): void {
+function logFailure(operation: string, startTime: number, error: unknown): void {
   const { message, errorMessage } = (error ?? {}) as { message?: string; errorMessage?: string };
   ChatCore.ssoLog.error(operation, `${operation} fail ${message || errorMessage})`, {
     error,
     costTime: ChatCore.timeManager.getServerTimeMs() - startTime,
     eventType: getEventType(operation),
-    method: operation,
-    ...(isLate && { startTime }),
+    startTime,
   });
 }
 

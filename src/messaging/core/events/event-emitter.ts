@@ -17,17 +17,6 @@ export class EventEmitter {
     this.entriesByEvent.set(event, [...(this.entriesByEvent.get(event) ?? []), { fn, context }]);
   }
 
-  once(event: string, fn: EventListener, context?: unknown): void {
-    const callOnce = (...args: never[]) => {
-      try {
-        fn.apply(context, args);
-      } finally {
-        this.off(event, callOnce);
-      }
-    };
-    this.on(event, callOnce);
-  }
-
   /** Without a context the function goes whatever context it was registered with. */
   off(event: string, fn?: EventListener, context?: unknown): void {
     const entries = this.entriesByEvent.get(event);

@@ -2,15 +2,6 @@ import { EventEmitter, type EventListener } from "./event-emitter.ts";
 import { InnerEvent, InnerEventSubType, ServerPushCommand } from "./event-names.ts";
 import { getPushSubTypes } from "./push-subtypes.ts";
 
-type Filter = (payload: never) => boolean;
-
-interface FilteredListener {
-  readonly originalCallback: EventListener;
-  readonly filteredCallback: EventListener;
-  readonly filter: Filter;
-  readonly context: unknown;
-}
-
 interface FailedRequest {
   readonly errorCode: number;
 }
@@ -25,35 +16,16 @@ export class NotificationCenter {
 
   private readonly innerEmitter = new EventEmitter();
   private readonly outerEmitter = new EventEmitter();
-  private readonly filteredListeners = new Map<string, FilteredListener[]>();
 
-  subscribeInnerEvent(
-    event: string,
-    handler: EventListener,
-    context?: unknown,
-    filter?: Filter,
-  ): void;
+  subscribeInnerEvent(event: string, handler: EventListener, context?: unknown): void;
   subscribeInnerEvent(
     event: string,
     subType: string | number,
     handler: EventListener,
     context?: unknown,
-    filter?: Filter,
   ): void;
   subscribeInnerEvent(event: string, ...rest: unknown[]): void {
-    const { key, handler, context, filter } = readSubscription(event, rest);
-    if (!filter) {
-      this.innerEmitter.on(key, handler, context);
-      return;
-    }
-
-    const filteredCallback = (payload: never) => {
-      if (filter.call(context, payload)) handler.call(context, payload);
-    };
-    const listeners = this.filteredListeners.get(key) ?? [];
-    listeners.push({ originalCallback: handler, filteredCallback, filter, context });
-    this.filteredListeners.set(key, listeners);
-    this.innerEmitter.on(key, filteredCallback, context);
+    this.innerEmitter.on(...readSubscription(event, rest));
   }
 
   unSubscribeInnerEvent(event: string, handler: EventListener, context?: unknown): void;
@@ -64,20 +36,7 @@ export class NotificationCenter {
     context?: unknown,
   ): void;
   unSubscribeInnerEvent(event: string, ...rest: unknown[]): void {
-    const { key, handler, context } = readSubscription(event, rest);
-    const listeners = this.filteredListeners.get(key) ?? [];
-    const filtered = listeners.find(
-      (listener) => listener.originalCallback === handler && listener.context === context,
-    );
-    if (!filtered) {
-      this.innerEmitter.off(key, handler, context);
-      return;
-    }
-
-    this.innerEmitter.off(key, filtered.filteredCallback);
-    const remaining = listeners.filter((listener) => listener !== filtered);
-    if (remaining.length > 0) this.filteredListeners.set(key, remaining);
-    else this.filteredListeners.delete(key);
+    this.innerEmitter.off(...readSubscription(event, rest));
   }
 
   emitInnerEvent(event: string, payload?: unknown): void {
@@ -113,7 +72,6 @@ export class NotificationCenter {
   rest(): void {
     this.innerEmitter.clear();
     this.outerEmitter.clear();
-    this.filteredListeners.clear();
   }
 
   private emitPushedItems(packet: unknown): void {
@@ -135,12 +93,7 @@ export class NotificationCenter {
 }
 
 function readSubscription(event: string, rest: readonly unknown[]) {
-  const hasSubType = typeof rest[0] === "string" || typeof rest[0] === "number";
-  const [handler, context, filter] = hasSubType ? rest.slice(1) : rest;
-  return {
-    key: hasSubType ? `${event}:${rest[0]}` : event,
-    handler: handler as EventListener,
-    context,
-    filter: filter as Filter | undefined,
-  };
+  const hasSubType = typeof rest[0] !== "function";
+  const [handler, context] = hasSubType ? rest.slice(1) : rest;
+  return [hasSubType ? `${event}:${rest[0]}` : event, handler as EventListener, context] as const;
 }

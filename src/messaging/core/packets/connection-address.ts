@@ -14,58 +14,50 @@ import { getSiteAddresses, type AddressKind, type SiteAddresses } from "./servic
 const BACKUP_NUMBER_START = 10_000;
 const BACKUP_NUMBER_COUNT = 10_001;
 
+/** The ways to the service in the order in which they are tried. */
+const ADDRESS_KINDS: readonly AddressKind[] = [
+  "INITIAL",
+  "DEFAULT",
+  "IPV6",
+  "BACKUP",
+  "BACKUP_WEB_ONLY",
+  "BACKUP_CN",
+  "ANYCAST",
+];
+
 /**
  * Chooses where to connect: the application's own address first, and another kind of address at each
  * reconnection, so that a blocked or broken way to the service is left.
  */
 export class ConnectionAddress {
   private kind: AddressKind = "INITIAL";
-  private readonly sitesWithoutAnycast = new Set<Site>();
+  private hasTriedAnycast = false;
 
   getFirst(isBinary: boolean): string {
-    const { disableIndependentDomain } = readInstance();
-    const fixedAddress = findFixedAddress();
-    if (!fixedAddress) this.kind = disableIndependentDomain ? "DEFAULT" : "INITIAL";
-    return buildUrl(fixedAddress || this.findAddress(this.kind), isBinary);
+    if (readInstance().disableIndependentDomain) this.kind = "DEFAULT";
+    return buildUrl(findFixedAddress() || this.findAddress(this.kind), isBinary);
   }
 
   getNext(isBinary: boolean): string {
     return buildUrl(findFixedAddress() || this.rotate(), isBinary);
   }
 
+  /** At the end of the row the default address serves, and stays unless the last ones are kinds of their own. */
   private rotate(): string {
-    const nextKind = this.findNextKind();
-    if (!nextKind) return this.findAddress("DEFAULT");
+    const furtherKinds = ADDRESS_KINDS.slice(ADDRESS_KINDS.indexOf(this.kind) + 1);
+    const nextKind = furtherKinds.find((kind) => this.isOffered(kind));
+    if (nextKind) this.kind = nextKind;
+    else if (this.kind === "BACKUP_CN" || this.kind === "ANYCAST") this.kind = "DEFAULT";
 
-    if (this.kind === "ANYCAST") this.sitesWithoutAnycast.add(readSite());
-    this.kind = nextKind;
-    return this.findAddress(nextKind);
+    this.hasTriedAnycast ||= nextKind === "ANYCAST";
+    return this.findAddress(nextKind ?? "DEFAULT");
   }
 
-  /** None when the last kind of the row is reached: from then on the default address serves. */
-  private findNextKind(): AddressKind | undefined {
-    const addresses = readSiteAddresses();
-    const backupKind = addresses.BACKUP_CN ? "BACKUP_CN" : undefined;
-    const hasAnycast =
-      IN_BROWSER && Boolean(addresses.ANYCAST) && !this.sitesWithoutAnycast.has(readSite());
-    const anycastKind = hasAnycast ? "ANYCAST" : undefined;
-
-    switch (this.kind) {
-      case "INITIAL":
-        return "DEFAULT";
-      case "DEFAULT":
-        return "IPV6";
-      case "IPV6":
-        return "BACKUP";
-      case "BACKUP":
-        return IN_BROWSER ? "BACKUP_WEB_ONLY" : backupKind;
-      case "BACKUP_WEB_ONLY":
-        return backupKind ?? anycastKind;
-      case "BACKUP_CN":
-        return anycastKind ?? "DEFAULT";
-      case "ANYCAST":
-        return "DEFAULT";
-    }
+  private isOffered(kind: AddressKind): boolean {
+    const { BACKUP_CN, ANYCAST } = readSiteAddresses();
+    if (kind === "BACKUP_WEB_ONLY") return IN_BROWSER;
+    if (kind === "BACKUP_CN") return Boolean(BACKUP_CN);
+    return kind !== "ANYCAST" || (IN_BROWSER && Boolean(ANYCAST) && !this.hasTriedAnycast);
   }
 
   private findAddress(kind: AddressKind): string {

@@ -52,7 +52,7 @@ test("names the user by signature until there is a session key, except for uploa
   expect(upload).toMatchObject({ identifier: "ann", usersig: "signature", contenttype: "json" });
   const report = generateSSOLogProtocolData(content).head;
   expect(report).toMatchObject({ identifier: "", usersig: "", contenttype: "" });
-  for (const sessionless of [upload, report]) expect(sessionless).not.toHaveProperty("a2");
+  for (const sessionless of [upload, report]) expect(sessionless.a2).toBeUndefined();
 });
 
 test("counts packets of every kind together, and starts anew behind the last number", () => {

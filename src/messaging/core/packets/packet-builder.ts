@@ -26,56 +26,27 @@ export interface PacketContent<Name extends string> {
 }
 
 /** Makes the packet of a request. Who sends it stands in the head: the signature, or the session key once there is one. */
-export function generateProtocolData<Name extends string>({
-  servcmd,
-  data,
-}: PacketContent<Name>): ProtocolData {
-  const { instance, login } = readIdentity();
-  const body = filterProtocolDataInvalidFields(data);
-  const hasSession = Boolean(login.a2Key);
-  return {
-    head: {
-      servcmd,
-      ver,
-      platform,
-      websdkappid,
-      websdkversion,
-      a2: login.a2Key || undefined,
-      tinyid: login.tinyID || undefined,
-      status_instid: login.statusInstanceId || 0,
-      sdkappid: instance.sdkAppId,
-      contenttype: "json",
-      reqtime: getLocalSeconds(),
-      identifier: hasSession ? undefined : login.userId,
-      usersig: hasSession ? undefined : login.userSig,
-      sdkability,
-      sdkability_ext,
-      cappid: instance.applicationID || 0,
-      tjgID,
-      seq: generateSequence(),
-      cs: calcBodyCRC(servcmd, body),
-    },
-    body,
-  };
+export function generateProtocolData<Name extends string>(
+  content: PacketContent<Name>,
+): ProtocolData {
+  const { a2Key, tinyID, userId, userSig } = readLogin();
+  const sender = a2Key ? { a2: a2Key, tinyid: tinyID } : { identifier: userId, usersig: userSig };
+  return buildPacket(content, { ...sender, tjgID });
 }
 
 /** Reports go out under nobody's name. */
 export function generateSSOLogProtocolData<Name extends string>(
   content: PacketContent<Name>,
 ): ProtocolData {
-  return buildSessionlessPacket(content, { contenttype: "", identifier: "", usersig: "" });
+  return buildPacket(content, { contenttype: "", identifier: "", usersig: "" });
 }
 
 /** Signatures for uploads are asked for with the user's own signature, even while there is a session key. */
 export function generateBvsSpecifiedData<Name extends string>(
   content: PacketContent<Name>,
 ): ProtocolData {
-  const { userId, userSig } = readIdentity().login;
-  return buildSessionlessPacket(content, {
-    contenttype: "json",
-    identifier: userId,
-    usersig: userSig,
-  });
+  const { userId, userSig } = readLogin();
+  return buildPacket(content, { identifier: userId, usersig: userSig });
 }
 
 /** The number of the next packet, of whatever kind. */
@@ -91,28 +62,34 @@ export function getRequestId({ seq, servcmd }: ProtocolData["head"]): string {
 
 /** What every report record begins with. */
 export function getCommonHead() {
-  const { instance, login } = readIdentity();
+  const { sdkAppId, instanceId } = readInstance();
+  const { tinyID, userId } = readLogin();
   return {
     sdk_type: REPORTING_CLIENT_TYPE,
-    sdk_app_id: instance.sdkAppId,
+    sdk_app_id: sdkAppId,
     sdk_version: VERSION,
-    tiny_id: Number(login.tinyID),
-    user_id: login.userId || ChatCore.store.get("webPush")?.userId,
+    tiny_id: Number(tinyID),
+    user_id: userId || ChatCore.store.get("webPush")?.userId,
     platform,
-    instance_id: instance.instanceId,
+    instance_id: instanceId,
     trace_id: Date.now(),
   };
 }
 
-function buildSessionlessPacket<Name extends string>(
+interface Sender {
+  readonly contenttype?: string;
+  readonly a2?: string;
+  readonly tinyid?: string;
+  readonly identifier?: string;
+  readonly usersig?: string;
+  readonly tjgID?: string;
+}
+
+function buildPacket<Name extends string>(
   { servcmd, data }: PacketContent<Name>,
-  {
-    contenttype,
-    identifier,
-    usersig,
-  }: { contenttype: string; identifier?: string; usersig?: string },
+  { contenttype = "json", a2, tinyid, identifier, usersig, tjgID: tag }: Sender,
 ): ProtocolData {
-  const { instance, login } = readIdentity();
+  const { sdkAppId, applicationID } = readInstance();
   const body = filterProtocolDataInvalidFields(data);
   return {
     head: {
@@ -121,15 +98,18 @@ function buildSessionlessPacket<Name extends string>(
       platform,
       websdkappid,
       websdkversion,
-      sdkappid: instance.sdkAppId,
+      a2,
+      tinyid,
+      status_instid: readLogin().statusInstanceId || 0,
+      sdkappid: sdkAppId,
       contenttype,
-      reqtime: getLocalSeconds(),
+      reqtime: Math.floor(Date.now() / 1000),
       identifier,
       usersig,
-      status_instid: login.statusInstanceId || 0,
       sdkability,
       sdkability_ext,
-      cappid: instance.applicationID || 0,
+      cappid: applicationID || 0,
+      tjgID: tag,
       seq: generateSequence(),
       cs: calcBodyCRC(servcmd, body),
     },
@@ -137,13 +117,10 @@ function buildSessionlessPacket<Name extends string>(
   };
 }
 
-function readIdentity() {
-  return {
-    instance: ChatCore.store.get("instance") ?? {},
-    login: ChatCore.store.get("login") ?? {},
-  };
+function readInstance() {
+  return ChatCore.store.get("instance") ?? {};
 }
 
-function getLocalSeconds(): number {
-  return Math.floor(Date.now() / 1000);
+function readLogin() {
+  return ChatCore.store.get("login") ?? {};
 }

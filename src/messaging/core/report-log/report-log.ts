@@ -6,7 +6,8 @@ import {
   getCommonHead,
   getRequestId,
 } from "../packets/packet-builder.ts";
-import { IN_BROWSER, IN_MINI_APP, IS_IE, MINI_APP_NAMESPACE } from "../utils/platform.ts";
+import { IN_BROWSER, IN_MINI_APP, MINI_APP_NAMESPACE } from "../utils/platform.ts";
+import { readPositiveNumber } from "../utils/positive-number.ts";
 import { safeStringify } from "../utils/safe-json.ts";
 import { LineThrottle, type ThrottleLimits } from "./line-throttle.ts";
 import {
@@ -20,7 +21,6 @@ import {
 export const LogLevel = { Debug: 0, Info: 1, Warn: 2, Error: 3, None: 4 } as const;
 type PrintedLevel = Exclude<(typeof LogLevel)[keyof typeof LogLevel], typeof LogLevel.None>;
 
-const LEVEL_NAMES = ["DEBUG", "INFO", "WARN", "ERROR"] as const;
 const CONSOLE_METHODS = ["debug", "info", "warn", "error"] as const;
 /** Debug lines hold arguments, message texts among them: they never leave the device. */
 const REPORT_LEVELS = [
@@ -50,8 +50,8 @@ interface Settings {
 /** The client's logger: prints to the console and reports to the service in batches. */
 export class SSOLogModule implements ReportLog {
   private settings = readSettings(new Map());
-  private consoleLevel: number = LogLevel.Debug;
-  private isDebugWanted = false;
+  /** Unset until somebody chooses a level; then everything is printed. */
+  private consoleLevel?: number;
   private queue: WireReportRecord[] = [];
   private lastUploadTime = Date.now();
   private readonly throttle = new LineThrottle();
@@ -83,14 +83,11 @@ export class SSOLogModule implements ReportLog {
 
   /** Only when somebody has asked for debug lines: printing one for each message costs more than the message. */
   isDebugOn(): boolean {
-    return this.isDebugWanted;
+    return this.consoleLevel === LogLevel.Debug;
   }
 
   setLogLevel(level: number): void {
-    if (!(Object.values(LogLevel) as number[]).includes(level)) return;
-
-    this.consoleLevel = level;
-    this.isDebugWanted = level === LogLevel.Debug;
+    if ((Object.values(LogLevel) as number[]).includes(level)) this.consoleLevel = level;
   }
 
   createSSOLogData(options: ReportRecordOptions = {}): SSOLogData {
@@ -136,7 +133,7 @@ export class SSOLogModule implements ReportLog {
     message: string,
     details: LogDetails | undefined,
   ): void {
-    if (level >= this.consoleLevel) print(level, method, message, details);
+    if (level >= (this.consoleLevel ?? LogLevel.Debug)) print(level, method, message, details);
 
     const reportLevel = REPORT_LEVELS[level];
     if (!reportLevel || !this.settings.levels.includes(reportLevel)) return;
@@ -183,16 +180,15 @@ function print(
   details: LogDetails | undefined,
 ): void {
   const now = new Date();
-  const time = [now.getHours(), now.getMinutes(), now.getSeconds(), now.getMilliseconds()].join(
-    ":",
-  );
-  const text = `[${time}] <${LEVEL_NAMES[level]}> [${method}] ${message}`;
-  if (IS_IE || IN_MINI_APP) {
-    console[CONSOLE_METHODS[level]](`${PREFIX} ${text}`);
+  const time = `${now.getHours()}:${now.getMinutes()}:${now.getSeconds()}:${now.getMilliseconds()}`;
+  const write = CONSOLE_METHODS[level];
+  const text = `[${time}] <${write.toUpperCase()}> [${method}] ${message}`;
+  if (IN_MINI_APP) {
+    console[write](`${PREFIX} ${text}`);
     return;
   }
   const params = details ? ` params: ${safeStringify(details)}` : "";
-  console[CONSOLE_METHODS[level]]("%c%s%c%s", PREFIX_STYLE, PREFIX, "", ` ${text}${params}`);
+  console[write]("%c%s%c%s", PREFIX_STYLE, PREFIX, "", ` ${text}${params}`);
 }
 
 /** The same for two lines that differ only in how long something took. */
@@ -202,10 +198,8 @@ function getLineKey(method: string, message: string, details?: LogDetails): stri
 
 /** The service's settings are texts: whatever is no number above 0 there leaves the default. */
 function readSettings(config: ReadonlyMap<string, string>): Settings {
-  const readNumber = (key: string, byDefault: number) => {
-    const value = Number(config.get(key));
-    return Number.isFinite(value) && value > 0 ? value : byDefault;
-  };
+  const readNumber = (key: string, byDefault: number) =>
+    readPositiveNumber(config.get(key), byDefault);
   const readList = (key: string) => (config.get(key) || "").split(",").filter(Boolean);
   const levels = readList("evt_rpt_level").map(Number).filter(Number.isFinite);
   return {

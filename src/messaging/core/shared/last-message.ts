@@ -1,8 +1,4 @@
-import {
-  PREVIEW_KEY_BY_TYPE,
-  PREVIEW_WORDS,
-  type PreviewWordKey,
-} from "../constants/message-previews.ts";
+import { PREVIEW_KEY_BY_TYPE, PREVIEW_WORDS } from "../constants/message-previews.ts";
 import { TYPES } from "../constants/public-types.ts";
 import type { LastMessage } from "../../records.ts";
 import { isInternational } from "./site.ts";
@@ -60,8 +56,5 @@ export function getMessagePreviewText(type: string, payload: object | null | und
 
 /** The word in the language of the service's site, or the key itself when there is none. */
 export function t(key: string): string {
-  if (!Object.hasOwn(PREVIEW_WORDS, key)) return key;
-
-  const word = PREVIEW_WORDS[key as PreviewWordKey];
-  return isInternational() ? word.english : word.chinese;
+  return PREVIEW_WORDS.get(key)?.[isInternational() ? 1 : 0] ?? key;
 }

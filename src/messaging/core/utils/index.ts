@@ -1,11 +1,47 @@
-/** The small tools and platform flags that modules import and plug-ins receive as `utils`. */
-export { deepMerge } from "../shared/counting-merge.ts";
-export { deepCopyWithMethods } from "./deep-copy.ts";
-export { generatePromise } from "./deferred-promise.ts";
-export { httpRequest } from "./http-request.ts";
-export { isEmpty } from "./is-empty.ts";
-export * from "./platform.ts";
-export { randomInt, randomString } from "./random.ts";
-export { isSafeKey as isValidRequestKey } from "./safe-keys.ts";
-export { safeStringify } from "./safe-json.ts";
-export * from "./value-kinds.ts";
+import { deepMerge } from "../shared/counting-merge.ts";
+import { deepCopyWithMethods } from "./deep-copy.ts";
+import { httpRequest } from "./http-request.ts";
+import { isEmpty } from "./is-empty.ts";
+import {
+  getPlatformType,
+  IN_ALIPAY_MINI_APP,
+  IN_BROWSER,
+  IN_MINI_APP,
+  IN_PIMLO_MINI_APP,
+  IN_PIMLO_MINI_GAME,
+  IN_PIMLO_MINI_PLUGIN,
+  IN_TT_MINI_GAME,
+  IN_UNI_NATIVE_APP,
+  MINI_APP_NAMESPACE,
+  platform,
+} from "./platform.ts";
+import { randomInt } from "./random.ts";
+import { safeStringify } from "./safe-json.ts";
+import { getType, isArray, isNumber, isObject, isPlainObject, isString } from "./value-kinds.ts";
+
+/** The small tools and platform flags that every plug-in receives. Whatever only one needs it imports itself. */
+export const utils = {
+  IN_ALIPAY_MINI_APP,
+  IN_BROWSER,
+  IN_MINI_APP,
+  IN_PIMLO_MINI_APP,
+  IN_PIMLO_MINI_GAME,
+  IN_PIMLO_MINI_PLUGIN,
+  IN_TT_MINI_GAME,
+  IN_UNI_NATIVE_APP,
+  MINI_APP_NAMESPACE,
+  deepCopyWithMethods,
+  deepMerge,
+  getPlatformType,
+  getType,
+  httpRequest,
+  isArray,
+  isEmpty,
+  isNumber,
+  isObject,
+  isPlainObject,
+  isString,
+  platform,
+  randomInt,
+  safeStringify,
+};

@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 
-import { deepMerge, deepCopyWithMethods, isEmpty, safeStringify } from "./index.ts";
+import { utils } from "./index.ts";
+
+const { deepMerge, deepCopyWithMethods, isEmpty, safeStringify } = utils;
 
 test("tells what is empty", () => {
   const empty = [null, undefined, 0, "", [], {}, new Map(), new Set(), new Error(), () => 1];

@@ -26,11 +26,3 @@ export function isString(value: unknown): value is string {
 export function isNumber(value: unknown): value is number {
   return value instanceof Number || (typeof value === "number" && !Number.isNaN(value));
 }
-
-export function isUndefined(value: unknown): value is undefined {
-  return value === undefined;
-}
-
-export function isArrayOrObject(value: unknown): value is object {
-  return isArray(value) || isPlainObject(value);
-}

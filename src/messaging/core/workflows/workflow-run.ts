@@ -1,5 +1,5 @@
 import { ChatCore } from "../client-hub.ts";
-import { ChatError } from "../errors/chat-error.ts";
+import { toChatError } from "../errors/operation-failure.ts";
 import { safeStringify } from "../utils/safe-json.ts";
 import type { WorkflowName, WorkflowStepDefinition } from "./workflow-table.ts";
 
@@ -116,11 +116,10 @@ export class WorkflowRun {
   /** What depends on a failed step never starts; the other steps go on. */
   private fail(index: number, error: unknown, startTime: number): void {
     const { stepId } = this.steps[index].definition;
-    const { errorCode, errorInfo } = (error ?? {}) as { errorCode?: number; errorInfo?: string };
     const functionName = `[Workflow].${this.name}.${stepId}`;
-    const message = errorInfo || `${functionName} failed`;
-    const details = { error: new ChatError({ functionName, code: errorCode, message }) };
-    ChatCore.ssoLog.error(functionName, message, details);
+    const details = { error: toChatError(functionName, error) };
+    const text = details.error.errorMessage || `${functionName} failed`;
+    ChatCore.ssoLog.error(functionName, text, details);
     if (this.isLogged) {
       const duration = Date.now() - startTime;
       this.logStep(index, `failed at ${now()} (${duration}ms) ${safeStringify(error)}`);
@@ -128,8 +127,8 @@ export class WorkflowRun {
     if (this.hasFailed) return;
 
     this.hasFailed = true;
-    const text = `[Workflow ${this.name}] Failed execution at ${now()}`;
-    ChatCore.ssoLog.error("executeWorkflow", text, details);
+    const failure = `[Workflow ${this.name}] Failed execution at ${now()}`;
+    ChatCore.ssoLog.error("executeWorkflow", failure, details);
   }
 
   private finish(): void {

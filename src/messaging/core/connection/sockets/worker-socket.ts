@@ -1,34 +1,37 @@
 import type { Frame } from "../../packets/frame-codec.ts";
 import type { SocketBackend, SocketHandlers } from "./socket-backend.ts";
 
-/** Runs in the worker. It shares nothing with the page and speaks the messages named below. */
-const WORKER_SCRIPT = `
-let socket = null;
-const describe = (error) => ({ message: error.message, name: error.name });
-const commands = {
-  CONNECT({ url }) {
-    socket = new WebSocket(url);
-    socket.binaryType = "arraybuffer";
-    socket.onopen = ({ type, timeStamp }) => postMessage({ type: "OPEN", data: { type, timeStamp } });
-    socket.onmessage = ({ data }) => postMessage({ type: "MESSAGE", data });
-    socket.onclose = ({ code, reason, timeStamp }) =>
-      postMessage({ type: "CLOSE", data: { code, reason, timeStamp } });
-    socket.onerror = (error) => postMessage({ type: "ERROR", data: describe(error) });
-  },
-  SEND({ data }) {
-    try {
-      socket.send(data);
-    } catch (error) {
-      postMessage({ type: "SEND_FAIL", error: describe(error) });
+/** Runs in the worker, which gets no more than its text: it uses nothing of this file. */
+function serveSocket(): void {
+  let socket: WebSocket | undefined;
+  const describe = (error: Partial<Error>) => ({ message: error.message, name: error.name });
+  globalThis.onmessage = ({ data: command }: MessageEvent<WorkerCommand>) => {
+    if (command.type === "CONNECT") {
+      socket = new WebSocket(command.url);
+      socket.binaryType = "arraybuffer";
+      socket.onopen = ({ type, timeStamp }) =>
+        postMessage({ type: "OPEN", data: { type, timeStamp } });
+      socket.onmessage = ({ data }) => postMessage({ type: "MESSAGE", data });
+      socket.onclose = ({ code, reason, timeStamp }) =>
+        postMessage({ type: "CLOSE", data: { code, reason, timeStamp } });
+      socket.onerror = (error) => postMessage({ type: "ERROR", data: describe(error as object) });
+    } else if (command.type === "SEND") {
+      try {
+        socket?.send(command.data);
+      } catch (error) {
+        postMessage({ type: "SEND_FAIL", error: describe(error as Error) });
+      }
+    } else if (command.type === "DISCONNECT") {
+      socket?.close();
+      socket = undefined;
     }
-  },
-  DISCONNECT() {
-    if (socket) socket.close();
-    socket = null;
-  },
-};
-onmessage = ({ data }) => commands[data.type] && commands[data.type](data);
-`;
+  };
+}
+
+type WorkerCommand =
+  | { readonly type: "CONNECT"; readonly url: string }
+  | { readonly type: "SEND"; readonly data: Frame }
+  | { readonly type: "DISCONNECT" };
 
 interface WorkerMessage {
   readonly type: string;
@@ -45,20 +48,21 @@ export class WorkerSocket implements SocketBackend {
   private onSendFail: SocketHandlers["onSendFail"] | undefined;
 
   open(url: string): object {
-    this.scriptUrl = URL.createObjectURL(new Blob([WORKER_SCRIPT], { type: "text/javascript" }));
+    const script = new Blob([`(${serveSocket})()`], { type: "text/javascript" });
+    this.scriptUrl = URL.createObjectURL(script);
     try {
       this.worker = new Worker(this.scriptUrl);
     } catch (error) {
       WorkerSocket.isUsable = false;
       throw error;
     }
-    this.worker.postMessage({ type: "CONNECT", url });
+    this.post({ type: "CONNECT", url });
     return this.worker;
   }
 
   send(frame: Frame): void {
     try {
-      this.worker?.postMessage({ type: "SEND", data: frame });
+      this.post({ type: "SEND", data: frame });
     } catch (error) {
       this.onSendFail?.(error);
     }
@@ -96,9 +100,13 @@ export class WorkerSocket implements SocketBackend {
   }
 
   disconnect(): void {
-    this.worker?.postMessage({ type: "DISCONNECT" });
+    this.post({ type: "DISCONNECT" });
     this.worker?.terminate();
     this.worker = undefined;
     URL.revokeObjectURL(this.scriptUrl);
+  }
+
+  private post(command: WorkerCommand): void {
+    this.worker?.postMessage(command);
   }
 }
