@@ -1,12 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 
-import {
-  KitConstants,
-  QEPChatEngine,
-  QEPConversationService,
-  QEPLogin,
-  QEPStore,
-} from "#chat-engine";
+import { KitConstants, QEPChatEngine, QEPLogin } from "#chat-engine";
 
 import { QEPChatKit } from "./kit.ts";
 
@@ -16,27 +10,15 @@ beforeEach(() => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
 });
 
-test("a login that replaces a lost one opens the same user's chat again", async () => {
-  const login = vi.spyOn(QEPChatEngine.getInstance(), "login").mockResolvedValue({} as never);
-  const open = vi
-    .spyOn(QEPConversationService.getInstance(), "switchConversation")
-    .mockResolvedValue({} as never);
-  const logIn = async (userID: string) => {
-    const context = { SDKAppID: 1, userID, userSig: "sig", chat: undefined };
-    vi.spyOn(QEPLogin.getInstance(), "getContext").mockReturnValue(context as never);
-    QEPChatKit.onNotifyEvent(EVENT.LOGIN_STATE_CHANGED, EVENT_SUB_KEY.USER_LOGIN_SUCCESS);
-    await vi.waitFor(() => expect(login).toHaveResolved());
-  };
-
-  await logIn("lin");
-  QEPStore.getInstance().update("conversation", "currentConversationID", "C2Czoe");
-  await logIn("lin");
-  expect(open).toHaveBeenCalledExactlyOnceWith("C2Czoe");
-
-  await logIn("somebody-else");
-  QEPChatKit.onNotifyEvent(EVENT.LOGIN_STATE_CHANGED, EVENT_SUB_KEY.USER_KICKED_OFFLINE);
-  expect(login).toHaveBeenCalledTimes(3);
-  expect(open).toHaveBeenCalledTimes(1);
+test("every login of the user logs the engine in, and no other news does", () => {
+  const context = { SDKAppID: 1, userID: "lin", userSig: "sig", chat: undefined };
+  vi.spyOn(QEPLogin.getInstance(), "getContext").mockReturnValue(context);
+  const login = vi.spyOn(QEPChatEngine.getInstance(), "login").mockResolvedValue({});
+  const { USER_LOGIN_SUCCESS, USER_KICKED_OFFLINE } = EVENT_SUB_KEY;
+  for (const subKey of [USER_LOGIN_SUCCESS, USER_KICKED_OFFLINE, USER_LOGIN_SUCCESS]) {
+    QEPChatKit.onNotifyEvent(EVENT.LOGIN_STATE_CHANGED, subKey);
+  }
+  expect(login.mock.calls).toEqual([[context], [context]]);
 });
 
 test("a name is taken once, for components and for plug-ins", () => {

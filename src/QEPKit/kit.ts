@@ -1,12 +1,4 @@
-import {
-  KitConstants,
-  QEPChatEngine,
-  QEPConversationService,
-  QEPCore,
-  QEPLogin,
-  QEPStore,
-  QEPTranslateService,
-} from "#chat-engine";
+import { KitConstants, QEPChatEngine, QEPCore, QEPLogin, QEPTranslateService } from "#chat-engine";
 import type { App, Component } from "vue";
 import type { LanguageTable } from "./languages/index.ts";
 import { QEPGlobal } from "./page/global.ts";
@@ -29,7 +21,6 @@ class ChatKit {
 
   chat: ReturnType<QEPLogin["getContext"]>["chat"];
   SDKAppID = 0;
-  private userID = "";
 
   constructor() {
     QEPGlobal._isKOVCallKit = true;
@@ -55,13 +46,10 @@ class ChatKit {
   }
 
   login(): QEPChatEngine {
-    const { chat, SDKAppID, userID, userSig } = QEPLogin.getInstance().getContext();
-    const openConversationID = this.openConversationOf(userID);
-    this.chat = chat;
-    this.SDKAppID = SDKAppID;
-    this.userID = userID;
-
-    void this.loginEngine({ chat, SDKAppID, userID, userSig }, openConversationID);
+    const context = QEPLogin.getInstance().getContext();
+    this.chat = context.chat;
+    this.SDKAppID = context.SDKAppID;
+    void this.loginEngine({ ...context });
     return this.QEPChatEngine;
   }
 
@@ -116,22 +104,9 @@ class ChatKit {
     if (subKey === EVENT_SUB_KEY.USER_LOGIN_SUCCESS) this.login();
   }
 
-  private openConversationOf(userID: string): string {
-    if (userID !== this.userID) return "";
-    return (
-      (QEPStore.getInstance().getData("conversation", "currentConversationID") as string) ?? ""
-    );
-  }
-
-  /** A new login empties the chat's state without telling the screens, so the open chat is opened again. */
-  private async loginEngine(
-    options: Parameters<QEPChatEngine["login"]>[0],
-    openConversationID: string,
-  ): Promise<void> {
+  private async loginEngine(options: Parameters<QEPChatEngine["login"]>[0]): Promise<void> {
     try {
       await this.QEPChatEngine.login(options);
-      if (!openConversationID) return;
-      await QEPConversationService.getInstance().switchConversation(openConversationID);
     } catch (error) {
       console.warn("QEPChatKit.login failed.", error);
     }

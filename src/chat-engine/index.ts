@@ -6,49 +6,28 @@ export type { KitEventListener } from "./core-kit/event-manager.ts";
 export type { ExtensionItem, ExtensionProvider } from "./core-kit/extension-manager.ts";
 export { KitConstants } from "./core-kit/kit-constants.ts";
 export { QEPLogin } from "./core-kit/login-bridge.ts";
-export type { ClientOptions, LoginContext, LoginOptions } from "./core-kit/login-bridge.ts";
-export type { CallableService, ServiceCall, ServiceCallback } from "./core-kit/service-manager.ts";
+export type { CallableService, ServiceCallback } from "./core-kit/service-manager.ts";
 
 export { QEPChatEngine } from "./engine/chat-engine.ts";
-export type { EngineLoginOptions } from "./engine/chat-engine.ts";
 export { getStorageItem } from "./engine/display-switch-storage.ts";
-export { EngineErrorCode, SearchResultType } from "./engine/error-codes.ts";
-export type { EngineError, SearchKind } from "./engine/error-codes.ts";
-export { PlatformInfo } from "./engine/platform-info.ts";
 export { QEPReport, ReportedFeature } from "./engine/usage-report.ts";
 
 export { QEPStore } from "./store/store.ts";
 export type {
   StoreKey,
   StoreState,
-  StoreUpdate,
   StoreValue,
   StoreWatchers,
   SubStoreName,
 } from "./store/store.ts";
 export type { JumpTarget, SenderInfo } from "./store/chat-store.ts";
-export type {
-  FoundGroup,
-  FoundMessages,
-  FoundUser,
-  SearchParams,
-  SearchResult,
-} from "./store/search-store.ts";
-export type { BlacklistEntry, ShownUserStatus } from "./store/user-store.ts";
+export type { ShownUserStatus } from "./store/user-store.ts";
 
 export { ConversationModel } from "./models/conversation-model.ts";
-export { GroupModel } from "./models/group-model.ts";
 export { MessageModel } from "./models/message-model.ts";
-export type { MessageReaction } from "./models/message-model.ts";
 
 export { QEPConversationService } from "./conversations/conversation-service.ts";
 export { QEPFriendService } from "./friends/friend-service.ts";
-export type {
-  FriendApplication,
-  FriendGroup,
-  FriendProfile,
-  ShownFriendGroup,
-} from "./friends/friend-records.ts";
 export { QEPGroupService } from "./groups/group-service.ts";
 export type { GroupApplicationItem } from "./groups/group-service.ts";
 export { QEPChatService } from "./messages/chat-service.ts";

@@ -130,6 +130,15 @@ describe("opening a conversation", () => {
     expect(openID()).toBe("C2Cbob");
   });
 
+  test("has no effect any more when the user has left meanwhile", async () => {
+    const answers = fake.hold("getConversationProfile");
+    const opening = service.switchConversation("C2Cdave");
+    engine.forgetUser();
+    answers[0].resolve({ conversation: conversation("C2Cdave") });
+    await opening;
+    expect(openID()).toBe("");
+  });
+
   test.each([
     ["@KOV#SYSTEM", -100001],
     ["C2Cnobody", -100003],
@@ -145,6 +154,22 @@ describe("opening a conversation", () => {
     expect(await service.switchConversation("C2Cbob")).toMatchObject({ code: -100002 });
     expect(fake.callsOf("setMessageRead")).toHaveLength(2);
   });
+});
+
+test("what the client finds unread in the open conversation is read, unless the view stands elsewhere", async () => {
+  await service.switchConversation("C2Cbob");
+  await vi.advanceTimersByTimeAsync(100);
+  const reports = () => fake.callsOf("setMessageRead").length;
+  const before = reports();
+  fake.emit(EVENT.CONVERSATION_LIST_UPDATED, [conversation("C2Cbob", { unreadCount: 2 }), carol]);
+  expect(reports()).toBe(before + 1);
+
+  await vi.advanceTimersByTimeAsync(100);
+  store.update("chat", "messageSource", sampleMessage({ conversationID: "C2Cbob" }));
+  fake.emit(EVENT.CONVERSATION_LIST_UPDATED, [conversation("C2Cbob", { unreadCount: 3 }), carol]);
+  expect(reports()).toBe(before + 1);
+  store.update("chat", "messageSource", undefined);
+  expect(reports()).toBe(before + 2);
 });
 
 test("a deleted conversation is closed, also as the first of several", async () => {

@@ -7,11 +7,12 @@ import {
   type ChatResponse,
 } from "#messaging";
 
-import { EngineErrorCode, type EngineError } from "../engine/error-codes.ts";
 import { ClientAccess } from "../engine/client-access.ts";
+import { EngineErrorCode, type EngineError } from "../engine/error-codes.ts";
 import { ConversationModel } from "../models/conversation-model.ts";
 import { LostGroups } from "./lost-groups.ts";
 import { OncePerFrame } from "./once-per-frame.ts";
+import { ReadReports } from "./read-reports.ts";
 
 type Answer<Data> = Promise<ChatResponse<Data>>;
 
@@ -32,6 +33,7 @@ export class QEPConversationService extends ClientAccess {
 
   private readonly lostGroups = new LostGroups();
   private readonly listUpdates = new OncePerFrame();
+  private readonly readReports = new ReadReports();
   /** The conversation that was asked for last may still be on its way when the next one is. */
   private latestSwitch = 0;
 
@@ -82,9 +84,8 @@ export class QEPConversationService extends ClientAccess {
     }
 
     const thisSwitch = ++this.latestSwitch;
-    const isReadAtOnce = this.store.getData("application", "enableAutoMessageRead");
     if (conversationID === this.currentID) {
-      if (isReadAtOnce) this.markRead(conversationID);
+      this.markCurrentRead();
       console.warn(`${step} please check conversationID, conversationID:${conversationID}`);
       return EngineErrorCode.CONV_ID_SAME;
     }
@@ -94,15 +95,14 @@ export class QEPConversationService extends ClientAccess {
       console.warn(`${step} target conversation is not exist, conversationID:${conversationID}`);
       throw EngineErrorCode.CONV_NOT_EXIST;
     }
-    if (thisSwitch !== this.latestSwitch) return model;
+    // The user may have chosen another one meanwhile, or have logged out.
+    if (thisSwitch !== this.latestSwitch || !this.getEngine().isInited) return model;
 
-    if (isReadAtOnce) {
-      if (this.currentID) this.markRead(this.currentID);
-      this.markRead(conversationID);
-    }
+    this.markCurrentRead();
     this.resetMessages();
     this.store.update("conversation", "currentConversationID", conversationID);
     this.store.update("conversation", "currentConversation", model);
+    this.markCurrentRead();
     return model;
   }
 
@@ -130,7 +130,24 @@ export class QEPConversationService extends ClientAccess {
   /** Shows what the list now says about the open conversation. */
   updateCurrentConversation(): void {
     const model = this.findConversation(this.currentID);
-    if (model) this.store.update("conversation", "currentConversation", model);
+    if (!model) return;
+
+    const shown = this.store.getData("conversation", "currentConversation");
+    this.store.update("conversation", "currentConversation", model);
+    // After a new login the client learns only now what has come in the meantime. At the target of a jump
+    // the user does not see it yet.
+    const hasNews = model !== shown && model.unreadCount > 0;
+    if (hasNews && !this.store.getData("chat", "messageSource")) this.markCurrentRead();
+  }
+
+  /** The user sees the open conversation, unless the app has chosen to say so itself. */
+  markCurrentRead(): void {
+    if (this.store.getData("application", "enableAutoMessageRead")) this.reportCurrentRead();
+  }
+
+  /** Nobody waits for the report. */
+  reportCurrentRead(): void {
+    if (this.currentID) void this.readReports.report(this.currentID);
   }
 
   async getConversationList(): ReturnType<ChatInstance["getConversationList"]> {
@@ -260,12 +277,5 @@ export class QEPConversationService extends ClientAccess {
   private resetMessages(): void {
     const keys = ["messageList", "isCompleted", "nextReqMessageID"] as const;
     this.store.reset("chat", keys);
-  }
-
-  /** Nobody waits for it. The next opening tries again. */
-  private markRead(conversationID: string): void {
-    this.setMessageRead(conversationID).catch((error: unknown) =>
-      console.warn(`${this.serv} could not mark ${conversationID} as read.`, error),
-    );
   }
 }

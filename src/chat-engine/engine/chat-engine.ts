@@ -8,8 +8,8 @@ import {
   type CreateOptions,
 } from "#messaging";
 
-import { hostGlobal } from "../core-kit/host-global.ts";
 import type { QEPConversationService } from "../conversations/conversation-service.ts";
+import { hostGlobal } from "../core-kit/host-global.ts";
 import type { QEPFriendService } from "../friends/friend-service.ts";
 import type { QEPGroupService } from "../groups/group-service.ts";
 import type { QEPChatService } from "../messages/chat-service.ts";
@@ -106,9 +106,9 @@ export class QEPChatEngine implements EngineModules {
   /** Starts the services for a user. With a client that is ready it ends at once. */
   async login(options: EngineLoginOptions): Promise<LoginAnswer | object> {
     const { SDKAppID, userID } = options;
-    const isOtherUser = this.userID !== "" && this.userID !== userID;
-    if (isOtherUser) this.interruptedConversationID = "";
-    else this.rememberOpenConversation();
+    // Nothing of somebody else may stay on the screen.
+    if (this.userID && this.userID !== userID) this.forgetUser();
+    this.rememberOpenConversation();
 
     this.createChat(options);
     this.userID = userID;
@@ -120,7 +120,7 @@ export class QEPChatEngine implements EngineModules {
     this.eventCenter.bindIMEvents();
     this.eventCenter.removeEvents();
     // The same user's screens keep what they show until the services bring something newer.
-    this.resetStore(isOtherUser);
+    this.resetStore();
     this.initService();
 
     if (options.chat && this.isReady()) {
@@ -204,19 +204,18 @@ export class QEPChatEngine implements EngineModules {
     const chat = this.requireClient();
     const answer: LoginAnswer = await chat.login({ userID, userSig });
     console.log("QEPChatEngine.loginChat ok.");
-    if (answer.data.repeatLogin && chat.isReady()) return answer;
-
-    return new Promise((resolve, reject) => {
-      this.pendingLogin = { resolve: () => resolve(answer), reject };
-    });
+    if (!answer.data.repeatLogin || !chat.isReady()) {
+      await new Promise<void>((resolve, reject) => {
+        this.pendingLogin = { resolve, reject };
+      });
+    }
+    this.handleReady();
+    return answer;
   }
 
   onSDKReady(): void {
-    if (!this.pendingLogin) return;
-
-    this.pendingLogin.resolve();
+    this.pendingLogin?.resolve();
     this.pendingLogin = undefined;
-    this.handleReady();
   }
 
   onSDKNotReady(): void {

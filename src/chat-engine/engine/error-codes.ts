@@ -28,27 +28,3 @@ export const ModifyMessageErrorCode = {
   },
   MODIFY_MESSAGE_NOT_EXIST: { code: 20026, message: "MODIFY_MESSAGE_ERROR,消息不存在." },
 } as const satisfies Record<string, EngineError>;
-
-/** The notice that somebody is typing travels as a custom message with these values. */
-export const TypingConstants = {
-  BUSINESS_ID: "user_typing_status",
-  STATUS_START: 1,
-  STATUS_END: 0,
-  VERSION: 1,
-  ACTION_START_ID: 14,
-  ACTION_END_ID: 0,
-  ACTION_START: "EIMAMSG_InputStatus_Ing",
-  ACTION_END: "EIMAMSG_InputStatus_End",
-  NEED_TYPING: 1,
-} as const;
-
-export const SearchResultType = {
-  MESSAGE: "message",
-  CHAT_MESSAGE: "chat_message",
-  USER: "user",
-  GROUP: "group",
-} as const;
-export type SearchKind = (typeof SearchResultType)[keyof typeof SearchResultType];
-
-/** The status type of a user whose online status is no longer followed. */
-export const UNSUB_USER = -1;

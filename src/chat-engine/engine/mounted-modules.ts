@@ -1,6 +1,6 @@
+import { QEPConversationService } from "../conversations/conversation-service.ts";
 import { QEPCore } from "../core-kit/core.ts";
 import { QEPLogin } from "../core-kit/login-bridge.ts";
-import { QEPConversationService } from "../conversations/conversation-service.ts";
 import { QEPFriendService } from "../friends/friend-service.ts";
 import { QEPGroupService } from "../groups/group-service.ts";
 import { QEPChatService } from "../messages/chat-service.ts";

@@ -260,6 +260,23 @@ describe("a jump", () => {
     expect(shownIDs()).toEqual([newest.ID]);
   });
 
+  test("mixes in no newest page when a screen asks for more before the target is there", async () => {
+    const older = sampleMessage({ time: 40 });
+    const waiting = fake.hold("getMessageListHopping");
+    store.update("chat", "messageSource", target);
+    const more = chat.getMessageList();
+    waiting[1].resolve({ messageList: [older], isCompleted: false, nextMessageTime: 40 });
+    waiting[0].resolve({ messageList: [target], isCompleted: true });
+    await more;
+    await settle();
+    expect(shownIDs()).toEqual([older.ID, target.ID]);
+
+    void chat.getMessageList();
+    expect(fake.callsOf("getMessageListHopping").at(-1)).toEqual([
+      { conversationID: "C2Cbob", time: 40 },
+    ]);
+  });
+
   test("to a listed message, or to another conversation's, loads nothing", async () => {
     fake.emit(EVENT.MESSAGE_RECEIVED, [target]);
     store.update("chat", "messageSource", target);

@@ -1,10 +1,10 @@
 import { EVENT, type ChatMessage, type ChatResponse, type MessageListPage } from "#messaging";
 
+import { ClientAccess } from "../engine/client-access.ts";
 import { ReportedFeature } from "../engine/usage-report.ts";
 import type { MessageModel } from "../models/message-model.ts";
 import type { SenderInfo } from "../store/chat-store.ts";
 import type { SearchParams } from "../store/search-store.ts";
-import { ClientAccess } from "../engine/client-access.ts";
 import { MessageForwarding } from "./forward-messages.ts";
 import { MessageHandler } from "./message-handler.ts";
 import { MessageList } from "./message-list.ts";
@@ -57,7 +57,7 @@ export class QEPChatService extends ClientAccess {
     const { eventCenter } = this.getEngine();
     const showChanges = (messages: readonly ChatMessage[]) => this.list.update(messages, "edit");
     eventCenter.addEvent(EVENT.MESSAGE_RECEIVED, (messages: ChatMessage[]) =>
-      this.handleNewMessages(messages),
+      this.onMessageReceived(messages),
     );
     eventCenter.addEvent(EVENT.MESSAGE_MODIFIED, showChanges);
     eventCenter.addEvent(EVENT.MESSAGE_REVOKED, showChanges);
@@ -108,8 +108,11 @@ export class QEPChatService extends ClientAccess {
     options: NewMessageOptions<{ text: string }>,
     sendOptions?: SendOptions,
   ): Answer<SentMessage> {
-    const create = this.client.createTextMessage;
-    return this.sending.sendWithQuote(options, create, sendOptions);
+    return this.sending.sendWithQuote(
+      options,
+      (complete) => this.client.createTextMessage(complete),
+      sendOptions,
+    );
   }
 
   sendTextAtMessage(
@@ -310,7 +313,7 @@ export class QEPChatService extends ClientAccess {
     if (isEnabled) this.typingHandler.sendTyping(isStart);
   }
 
-  private handleNewMessages(messages: ChatMessage[]): void {
+  private onMessageReceived(messages: ChatMessage[]): void {
     this.list.update(messages, "received");
     this.store.update("chat", "newMessageList", messages);
   }

@@ -1,7 +1,7 @@
 import { TYPES, type ChatMessage, type ChatResponse } from "#messaging";
 
-import { MessageModel } from "../models/message-model.ts";
 import { ClientAccess } from "../engine/client-access.ts";
+import { MessageModel } from "../models/message-model.ts";
 import type { ForwardOptions, ForwardTarget, SendOptions, SentMessage } from "./message-options.ts";
 import type { MessageSending } from "./send-message.ts";
 

@@ -188,12 +188,9 @@ export class MessageHandler extends EngineServiceBase {
 
   /** Looks for the names of people who did not answer. Those who are asked for show in the next text. */
   handleCallkitTimeoutSignaling(userIDs: readonly string[]): void {
-    const unknownUsers: string[] = [];
-    for (const userID of userIDs) {
-      const remark = this.getFriendRemark(userID);
-      if (remark) this.userShowNameMap.set(userID, remark);
-      else if (!this.requestedUsers.has(userID)) unknownUsers.push(userID);
-    }
+    const unknownUsers = userIDs.filter(
+      (userID) => !this.getFriendRemark(userID) && !this.requestedUsers.has(userID),
+    );
     if (unknownUsers.length > 0) void this.requestNames(unknownUsers);
   }
 
@@ -224,7 +221,10 @@ export class MessageHandler extends EngineServiceBase {
 
   private getInviteeNames(userIDs: readonly string[]): string {
     this.handleCallkitTimeoutSignaling(userIDs);
-    return userIDs.map((userID) => shorten(this.userShowNameMap.get(userID) ?? userID)).join("、");
+    return userIDs
+      .map((userID) => this.getFriendRemark(userID) || this.userShowNameMap.get(userID) || userID)
+      .map((name) => shorten(name))
+      .join("、");
   }
 
   private async requestNames(userIDList: readonly string[]): Promise<void> {

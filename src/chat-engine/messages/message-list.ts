@@ -1,13 +1,12 @@
 import type { ChatMessage } from "#messaging";
 import { partition } from "es-toolkit";
 
+import { ClientAccess } from "../engine/client-access.ts";
 import { MessageModel } from "../models/message-model.ts";
 import type { ChatState, SenderInfo } from "../store/chat-store.ts";
 import { placeCallRecord } from "./call-record-side.ts";
-import { ClientAccess } from "../engine/client-access.ts";
 import type { MessageListChange } from "./message-options.ts";
 import { placeOf, sortEnd, sortMessageList } from "./message-order.ts";
-import { ReadReports } from "./read-reports.ts";
 import type { TypingHandler } from "./typing-handler.ts";
 
 type ListEntry = ChatMessage | MessageModel;
@@ -21,7 +20,6 @@ const SENDER_FIELDS = ["nick", "nameCard", "avatar"] as const;
  * however long the list is.
  */
 export class MessageList extends ClientAccess {
-  private readonly readReports = new ReadReports();
   /** That many messages at the beginning of the list are in order. */
   private sortedCount = 0;
 
@@ -104,10 +102,9 @@ export class MessageList extends ClientAccess {
       this.store.appendMessages(added);
     }
 
-    const isRead =
-      change === "push" ||
-      (change === "received" && this.store.getData("application", "enableAutoMessageRead"));
-    if (isRead) void this.readReports.report(added[0].conversationID ?? "");
+    const { QEPConversation } = this.getEngine();
+    if (change === "push") QEPConversation.reportCurrentRead();
+    if (change === "received") QEPConversation.markCurrentRead();
   }
 
   private moveToEnd(messages: readonly ListEntry[]): void {

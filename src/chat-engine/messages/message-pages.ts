@@ -1,8 +1,8 @@
 import { TYPES, type ChatInstance, type ChatResponse, type MessageListPage } from "#messaging";
 
+import { ClientAccess } from "../engine/client-access.ts";
 import { EngineErrorCode } from "../engine/error-codes.ts";
 import type { JumpTarget } from "../store/chat-store.ts";
-import { ClientAccess } from "../engine/client-access.ts";
 import type { MessageList } from "./message-list.ts";
 import type { MessageReactions } from "./reactions.ts";
 import type { ReadReceiptHandler } from "./read-receipt-handler.ts";
@@ -120,6 +120,7 @@ export class MessagePages extends ClientAccess {
       // Messages that came in the meantime are missing in the list, even if it held the target before.
       this.clear();
       void this.loadNewestPage();
+      this.getEngine().QEPConversation.markCurrentRead();
     }
   };
 
@@ -153,6 +154,8 @@ export class MessagePages extends ClientAccess {
     this.clear();
     const { run } = this;
     const { sequence, time } = target;
+    // From now on older messages are those before the target, also for a screen that asks for them at once.
+    this.positionBeforeTarget = { sequence, time };
     try {
       const answer = await this.client.getMessageListHopping({
         conversationID: this.store.getData("conversation", "currentConversationID"),
@@ -162,7 +165,6 @@ export class MessagePages extends ClientAccess {
       });
       if (run !== this.run) return;
 
-      this.positionBeforeTarget = { sequence, time };
       // Its "isCompleted" speaks of newer messages. Whether there are older ones, the next page will tell.
       this.messageList.update(answer.data.messageList, "unshift");
     } catch (error) {

@@ -1,7 +1,7 @@
 import { EVENT, TYPES, type ChatMessage, type ChatResponse, type UserProfile } from "#messaging";
 
-import type { MessageModel } from "../models/message-model.ts";
 import { ClientAccess } from "../engine/client-access.ts";
+import type { MessageModel } from "../models/message-model.ts";
 import type { MessageList } from "./message-list.ts";
 import type { ReadMemberOptions, ReadMembers } from "./message-options.ts";
 
@@ -14,7 +14,7 @@ export class ReadReceiptHandler extends ClientAccess {
   init(): void {
     const { eventCenter } = this.getEngine();
     eventCenter.addEvent(EVENT.MESSAGE_READ_RECEIPT_RECEIVED, (receipts: { messageID: string }[]) =>
-      this.handleReceipts(receipts),
+      this.onMessageReadReceiptReceived(receipts),
     );
   }
 
@@ -65,7 +65,7 @@ export class ReadReceiptHandler extends ClientAccess {
   }
 
   /** By now the client has counted the new readers in its own messages. */
-  private handleReceipts(receipts: readonly { readonly messageID: string }[]): void {
+  private onMessageReadReceiptReceived(receipts: readonly { readonly messageID: string }[]): void {
     const messages = receipts
       .map(({ messageID }) => this.ask("findMessage", messageID))
       .filter((message) => message !== undefined && message !== null);

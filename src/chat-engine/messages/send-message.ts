@@ -1,7 +1,7 @@
 import type { ChatMessage, ChatResponse, CreateMessageOptions } from "#messaging";
 
-import { ModifyMessageErrorCode } from "../engine/error-codes.ts";
 import { ClientAccess } from "../engine/client-access.ts";
+import { ModifyMessageErrorCode } from "../engine/error-codes.ts";
 import type { MessageList } from "./message-list.ts";
 import type { NewMessageOptions, SendOptions, SentMessage } from "./message-options.ts";
 import { addReply, getRootID, quoteIn } from "./quotes-and-replies.ts";

@@ -1,13 +1,25 @@
 import { parseRecord, type JsonRecord } from "#common";
 import { TYPES } from "#messaging";
 
-import { TypingConstants } from "../engine/error-codes.ts";
-import type { MessageModel } from "../models/message-model.ts";
 import { ClientAccess } from "../engine/client-access.ts";
+import type { MessageModel } from "../models/message-model.ts";
 
 type PossibleNotice = Pick<MessageModel, "type" | "payload" | "flow">;
 
 const TYPING_TIME_MS = 30_000;
+
+/** The notice that somebody is typing travels as a custom message with these values. */
+const TypingConstants = {
+  BUSINESS_ID: "user_typing_status",
+  STATUS_START: 1,
+  STATUS_END: 0,
+  VERSION: 1,
+  ACTION_START_ID: 14,
+  ACTION_END_ID: 0,
+  ACTION_START: "EIMAMSG_InputStatus_Ing",
+  ACTION_END: "EIMAMSG_InputStatus_End",
+  NEED_TYPING: 1,
+} as const;
 
 /**
  * Tells the peer of a one-to-one chat that the user is typing, and shows when the peer is. The notices travel
@@ -32,11 +44,11 @@ export class TypingHandler extends ClientAccess {
     if (!received || Date.now() - received.time * 1000 > TYPING_TIME_MS) return;
 
     this.typingTo = conversationID.slice(TYPES.CONV_C2C.length);
-    void this.sendNotice(isStart, this.typingTo);
+    void this.sendTypingMessage(isStart, this.typingTo);
   }
 
   sendTypingEnd(): void {
-    if (this.typingTo) void this.sendNotice(false, this.typingTo);
+    if (this.typingTo) void this.sendTypingMessage(false, this.typingTo);
     this.typingTo = "";
   }
 
@@ -70,7 +82,7 @@ export class TypingHandler extends ClientAccess {
       this.store.update("chat", "typingStatus", true);
   }
 
-  private async sendNotice(isStart: boolean, to: string): Promise<void> {
+  private async sendTypingMessage(isStart: boolean, to: string): Promise<void> {
     const { BUSINESS_ID, VERSION, NEED_TYPING } = TypingConstants;
     const data = {
       businessID: BUSINESS_ID,

@@ -1,5 +1,5 @@
 import { parseRecord } from "#common";
-import type { ChatConversation, ChatResponse } from "#messaging";
+import { TYPES, type ChatConversation, type ChatResponse } from "#messaging";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { emojiByKey } from "../translation/emoji-table.ts";
@@ -65,10 +65,9 @@ export class ConversationModel extends EngineServiceBase {
     super();
     this._conversation = conversation;
     this.updateProperties(conversation);
-    const { MSG_REMIND_ACPT_NOT_NOTE, MSG_REMIND_DISCARD } = this.getEngine().TYPES;
     this.isMuted =
-      conversation.messageRemindType === MSG_REMIND_ACPT_NOT_NOTE ||
-      conversation.messageRemindType === MSG_REMIND_DISCARD;
+      conversation.messageRemindType === TYPES.MSG_REMIND_ACPT_NOT_NOTE ||
+      conversation.messageRemindType === TYPES.MSG_REMIND_DISCARD;
   }
 
   updateProperties(conversation: ChatConversation): void {
@@ -100,7 +99,6 @@ export class ConversationModel extends EngineServiceBase {
 
   /** Switches the notifications of this conversation off, or on again. */
   muteConversation(): Promise<ChatResponse<unknown>> {
-    const { TYPES, QEPConversation } = this.getEngine();
     const messageRemindType = this.isMuted
       ? TYPES.MSG_REMIND_ACPT_AND_NOTE
       : TYPES.MSG_REMIND_ACPT_NOT_NOTE;
@@ -108,7 +106,7 @@ export class ConversationModel extends EngineServiceBase {
       this.type === TYPES.CONV_C2C
         ? { userIDList: [this.conversationID.slice(TYPES.CONV_C2C.length)] }
         : { groupID: this.conversationID.slice(TYPES.CONV_GROUP.length) };
-    return QEPConversation.muteConversation({ ...target, messageRemindType });
+    return this.getEngine().QEPConversation.muteConversation({ ...target, messageRemindType });
   }
 
   setMessageRead(): Promise<ChatResponse<unknown>> {
@@ -116,7 +114,6 @@ export class ConversationModel extends EngineServiceBase {
   }
 
   getAvatar(): string {
-    const { TYPES } = this.getEngine();
     const { userProfile, groupProfile } = this;
     switch (this.type) {
       case TYPES.CONV_C2C:
@@ -131,7 +128,6 @@ export class ConversationModel extends EngineServiceBase {
   }
 
   getShowName(): string {
-    const { TYPES } = this.getEngine();
     const { userProfile, groupProfile } = this;
     switch (this.type) {
       case TYPES.CONV_C2C:
@@ -183,12 +179,11 @@ export class ConversationModel extends EngineServiceBase {
     const operationTextKey = textKeyByOperationType.get(this.operationType);
     if (operationTextKey) return this.t(operationTextKey);
 
-    const { TYPES, QEPChat } = this.getEngine();
     const { lastMessage } = this;
     if (!lastMessage) return "";
 
     if (lastMessage.type === TYPES.MSG_CUSTOM) {
-      const callText = QEPChat.messageHandler.handleCallKitSignaling(lastMessage);
+      const callText = this.getEngine().QEPChat.messageHandler.handleCallKitSignaling(lastMessage);
       if (callText) return callText;
     }
     const content = lastMessage.isRevoked
@@ -217,7 +212,7 @@ export class ConversationModel extends EngineServiceBase {
 
   private getLastMessageContent(): string {
     const { type, payload, messageForShow } = this.lastMessage;
-    if (type === this.getEngine().TYPES.MSG_TEXT) {
+    if (type === TYPES.MSG_TEXT) {
       return this.decodeTextMessage((payload as { text?: string } | null)?.text ?? "");
     }
     const textKey = textKeyByEnglishSummary.get(messageForShow);
@@ -227,8 +222,7 @@ export class ConversationModel extends EngineServiceBase {
   /** How many messages wait in a conversation that does not notify. */
   private getUnreadTag(): string {
     const { unreadCount, messageRemindType } = this._conversation;
-    const { MSG_REMIND_ACPT_NOT_NOTE } = this.getEngine().TYPES;
-    if (!(unreadCount > 0) || messageRemindType !== MSG_REMIND_ACPT_NOT_NOTE) return "";
+    if (!(unreadCount > 0) || messageRemindType !== TYPES.MSG_REMIND_ACPT_NOT_NOTE) return "";
 
     const count = unreadCount > MOST_COUNTED_MESSAGES ? `${MOST_COUNTED_MESSAGES}+` : unreadCount;
     return `[${count}${this.t("QEPConversation.条")}]`;

@@ -6,7 +6,6 @@ import {
   type UserProfile,
 } from "#messaging";
 
-import { SearchResultType, type SearchKind } from "../engine/error-codes.ts";
 import { ClientAccess } from "../engine/client-access.ts";
 import { MessageModel } from "../models/message-model.ts";
 import type {
@@ -43,6 +42,14 @@ export interface SearchOperations {
   searchCloudUsers(options: SearchParams): Answer<FoundPage<UserProfile>>;
   searchCloudGroups(options: SearchParams): Answer<FoundPage<GroupProfile>>;
 }
+
+const SearchResultType = {
+  MESSAGE: "message",
+  CHAT_MESSAGE: "chat_message",
+  USER: "user",
+  GROUP: "group",
+} as const;
+type SearchKind = (typeof SearchResultType)[keyof typeof SearchResultType];
 
 const { MESSAGE, CHAT_MESSAGE, USER, GROUP } = SearchResultType;
 

@@ -1,8 +1,5 @@
-import type {
-  FriendApplication,
-  FriendProfile,
-  ShownFriendGroup,
-} from "../friends/friend-records.ts";
+import type { FriendApplication, FriendGroup, FriendProfile } from "#messaging";
+
 import { SubStore } from "./sub-store.ts";
 
 export interface FriendState {
@@ -11,6 +8,11 @@ export interface FriendState {
   friendApplicationUnreadCount: number;
   friendGroupList: ShownFriendGroup[];
 }
+
+/** One who is no friend any more leaves an empty place. */
+export type ShownFriendGroup = Pick<FriendGroup, "name" | "count"> & {
+  readonly friendList: readonly (FriendProfile | undefined)[];
+};
 
 export class FriendStore extends SubStore<FriendState> {
   constructor() {

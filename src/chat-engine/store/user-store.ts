@@ -1,7 +1,9 @@
 import type { UserProfile } from "#messaging";
 
-import { UNSUB_USER } from "../engine/error-codes.ts";
 import { SubStore, type UpdateValue } from "./sub-store.ts";
+
+/** The status type of a user whose online status is no longer followed. */
+export const UNSUB_USER = -1;
 
 export interface UserState {
   /** Empty until the own profile has been fetched. */

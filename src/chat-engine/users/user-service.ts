@@ -1,7 +1,7 @@
 import { EVENT, type ChatInstance, type ChatResponse, type UserProfile } from "#messaging";
 
-import { getStorageItem, setStorageItem } from "../engine/display-switch-storage.ts";
 import { ClientAccess } from "../engine/client-access.ts";
+import { getStorageItem, setStorageItem } from "../engine/display-switch-storage.ts";
 import { QEPUserProfileHandler } from "./user-profile-handler.ts";
 import { UserStatusHandler } from "./user-status-handler.ts";
 

@@ -2,10 +2,9 @@ import { chunk } from "es-toolkit";
 
 import { EVENT, TYPES, type ChatInstance, type ChatResponse } from "#messaging";
 
-import { getStorageItem, setStorageItem } from "../engine/display-switch-storage.ts";
-import { UNSUB_USER } from "../engine/error-codes.ts";
 import { ClientAccess } from "../engine/client-access.ts";
-import type { UserStatusChange } from "../store/user-store.ts";
+import { getStorageItem, setStorageItem } from "../engine/display-switch-storage.ts";
+import { UNSUB_USER, type UserStatusChange } from "../store/user-store.ts";
 import type { UsersOption } from "./user-service.ts";
 
 /** The stored name of the user's switch. */

@@ -17,7 +17,7 @@ export class ReadReports extends ClientAccess {
       while (this.conversationsWithNews.delete(conversationID));
     } catch (error) {
       // The next message, or opening the conversation again, reports anew.
-      console.warn(`QEPChatService.setMessageRead ${conversationID} failed:`, error);
+      console.warn(`QEPConversationService could not mark ${conversationID} as read.`, error);
     }
     this.conversationsOnTheirWay.delete(conversationID);
     this.conversationsWithNews.delete(conversationID);
