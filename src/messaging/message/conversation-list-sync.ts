@@ -33,7 +33,7 @@ export class SyncConversationHandler {
     registerWorkflowStep(SYNC_SERVER_INFO_AFTER_RE_ONLINE, CONVERSATION_RECOVER, () => this.sync());
 
     ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
+    ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.reset, this);
     ChatCore.ssoLog.debug("SyncConversationHandler.init");
   }
 
@@ -109,11 +109,5 @@ export class SyncConversationHandler {
     this.runningSync = undefined;
     this.position = START;
     this.isCompleted = false;
-  }
-
-  private dispose(): void {
-    ChatCore.notificationCenter.unSubscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    ChatCore.notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
-    this.reset();
   }
 }

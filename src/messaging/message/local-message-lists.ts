@@ -31,7 +31,7 @@ export class MessageDataHandler implements services.MessageDataHandler {
 
   init(): void {
     ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
+    ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.reset, this);
   }
 
   /** Answers false for a message that is held already, or that belongs nowhere. */
@@ -300,12 +300,6 @@ export class MessageDataHandler implements services.MessageDataHandler {
     this.latestSentByPeer.clear();
     this.randomsOfSentMessages.clear();
     this.keysOfFailedMessages.clear();
-  }
-
-  private dispose(): void {
-    ChatCore.notificationCenter.unSubscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    ChatCore.notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
-    this.reset();
   }
 }
 

@@ -52,17 +52,10 @@ export class MessageModule {
 
     const { notificationCenter } = ChatCore;
     notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
+    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.reset, this);
   }
 
   private reset(): void {
     this.messageHistory.reset();
-  }
-
-  private dispose(): void {
-    const { notificationCenter } = ChatCore;
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
-    this.reset();
   }
 }

@@ -20,7 +20,7 @@ import {
   renameOwnMessages,
 } from "./received-news.ts";
 
-const { MESSAGE_PUSH, DESTROY } = InnerEvent;
+const { MESSAGE_PUSH } = InnerEvent;
 const { GROUP_REALTIME_MESSAGE, GROUP_MESSAGE_MODIFIED } = InnerEventSubType;
 const { RECEIVE_GROUP_NEW_MESSAGE } = WORKFLOW_NAME;
 const { HANDLE_GROUP_NEW_MESSAGE, EMIT_GROUP_MESSAGE_EVENT } = WORKFLOW_STEP;
@@ -45,7 +45,6 @@ export class GroupMessageReceiver {
     const { notificationCenter: news } = ChatCore;
     news.subscribeInnerEvent(MESSAGE_PUSH, GROUP_REALTIME_MESSAGE, this.handlePush, this);
     news.subscribeInnerEvent(MESSAGE_PUSH, GROUP_MESSAGE_MODIFIED, this.handleModifications, this);
-    news.subscribeInnerEvent(DESTROY, this.dispose, this);
   }
 
   /** In a group each message keeps its sender's name of then, but the user's own show the present one. */
@@ -97,17 +96,5 @@ export class GroupMessageReceiver {
       const to = modification.topicID || modification.groupID;
       applyModification(`${TYPES.CONV_GROUP}${to}`, { ...modification, to });
     });
-  }
-
-  private dispose(): void {
-    const { notificationCenter: news } = ChatCore;
-    news.unSubscribeInnerEvent(MESSAGE_PUSH, GROUP_REALTIME_MESSAGE, this.handlePush, this);
-    news.unSubscribeInnerEvent(
-      MESSAGE_PUSH,
-      GROUP_MESSAGE_MODIFIED,
-      this.handleModifications,
-      this,
-    );
-    news.unSubscribeInnerEvent(DESTROY, this.dispose, this);
   }
 }

@@ -22,7 +22,7 @@ import {
 } from "./received-news.ts";
 import { WaitingPushes } from "./waiting-pushes.ts";
 
-const { MESSAGE_PUSH, SOCKET_DISCONNECTED, LOGOUT, DESTROY } = InnerEvent;
+const { MESSAGE_PUSH, SOCKET_DISCONNECTED, LOGOUT } = InnerEvent;
 const { C2C_REALTIME_MESSAGE, C2C_MESSAGE_MODIFIED } = InnerEventSubType;
 const { RECEIVE_C2C_NEW_MESSAGE, SYNC_SERVER_INFO_AFTER_RE_ONLINE } = WORKFLOW_NAME;
 const { HANDLE_C2C_NEW_MESSAGE, EMIT_C2C_MESSAGE_EVENT, UNREAD_MESSAGE_SYNC } = WORKFLOW_STEP;
@@ -59,7 +59,6 @@ export class C2CMessageReceiver {
     news.subscribeInnerEvent(MESSAGE_PUSH, C2C_MESSAGE_MODIFIED, this.handleModifications, this);
     news.subscribeInnerEvent(SOCKET_DISCONNECTED, this.handleDisconnect, this);
     news.subscribeInnerEvent(LOGOUT, this.handleLogout, this);
-    news.subscribeInnerEvent(DESTROY, this.dispose, this);
   }
 
   /** Also for messages that come another way than by a push. */
@@ -144,16 +143,6 @@ export class C2CMessageReceiver {
       const peer = to === getCurrentUserID() ? from : to;
       applyModification(`${TYPES.CONV_C2C}${peer}`, modification);
     });
-  }
-
-  private dispose(): void {
-    const { notificationCenter: news } = ChatCore;
-    news.unSubscribeInnerEvent(MESSAGE_PUSH, C2C_REALTIME_MESSAGE, this.handlePush, this);
-    news.unSubscribeInnerEvent(MESSAGE_PUSH, C2C_MESSAGE_MODIFIED, this.handleModifications, this);
-    news.unSubscribeInnerEvent(SOCKET_DISCONNECTED, this.handleDisconnect, this);
-    news.unSubscribeInnerEvent(LOGOUT, this.handleLogout, this);
-    news.unSubscribeInnerEvent(DESTROY, this.dispose, this);
-    this.handleLogout();
   }
 }
 

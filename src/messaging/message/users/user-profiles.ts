@@ -55,7 +55,7 @@ export class UserProfileModule {
       this,
     );
     notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
+    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.reset, this);
   }
 
   async getMyProfile(): Promise<ChatResponse<UserProfile | undefined>> {
@@ -175,19 +175,6 @@ export class UserProfileModule {
   private reset(): void {
     ChatCore.appStore.userStore.getUserProfileMap().clear();
     this.strangerProfiles.clear();
-  }
-
-  private dispose(): void {
-    const { notificationCenter } = ChatCore;
-    notificationCenter.unSubscribeInnerEvent(
-      InnerEvent.MESSAGE_PUSH,
-      InnerEventSubType.PROFILE_MODIFIED,
-      this.handleProfilePush,
-      this,
-    );
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
-    this.reset();
   }
 }
 

@@ -50,7 +50,7 @@ export class UserStatusModule {
       this,
     );
     notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
+    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.reset, this);
   }
 
   /** Takes the text as the service sends it. */
@@ -166,19 +166,6 @@ export class UserStatusModule {
 
   private reset(): void {
     this._customStatus = "";
-  }
-
-  private dispose(): void {
-    const { notificationCenter } = ChatCore;
-    notificationCenter.unSubscribeInnerEvent(
-      InnerEvent.MESSAGE_PUSH,
-      InnerEventSubType.USER_STATUS_UPDATE,
-      this.handleStatusPush,
-      this,
-    );
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
-    this.reset();
   }
 }
 

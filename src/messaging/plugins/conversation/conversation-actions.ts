@@ -18,7 +18,7 @@ import { SetConversationDraft } from "./drafts.ts";
 import { PinConversation } from "./pinning.ts";
 import { SetMessageRead } from "./read-state.ts";
 import { SetMessageRemindType } from "./remind-types.ts";
-import { listenUntilDestroyed } from "./subscriptions.ts";
+import { listen } from "./subscriptions.ts";
 
 type ConversationChange = (
   | ConversationDeletedPush
@@ -54,7 +54,7 @@ export class ConversationAction {
     this.offer("setMessageRemindType", this.remindType);
 
     const SUB_TYPE = core.InnerEventSubType;
-    listenUntilDestroyed(core, {
+    listen(core, {
       pushes: {
         [SUB_TYPE.CONV_MODIFIED]: (item: { RecentContactMod: ConversationChange[] }) =>
           item.RecentContactMod.forEach((change) => this.handleConversationChange(change)),

@@ -7,7 +7,7 @@ import type { ConversationUpdateEntry, GroupProfile } from "../../records.ts";
 import type { ChatConversation, ConversationItem } from "./chat-conversation.ts";
 import type { BatchOptions, ConversationDataHandler } from "./conversation-list.ts";
 import { type MentionNotice, parseMention } from "./mentions.ts";
-import { listenUntilDestroyed } from "./subscriptions.ts";
+import { listen } from "./subscriptions.ts";
 
 interface NewMessages extends BatchOptions {
   readonly conversationUpdateFieldList?: readonly ConversationUpdateEntry[];
@@ -45,7 +45,7 @@ export class ConversationUpdates {
 
     const { InnerEvent, InnerEventSubType } = this.core;
     const reset = () => this.list.reset();
-    listenUntilDestroyed(this.core, {
+    listen(this.core, {
       events: {
         [InnerEvent.SYNC_CONVERSATION_LIST]: this.handleConversationSynced,
         [InnerEvent.NEW_MESSAGE]: this.handleNewMessage,

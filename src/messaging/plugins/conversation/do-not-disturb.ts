@@ -4,7 +4,7 @@ import type { PluginCore } from "../../core/plugin-services.ts";
 import { toRemindType, toRemindTypeNumber } from "../../core/shared/remind-types.ts";
 import type { DoNotDisturb } from "../../protocol/index.ts";
 import type { ChatResponse } from "../../records.ts";
-import { listenUntilDestroyed } from "./subscriptions.ts";
+import { listen } from "./subscriptions.ts";
 
 export interface QuietTimeOptions {
   readonly messageRemindType?: string;
@@ -42,7 +42,7 @@ export class ReceiveMessageOptions {
     const { helper, InnerEventSubType } = this.core;
     helper.registerApi({ apiName: "setAllReceiveMessageOpt", context: this });
     helper.registerApi({ apiName: "getAllReceiveMessageOpt", context: this });
-    listenUntilDestroyed(this.core, {
+    listen(this.core, {
       pushes: {
         [InnerEventSubType.ALL_RECEIVE_MESSAGE_OPTION]: (item: DoNotDisturb) =>
           this.handleChangeElsewhere(item),

@@ -14,7 +14,7 @@ import type {
 import type { ChatResponse } from "../../records.ts";
 import type { ChatConversation } from "./chat-conversation.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
-import { listenUntilDestroyed } from "./subscriptions.ts";
+import { listen } from "./subscriptions.ts";
 
 /** Up to where a conversation is read. Groups go by sequence, one-to-one conversations by time. */
 interface ReadMark {
@@ -41,7 +41,7 @@ export class SetMessageRead {
       matcher: ([options]) => !isTopic((options as { conversationID?: unknown })?.conversationID),
     });
     helper.registerApi({ apiName: "setAllMessageRead", context: this });
-    listenUntilDestroyed(this.core, {
+    listen(this.core, {
       pushes: {
         [InnerEventSubType.ALL_MESSAGE_READ]: (item: OwnReadAllPush) => this.takeReadAll(item),
         [InnerEventSubType.C2C_MESSAGE_PEER_READ]: (item: PeerReadPush) =>

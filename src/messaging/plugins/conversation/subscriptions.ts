@@ -9,27 +9,14 @@ interface Listeners {
   readonly pushes?: Readonly<Partial<Record<InnerEventSubTypeName, EventListener>>>;
 }
 
-/** Listens for as long as the client lives. */
-export function listenUntilDestroyed(
+export function listen(
   { notificationCenter, InnerEvent }: PluginCore,
   { events = {}, pushes = {} }: Listeners,
 ): void {
-  const { MESSAGE_PUSH, DESTROY } = InnerEvent;
-  const stop = () => {
-    for (const [event, listener] of Object.entries(events)) {
-      notificationCenter.unSubscribeInnerEvent(event, listener);
-    }
-    for (const [subType, listener] of Object.entries(pushes)) {
-      notificationCenter.unSubscribeInnerEvent(MESSAGE_PUSH, subType, listener);
-    }
-    notificationCenter.unSubscribeInnerEvent(DESTROY, stop);
-  };
-
   for (const [event, listener] of Object.entries(events)) {
     notificationCenter.subscribeInnerEvent(event, listener);
   }
   for (const [subType, listener] of Object.entries(pushes)) {
-    notificationCenter.subscribeInnerEvent(MESSAGE_PUSH, subType, listener);
+    notificationCenter.subscribeInnerEvent(InnerEvent.MESSAGE_PUSH, subType, listener);
   }
-  notificationCenter.subscribeInnerEvent(DESTROY, stop);
 }

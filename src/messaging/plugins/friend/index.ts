@@ -34,7 +34,7 @@ class FriendPlugin {
       this,
     );
     notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
+    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.reset, this);
     notificationCenter.subscribeInnerEvent(
       InnerEvent.MESSAGE_PUSH,
       InnerEventSubType.FRIEND_LIST_MODIFIED,
@@ -82,19 +82,6 @@ class FriendPlugin {
     this.friendList.reset();
     this.applications.reset();
     this.friendGroups.reset();
-  }
-
-  private dispose(): void {
-    const { notificationCenter, InnerEvent, InnerEventSubType } = this.core;
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
-    notificationCenter.unSubscribeInnerEvent(InnerEvent.DESTROY, this.dispose, this);
-    notificationCenter.unSubscribeInnerEvent(
-      InnerEvent.MESSAGE_PUSH,
-      InnerEventSubType.FRIEND_LIST_MODIFIED,
-      this.onFriendModified,
-      this,
-    );
-    this.reset();
   }
 }
 
