@@ -9,7 +9,13 @@ import {
 import { NEED_LOG_API } from "./api/logged-operations.ts";
 import { validateParameters } from "./api/parameter-rules.ts";
 import { ChatCore } from "./client-hub.ts";
-import * as sharedConstants from "./constants/internal-constants.ts";
+import {
+  PUSH,
+  QUALITY_METRICS,
+  SDK_INFO,
+  SEND_MESSAGE_STAT,
+  WEB_PUSH_ACCOUNT_TYPE,
+} from "./constants/internal-constants.ts";
 import { TYPES } from "./constants/public-types.ts";
 import { ChatError } from "./errors/chat-error.ts";
 import { ERROR_CODE } from "./errors/error-codes.ts";
@@ -17,9 +23,16 @@ import { getErrorMessage } from "./errors/error-text-lookup.ts";
 import { EVENT, InnerEvent, InnerEventSubType, SignalingEvent } from "./events/event-names.ts";
 import { calcBodyCRC } from "./packets/body-checksum.ts";
 import { filterProtocolDataInvalidFields } from "./packets/body-cleaning.ts";
-import * as packets from "./packets/packet-builder.ts";
+import {
+  generateBvsSpecifiedData,
+  generateProtocolData,
+  generateSequence,
+  generateSSOLogProtocolData,
+  getCommonHead,
+  getRequestId,
+} from "./packets/packet-builder.ts";
 import { buildAndSendPacket } from "./shared/community-requests.ts";
-import * as conversationIDs from "./shared/conversation-ids.ts";
+import { isC2CConv, isCommunity, isGroupConv, isTopic } from "./shared/conversation-ids.ts";
 import { deepMerge } from "./shared/counting-merge.ts";
 import { updateGroupAtInfo } from "./shared/group-mentions.ts";
 import { setGroupTipsUserInfo } from "./shared/group-tip-author.ts";
@@ -36,10 +49,15 @@ export type PluginCore = ReturnType<typeof createPluginCore>;
 export function createPluginCore() {
   const { taskScheduler, timeManager } = ChatCore;
   const packetFunctions = {
-    ...packets,
     calcBodyCRC,
     filterProtocolDataInvalidFields,
+    generateBvsSpecifiedData,
+    generateProtocolData,
+    generateSSOLogProtocolData,
+    generateSequence,
+    getCommonHead,
     getHostSite,
+    getRequestId,
     taskScheduler,
     timeManager,
   };
@@ -53,13 +71,17 @@ export function createPluginCore() {
     apiMap: ApiManager.getInstance().getApiMap(),
     utils,
     constants: {
-      ...sharedConstants,
       ERROR_CODE,
       InnerEvent,
       NEED_LOG_API,
       OuterConstant: TYPES,
       OuterEvent: EVENT,
+      PUSH,
+      QUALITY_METRICS,
+      SDK_INFO,
+      SEND_MESSAGE_STAT,
       SignalingEvent,
+      WEB_PUSH_ACCOUNT_TYPE,
       WORKFLOW_DEFINITIONS,
       WORKFLOW_NAME,
       WORKFLOW_STEP,
@@ -75,7 +97,6 @@ export function createPluginCore() {
       registerWorkflowStep,
     },
     common: {
-      ...conversationIDs,
       ...packetFunctions,
       ChatError,
       WorkflowManager,
@@ -85,7 +106,11 @@ export function createPluginCore() {
       getCurrentUserID,
       getErrorMessage,
       getMessagePreviewText,
+      isC2CConv,
+      isCommunity,
+      isGroupConv,
       isInternational,
+      isTopic,
       isUnlimitedAVChatRoom,
       registerInterceptor,
       registerValidateConfig,
