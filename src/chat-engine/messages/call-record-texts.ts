@@ -96,6 +96,6 @@ function textForSide(people: CallParticipants, { t, has }: CallTexts, keys: Side
 function durationText(seconds: number | undefined): string {
   if (seconds === undefined) return "";
 
-  const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
-  return parts.map((part) => String(part).padStart(2, "0")).join(":");
+  const parts = [seconds / 3600, (seconds / 60) % 60, seconds % 60];
+  return parts.map((part) => String(Math.floor(part)).padStart(2, "0")).join(":");
 }

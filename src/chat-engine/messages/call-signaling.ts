@@ -1,4 +1,4 @@
-import { parseRecord, type JsonRecord } from "#common";
+import { isRecord, parseRecord, readNumber, readText } from "#common";
 
 const CALL_BUSINESS_ID = 1;
 
@@ -28,33 +28,20 @@ export function readCallSignaling(data: unknown): CallSignaling | undefined {
   if (signaling?.businessID !== CALL_BUSINESS_ID) return undefined;
 
   const call = parseRecord(signaling.data) ?? {};
-  const details = asRecord(call.data);
+  const details = isRecord(call.data) ? call.data : {};
   return {
     actionType: Number(signaling.actionType),
-    inviter: asText(signaling.inviter),
+    inviter: readText(signaling.inviter),
     inviteeList: asTexts(signaling.inviteeList),
-    groupID: asText(signaling.groupID),
-    command: asText(details.cmd),
-    caller: asText(details.inviter),
+    groupID: readText(signaling.groupID),
+    command: readText(details.cmd),
+    caller: readText(details.inviter),
     isBusy: call.line_busy === "line_busy" || details.message === "lineBusy",
     isConsumed: details.consumed === true,
-    duration: asSeconds(call.call_end),
+    duration: readNumber(call.call_end),
   };
-}
-
-function asRecord(value: unknown): JsonRecord {
-  return typeof value === "object" && value !== null ? (value as JsonRecord) : {};
-}
-
-function asText(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }
 
 function asTexts(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((entry) => typeof entry === "string") : [];
-}
-
-function asSeconds(value: unknown): number | undefined {
-  const seconds = typeof value === "string" && value ? Number(value) : value;
-  return typeof seconds === "number" && seconds >= 0 ? Math.trunc(seconds) : undefined;
 }

@@ -1,4 +1,4 @@
-import { parseRecord } from "#common";
+import { parseRecord, readNumber, readText } from "#common";
 import type { ChatMessage, LastMessage } from "#messaging";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
@@ -47,7 +47,7 @@ export class MessageHandler extends EngineServiceBase {
   }
 
   decodeText(payload: { readonly text?: unknown }): TextPart[] {
-    const text = asText(payload.text);
+    const text = readText(payload.text);
     const parts: TextPart[] = [];
     let position = 0;
     while (position < text.length) {
@@ -71,7 +71,7 @@ export class MessageHandler extends EngineServiceBase {
   }
 
   handleFaceMessage(message: ChatMessage): MessageContent {
-    const data = asText((message.payload as { data?: unknown }).data);
+    const data = readText((message.payload as { data?: unknown }).data);
     if (data.includes(CUSTOM_MARK)) return { name: data, url: "", type: "custom" };
 
     const name = data.includes("@2x") ? data : `${data}@2x`;
@@ -82,7 +82,7 @@ export class MessageHandler extends EngineServiceBase {
   /** Without numbers for the place, or without a map service, there is no map to show. */
   handleLocationMessage(message: ChatMessage): MessageContent {
     const payload = message.payload as Readonly<Record<string, unknown>>;
-    const description = asText(payload.description);
+    const description = readText(payload.description);
     const lon = coordinateText(payload.longitude);
     const lat = coordinateText(payload.latitude);
     if (!lon || !lat) return { lon, lat, href: "", url: "", description };
@@ -140,7 +140,7 @@ export class MessageHandler extends EngineServiceBase {
       custom:
         this.handleCallKitSignaling(message) ||
         createdText ||
-        asText(extension) ||
+        readText(extension) ||
         this.t("QEPChat.[自定义消息]"),
       businessID: createdText ? GROUP_CREATED : "",
     };
@@ -150,7 +150,7 @@ export class MessageHandler extends EngineServiceBase {
     const data = parseRecord((message.payload as { data?: unknown }).data);
     if (data?.businessID !== GROUP_CREATED) return undefined;
 
-    return `${asText(data.opUser)} ${asText(data.content)}`;
+    return `${readText(data.opUser)} ${readText(data.content)}`;
   }
 
   handleMergeMessage(message: ChatMessage): MessageContent {
@@ -245,12 +245,7 @@ function emojiPart(token: string): TextPart | undefined {
   return emoji && { name: "img", src: pictureAddresses.emoji + emoji.pictureFile, emojiKey: token };
 }
 
-function asText(value: unknown): string {
-  return typeof value === "string" ? value : "";
-}
-
 /** With six decimals; empty for what is no number. */
 function coordinateText(value: unknown): string {
-  const coordinate = typeof value === "string" && value.trim() ? Number(value) : value;
-  return typeof coordinate === "number" && Number.isFinite(coordinate) ? coordinate.toFixed(6) : "";
+  return readNumber(value)?.toFixed(6) ?? "";
 }

@@ -1,3 +1,5 @@
+import { readNumber } from "#common";
+
 import { ChatCore } from "../core/client-hub.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
@@ -8,7 +10,6 @@ import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.t
 import type { ConversationItem } from "../plugins/conversation/chat-conversation.ts";
 import type { CommandAnswer } from "../protocol/index.ts";
 import { parseListedConversation } from "./parsing/listed-conversation.ts";
-import { readNumber } from "./parsing/wire-values.ts";
 import { readRecords } from "./receiving/received-message.ts";
 
 /** Where in the service's list the next page begins. */

@@ -1,3 +1,5 @@
+import { readNumber } from "#common";
+
 import { ChatCore } from "../core/client-hub.ts";
 import { TYPES } from "../core/constants/public-types.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
@@ -5,7 +7,6 @@ import { safeStringify } from "../core/utils/safe-json.ts";
 import type { GroupHistoryAnswer, GroupMessageRecord } from "../protocol/index.ts";
 import type { ChatMessage } from "./chat-message.ts";
 import { filterValidMessages } from "./parsing/received-messages.ts";
-import { readNumber } from "./parsing/wire-values.ts";
 import { createC2cMessage, createGroupMessage, readRecords } from "./receiving/received-message.ts";
 import {
   type Direction,
@@ -161,6 +162,15 @@ export class MessageHistory {
 
   isHistoryMessageFetchCompleted(conversationID: string): boolean {
     return this.completedHistoryConversations.has(conversationID);
+  }
+
+  /** Whether new messages belong behind what is held here, which may be a whole chat without any message. */
+  isNewestPageHeld(conversationID: string): boolean {
+    const lists = ChatCore.message.messageDataHandler.getContinuousMessagesByConversation();
+    return (
+      Boolean(lists.get(conversationID)?.size) ||
+      this.isHistoryMessageFetchCompleted(conversationID)
+    );
   }
 
   clearHistoryMessageListFetchAnchors(conversationID: string): void {

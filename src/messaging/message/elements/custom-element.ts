@@ -1,5 +1,6 @@
+import { readText } from "#common";
+
 import { ElementType } from "../../protocol/index.ts";
-import { readText } from "../parsing/wire-values.ts";
 import {
   type ElementCheck,
   type ElementFormat,

@@ -1,3 +1,5 @@
+import { readNumber } from "#common";
+
 import { TYPES } from "../../core/constants/public-types.ts";
 import {
   type GroupMessageGroupInfo,
@@ -10,7 +12,7 @@ import {
 import type { MessageOptions } from "../chat-message.ts";
 import { parseServerPushMessageElement } from "./elements.ts";
 import { parseControlInfo, parseQuoteInfo, parseRevokerInfo } from "./message-fields.ts";
-import { readNumber, readSharedText } from "./wire-values.ts";
+import { readSharedText } from "./wire-values.ts";
 
 const PRIORITY_BY_NUMBER = new Map<number | undefined, MessagePriorityName>(
   Object.entries(MessagePriority).map(([name, number]) => [number, name as MessagePriorityName]),

@@ -1,3 +1,5 @@
+import { readNumber, readText } from "#common";
+
 import { ChatCore } from "../../core/client-hub.ts";
 import { TYPES } from "../../core/constants/public-types.ts";
 import { isConversationWithNobody } from "../../core/shared/conversation-ids.ts";
@@ -14,7 +16,6 @@ import {
   ProfileTag,
   RevokedLastMessageFlag,
 } from "../../protocol/index.ts";
-import { readNumber, readText } from "./wire-values.ts";
 
 type ConversationRecord = C2cConversationRecord | GroupConversationRecord;
 type LastMessageOfList = Partial<LastMessageRecord & Pick<LastGroupTipRecord, "GroupTips">> & {

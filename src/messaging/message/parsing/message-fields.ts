@@ -1,8 +1,9 @@
+import { readNumber, readText } from "#common";
+
 import { ChatCore } from "../../core/client-hub.ts";
 import type { Revoker, SendControl } from "../../protocol/index.ts";
 import type { QuoteInfo, RevokerInfo } from "../../records.ts";
 import type { MessageControlInfo } from "../chat-message.ts";
-import { readNumber, readText } from "./wire-values.ts";
 
 /** The parts that one-to-one and group messages have in common. Nearly all messages come without them. */
 

@@ -1,7 +1,8 @@
+import { readNumber } from "#common";
+
 import type { MessageModification } from "../../core/core-services.ts";
 import type { ModifiedC2cMessagePush, ModifiedGroupMessagePush } from "../../protocol/index.ts";
 import { parseServerPushMessageElement } from "./elements.ts";
-import { readNumber } from "./wire-values.ts";
 
 type C2cNotice = ModifiedC2cMessagePush["C2cMsgModNotifys"][number];
 type GroupNotice = ModifiedGroupMessagePush["GroupMsgModNotifys"][number];

@@ -1,9 +1,11 @@
+import { readNumber } from "#common";
+
 import { TYPES } from "../../core/constants/public-types.ts";
 import type { C2cMessageRecord } from "../../protocol/index.ts";
 import type { MessageOptions } from "../chat-message.ts";
 import { parseServerPushMessageElement } from "./elements.ts";
 import { parseControlInfo, parseQuoteInfo, parseRevokerInfo } from "./message-fields.ts";
-import { readNumber, readSharedText } from "./wire-values.ts";
+import { readSharedText } from "./wire-values.ts";
 
 /** What a received one-to-one message is made from; the message factory takes it as it is. */
 export function parseServerPushMessage(message: C2cMessageRecord): MessageOptions {

@@ -1,17 +1,3 @@
-/** What should be a text and is none counts as empty. */
-export function readText(value: unknown): string {
-  return typeof value === "string" ? value : "";
-}
-
-/** Some senders write numbers as texts. What is no number at all counts as absent. */
-export function readNumber(value: unknown): number | undefined {
-  if (typeof value === "number") return value;
-  if (typeof value !== "string" || value === "") return undefined;
-
-  const number = Number(value);
-  return Number.isFinite(number) ? number : undefined;
-}
-
 const MOST_SHARED_TEXTS = 10_000;
 const sharedTexts = new Map<string, string>();
 

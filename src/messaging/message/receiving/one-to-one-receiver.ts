@@ -9,7 +9,7 @@ import type {
   ModifiedC2cMessagePush,
   NewC2cMessagePush,
 } from "../../protocol/index.ts";
-import type { ConversationUpdateEntry } from "../../records.ts";
+import type { ConversationUpdateEntry, UserProfile } from "../../records.ts";
 import type { ChatMessage } from "../chat-message.ts";
 import { parseServerPushC2CModifyMessage } from "../parsing/modification-notice.ts";
 import { updateConversationFields } from "../parsing/received-messages.ts";
@@ -74,19 +74,22 @@ export class C2CMessageReceiver {
     }
 
     const { conversationID, nick, avatar } = message;
-    const { messageDataHandler } = ChatCore.message;
-    const latest = messageDataHandler.getLatestMsgSentByPeer(conversationID ?? "");
-    if (!conversationID || !latest || (latest.nick === nick && latest.avatar === avatar)) return;
+    if (!conversationID) return;
 
-    messageDataHandler.updateNickAndAvatarOfSentMessage({
-      conversationID,
-      latestNick: nick,
-      latestAvatar: avatar,
-      isSentByMe: false,
-    });
+    const isRenamed = (known?: Partial<UserProfile>) =>
+      known !== undefined && (known.nick !== nick || known.avatar !== avatar);
+    const { messageDataHandler } = ChatCore.message;
+    if (isRenamed(messageDataHandler.getLatestMsgSentByPeer(conversationID))) {
+      messageDataHandler.updateNickAndAvatarOfSentMessage({
+        conversationID,
+        latestNick: nick,
+        latestAvatar: avatar,
+        isSentByMe: false,
+      });
+    }
     const { conversationStore } = ChatCore.appStore;
     const profile = conversationStore.getConversation(conversationID)?.userProfile;
-    if (profile && (profile.nick !== nick || profile.avatar !== avatar)) {
+    if (isRenamed(profile)) {
       const userProfile = { ...profile, nick, avatar };
       conversationStore.updateConversation(conversationID, { userProfile });
     }

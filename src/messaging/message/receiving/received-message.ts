@@ -50,16 +50,15 @@ function createMessage(options: MessageOptions): ChatMessage {
   return message;
 }
 
-/** Who comes without a name keeps the one that the sender's latest message has. */
+/** Who comes without a name keeps the one that is known from before. */
 function takeKnownName(message: ChatMessage): void {
   const { messageDataHandler } = ChatCore.message;
   const conversationID = message.conversationID ?? "";
-  const latest =
+  const known =
     message.flow === "out"
       ? messageDataHandler.getLatestMsgSentByMe(conversationID)
-      : messageDataHandler.getLatestMsgSentByPeer(conversationID);
-  if (!latest) return;
-
-  message.nick = latest.nick;
-  message.avatar = latest.avatar;
+      : (messageDataHandler.getLatestMsgSentByPeer(conversationID) ??
+        ChatCore.appStore.conversationStore.getConversation(conversationID)?.userProfile);
+  message.nick = known?.nick ?? "";
+  message.avatar = known?.avatar ?? "";
 }

@@ -51,8 +51,7 @@ export class WaitingPushes {
 function isOfHeldChat({ C2cMsgArray: records }: NewC2cMessagePush): boolean {
   try {
     const { conversationID } = createC2cMessage(records[0]);
-    const lists = ChatCore.message.messageDataHandler.getContinuousMessagesByConversation();
-    return Boolean(lists.get(conversationID ?? "")?.size);
+    return ChatCore.message.messageHistory.isNewestPageHeld(conversationID ?? "");
   } catch {
     // Whoever handles the push finds out what is wrong with it.
     return false;

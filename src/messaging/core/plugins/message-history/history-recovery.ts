@@ -115,8 +115,8 @@ export class HistoryMessageRecovery {
     const marksBefore = new Map(marks);
     marks.clear();
     const recoverOne = async ({ conversationID = "", lastMessage }: ConversationItem) => {
-      const mark = marksBefore.get(conversationID) ?? this.getNewestMark(conversationID) ?? 0;
-      if (mark <= 0 || !lastMessage) return;
+      const mark = marksBefore.get(conversationID) ?? this.getNewestMark(conversationID);
+      if (mark === undefined || !lastMessage) return;
 
       try {
         await recover(conversationID, mark, lastMessage);
@@ -241,12 +241,17 @@ export class HistoryMessageRecovery {
     conversationStore.updateConversation(conversationID, { unreadCount });
   }
 
-  /** A message that could not be sent has no place in the service's order. */
+  /**
+   * Nothing for a conversation of which no message is held, unless it is known to have none. A message that could
+   * not be sent has no place in the service's order.
+   */
   private getNewestMark(conversationID: string): number | undefined {
-    const { messageDataHandler } = this.core.message;
+    const { messageDataHandler, messageHistory } = this.core.message;
     const newest = messageDataHandler
       .getLocalMessageList(conversationID)
       .findLast(({ status }) => status === "success");
-    return this.core.common.isC2CConv(conversationID) ? newest?.time : newest?.sequence;
+    if (!newest) return messageHistory.isNewestPageHeld(conversationID) ? 0 : undefined;
+
+    return this.core.common.isC2CConv(conversationID) ? newest.time : newest.sequence;
   }
 }

@@ -1,7 +1,7 @@
 import type { ChatMessage } from "../../../message/chat-message.ts";
 import type { PluginCore } from "../../plugin-services.ts";
 
-/** Lets the conversation list show the last of the missed messages, unless it shows a newer one already. */
+/** Lets the conversation list show the last of the missed messages, unless it shows that one or a newer one already. */
 export function showLatest(
   { appStore, common }: PluginCore,
   conversationID: string,
@@ -11,11 +11,11 @@ export function showLatest(
   if (!newest) return;
 
   const shown = appStore.conversationStore.getConversation(conversationID)?.lastMessage;
-  const isOlder =
-    shown &&
-    (newest.time < shown.lastTime ||
-      (newest.time === shown.lastTime && newest.sequence < shown.lastSequence));
-  if (isOlder) return;
+  const isNewer =
+    !shown ||
+    newest.time > shown.lastTime ||
+    (newest.time === shown.lastTime && newest.sequence > shown.lastSequence);
+  if (!isNewer) return;
 
   const lastMessage = common.buildLastMessage(newest);
   appStore.conversationStore.updateConversation(conversationID, { lastMessage });

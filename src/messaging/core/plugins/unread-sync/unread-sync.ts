@@ -1,5 +1,6 @@
+import { readNumber } from "#common";
+
 import type { ChatMessage } from "../../../message/chat-message.ts";
-import { readNumber } from "../../../message/parsing/wire-values.ts";
 import { readRecords } from "../../../message/receiving/received-message.ts";
 import type {
   C2cMessageRecord,
@@ -254,7 +255,7 @@ class UnreadMessageSync {
     return (
       this._localConversationIDListBeforeDisconnect.has(conversationID) &&
       appStore.conversationStore.getConversation(conversationID) !== undefined &&
-      Boolean(message.messageDataHandler.getLocalMessageList(conversationID).at(-1)?.time)
+      message.messageHistory.isNewestPageHeld(conversationID)
     );
   }
 

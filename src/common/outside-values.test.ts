@@ -1,0 +1,16 @@
+import { expect, test } from "vitest";
+
+import { readNumber } from "./outside-values.ts";
+
+test.each([
+  [7, 7],
+  ["7.5", 7.5],
+  ["", undefined],
+  [" ", undefined],
+  ["seven", undefined],
+  [1e999, undefined],
+  [true, undefined],
+  [null, undefined],
+])("%j is read as %j", (value, expected) => {
+  expect(readNumber(value)).toBe(expected);
+});
