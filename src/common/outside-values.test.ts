@@ -8,7 +8,7 @@ test.each([
   ["", undefined],
   [" ", undefined],
   ["seven", undefined],
-  [1e999, undefined],
+  [Infinity, undefined],
   [true, undefined],
   [null, undefined],
 ])("%j is read as %j", (value, expected) => {
