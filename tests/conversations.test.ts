@@ -24,11 +24,8 @@ test("a pinned conversation stays first, and a muted one counts quietly", async 
   const { page } = anna;
   const carl = await makePerson(service, "Carl");
   await write(service, carl, anna.userID, "hi");
-  // Conversations are ordered by the second.
-  await expect(async () => {
-    await write(service, ben.userID, anna.userID, "早上好");
-    await expect(page.getByRole("listitem")).toHaveText([/Ben/, /Carl/], { timeout: 500 });
-  }).toPass();
+  await write(service, ben.userID, anna.userID, "早上好");
+  await expect(page.getByRole("listitem")).toHaveText([/Ben/, /Carl/]);
 
   await choose(page, "Carl", "置顶会话");
   await expect(page.getByRole("listitem")).toHaveText([/Carl/, /Ben/]);

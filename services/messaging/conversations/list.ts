@@ -125,11 +125,14 @@ export class ConversationList implements Topic {
       StartIndex: isEndOfRound ? 0 : page.at(-1)!.chat,
       TopTimeStamp: isEndOfRound ? 0 : roundStart,
       TopStartIndex: 0,
-      SessionItem: page.map((listed) =>
-        listed.kind === ConversationKind.C2C
-          ? this.oneToOneRecord(listed)
-          : this.groupRecord(listed),
-      ),
+      // Clients know times by the second: of the same one, what comes later here stands higher there.
+      SessionItem: page
+        .toSorted((one, other) => one.position - other.position)
+        .map((listed) =>
+          listed.kind === ConversationKind.C2C
+            ? this.oneToOneRecord(listed)
+            : this.groupRecord(listed),
+        ),
     };
   }
 

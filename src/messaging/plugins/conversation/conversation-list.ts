@@ -86,8 +86,10 @@ export class ConversationDataHandler {
   mergeListedConversations(items: readonly ConversationItem[]): void {
     for (const item of items) {
       const known = this.conversations.get(item.conversationID ?? "");
-      if (known) updateFromList(known, item);
-      else this.addLocalConversation(new ChatConversation(item));
+      if (known) {
+        updateFromList(known, item);
+        this.order.noteMoved(known);
+      } else this.addLocalConversation(new ChatConversation(item));
     }
     this.emitConversationListUpdate(true);
   }

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { ChatConversation } from "./chat-conversation.ts";
 import { ConversationOrder } from "./conversation-order.ts";
 
-test("always gives what a stable sort of the last list gives", () => {
+test("pinned ones and later messages stand first; of the same second, what has come last", () => {
   const conversations = new Map<string, ChatConversation>();
   const order = new ConversationOrder(conversations);
   for (let index = 0; index < 40; index++) {
@@ -11,6 +11,7 @@ test("always gives what a stable sort of the last list gives", () => {
     conversations.set(conversation.conversationID, conversation);
     order.append(conversation);
   }
+  order.requestSort();
   let expected = [...order.getList()];
 
   let seed = 1;
@@ -21,6 +22,7 @@ test("always gives what a stable sort of the last list gives", () => {
       conversation.lastMessage.lastTime = draw(8);
       conversation.isPinned = draw(5) === 0;
       order.noteMoved(conversation);
+      expected = [conversation, ...expected.filter((other) => other !== conversation)];
     }
     order.requestSort();
     expected = expected.toSorted(

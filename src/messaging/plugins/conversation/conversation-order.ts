@@ -2,14 +2,17 @@ import type { ChatConversation } from "./chat-conversation.ts";
 
 /**
  * The order in which the list shows the conversations: pinned ones first, then the latest message on top.
- * A message only notes what has to move. The moving waits until somebody looks at the list, and a single
- * conversation is put in its place without sorting the others.
+ * Times are whole seconds: of messages with the same one, what has come later stands higher. A message only
+ * notes what has to move. The moving waits until somebody looks at the list, and a single conversation is put
+ * in its place without sorting the others.
  */
 export class ConversationOrder {
   private list: ChatConversation[] = [];
   private isSortDue = false;
-  /** The only one out of place, unless `isDisordered` says that there may be more. */
-  private moved?: ChatConversation;
+  /** Those with news since the last sort, numbered as the news came. */
+  private readonly moved = new Map<ChatConversation, number>();
+  private newsCount = 0;
+  /** Others may be out of place as well. */
   private isDisordered = false;
 
   constructor(private readonly conversations: ReadonlyMap<string, ChatConversation>) {}
@@ -34,8 +37,7 @@ export class ConversationOrder {
   }
 
   noteMoved(conversation: ChatConversation): void {
-    if (this.moved && this.moved !== conversation) this.isDisordered = true;
-    this.moved = conversation;
+    this.moved.set(conversation, ++this.newsCount);
   }
 
   /** For changes of which nobody knows what they have moved. */
@@ -49,7 +51,7 @@ export class ConversationOrder {
 
   clear(): void {
     this.list = [];
-    this.moved = undefined;
+    this.moved.clear();
   }
 
   private dropDeleted(): void {
@@ -59,32 +61,33 @@ export class ConversationOrder {
   }
 
   private sort(): void {
-    if (this.isDisordered) this.list.sort(compare);
-    else if (this.moved) this.putInPlace(this.moved);
+    const [moved] = this.moved.keys();
+    if (this.isDisordered || this.moved.size > 1) this.list.sort(this.compareWithNews);
+    else if (moved) this.putInPlace(moved);
     this.isSortDue = false;
     this.isDisordered = false;
-    this.moved = undefined;
+    this.moved.clear();
   }
 
-  /** Among conversations of the same time it keeps its side, as in a stable sort. */
+  private readonly compareWithNews = (left: ChatConversation, right: ChatConversation): number =>
+    compare(left, right) || (this.moved.get(right) ?? 0) - (this.moved.get(left) ?? 0);
+
   private putInPlace(conversation: ChatConversation): void {
     const index = this.list.indexOf(conversation);
     if (index === -1) return;
 
     this.list.splice(index, 1);
-    const first = this.countUntil((other) => compare(other, conversation) >= 0);
-    const end = this.countUntil((other) => compare(other, conversation) > 0);
-    this.list.splice(Math.min(Math.max(index, first), end), 0, conversation);
+    this.list.splice(this.countBefore(conversation), 0, conversation);
   }
 
-  /** Counts the conversations in front of those that have reached a point of the sorted list. */
-  private countUntil(hasReached: (conversation: ChatConversation) => boolean): number {
+  /** Counts the conversations that stand before one which is not in the list. */
+  private countBefore(conversation: ChatConversation): number {
     let start = 0;
     let end = this.list.length;
     while (start < end) {
       const middle = (start + end) >> 1;
-      if (hasReached(this.list[middle])) end = middle;
-      else start = middle + 1;
+      if (compare(this.list[middle], conversation) < 0) start = middle + 1;
+      else end = middle;
     }
     return start;
   }
