@@ -188,12 +188,8 @@ export class QEPConversationService extends ClientAccess {
   }
 
   async clearHistoryMessage(conversationID: string): Answer<object> {
-    const answer = await this.client.clearHistoryMessage(conversationID);
-    if (conversationID === this.currentID) {
-      this.store.update("chat", "messageList", []);
-      this.store.update("chat", "nextReqMessageID", "");
-      this.store.update("chat", "isCompleted", true);
-    }
+    const answer = await this.getEngine().QEPChat.clearHistoryMessage(conversationID);
+    if (conversationID === this.currentID) this.store.update("chat", "isCompleted", true);
     return answer;
   }
 

@@ -297,6 +297,18 @@ describe("a jump", () => {
   });
 });
 
+test("messages that were on their way when the history was cleared stay away", async () => {
+  fake.answer("getMessageList", page([sampleMessage()], "next"));
+  await open("C2Cbob");
+  const waiting = fake.hold("getMessageList");
+  const older = chat.getMessageList();
+  await engine.QEPConversation.clearHistoryMessage("C2Cbob");
+  waiting[0].resolve(page([sampleMessage()]));
+  await older;
+  expect(shownIDs()).toEqual([]);
+  expect(store.getData("chat", "isCompleted")).toBe(true);
+});
+
 test("clearing the history of another conversation leaves the open one as it is", async () => {
   fake.emit(EVENT.MESSAGE_RECEIVED, [sampleMessage()]);
   await chat.clearHistoryMessage("C2Ceve");

@@ -90,6 +90,7 @@ export class QEPChatService extends ClientAccess {
     this.reactions.updateMessageReactionList(changes);
   }
 
+  /** The open chat is empty then, and a page that is still on its way comes too late. */
   async clearHistoryMessage(conversationID: string): Answer<object> {
     const answer = await this.client.clearHistoryMessage(conversationID);
     if (this.store.getData("conversation", "currentConversationID") === conversationID) {
