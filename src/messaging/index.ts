@@ -3,6 +3,7 @@ import { VERSION } from "./core/constants/internal-constants.ts";
 
 export { TYPES } from "./core/constants/public-types.ts";
 export { create, type CreateOptions } from "./core/create-client.ts";
+export { runInMiniApp } from "./core/mini-app/run-in-mini-app.ts";
 export { EVENT, SignalingEvent as QSignaling } from "./core/events/event-names.ts";
 export type { ChatPlugin } from "./core/plugin-manager.ts";
 export type { ChatInstance, CreateMessageOptions, MessageListPage } from "./chat-instance.ts";

@@ -7,10 +7,11 @@ import type { ProtocolData, SendOptions } from "../core-services.ts";
 import { ChatError } from "../errors/chat-error.ts";
 import { ERROR_CODE } from "../errors/error-codes.ts";
 import { DeviceEvent, EVENT, InnerEvent } from "../events/event-names.ts";
+import { getMiniApp } from "../mini-app/mini-app.ts";
 import { ConnectionAddress } from "../packets/connection-address.ts";
 import { areBinaryFramesSupported, encodeFrame } from "../packets/frame-codec.ts";
 import { generateProtocolData, getRequestId } from "../packets/packet-builder.ts";
-import { IN_UNI_NATIVE_APP, IS_WORKER_AVAILABLE } from "../utils/platform.ts";
+import { IS_WORKER_AVAILABLE } from "../utils/platform.ts";
 import { safeStringify } from "../utils/safe-json.ts";
 import { ConnectionDiagnosis } from "./diagnosis.ts";
 import { PendingRequests, type PendingRequest } from "./pending-requests.ts";
@@ -19,7 +20,7 @@ import { SocketAdapter, type SocketEvents } from "./sockets/socket-adapter.ts";
 
 const TASK_ID = "channel";
 const TASK_INTERVAL_MS = 1_000;
-const SILENCE_BEFORE_HEARTBEAT_MS = IN_UNI_NATIVE_APP ? 5_000 : 10_000;
+const SILENCE_BEFORE_HEARTBEAT_MS = 10_000;
 const HEARTBEAT_TIMEOUT_MS = 3_000;
 const PAUSE_AFTER_USELESS_CONNECTION_MS = 5_000;
 /** Platforms wait up to two minutes for an address that does not answer at all. */
@@ -57,6 +58,8 @@ export class ChatChannel implements services.ChatChannel {
   private _currentConnectState: ConnectState = CONNECTED;
   /** From the loss of a socket until the next one opens, whoever opens it. */
   private _isReconnecting = false;
+  private readonly silenceBeforeHeartbeatMs =
+    getMiniApp()?.silenceBeforeHeartbeatMs ?? SILENCE_BEFORE_HEARTBEAT_MS;
   private _nextHeartbeatAt = 0;
   private _isHeartbeatInProgress = false;
   private _connectionStartTime = 0;
@@ -194,7 +197,7 @@ export class ChatChannel implements services.ChatChannel {
   }
 
   private handleMessage(text: SocketEvents["message"]): void {
-    this._nextHeartbeatAt = Date.now() + SILENCE_BEFORE_HEARTBEAT_MS;
+    this._nextHeartbeatAt = Date.now() + this.silenceBeforeHeartbeatMs;
 
     const packet = parsePacket(text);
     if (!packet?.head) return;

@@ -6,7 +6,8 @@ import {
   getCommonHead,
   getRequestId,
 } from "../packets/packet-builder.ts";
-import { IN_BROWSER, IN_MINI_APP, MINI_APP_NAMESPACE } from "../utils/platform.ts";
+import { getMiniApp } from "../mini-app/mini-app.ts";
+import { IN_BROWSER } from "../utils/platform.ts";
 import { readPositiveNumber } from "../utils/positive-number.ts";
 import { safeStringify } from "../utils/safe-json.ts";
 import { LineThrottle, type ThrottleLimits } from "./line-throttle.ts";
@@ -183,7 +184,7 @@ function print(
   const time = `${now.getHours()}:${now.getMinutes()}:${now.getSeconds()}:${now.getMilliseconds()}`;
   const write = CONSOLE_METHODS[level];
   const text = `[${time}] <${write.toUpperCase()}> [${method}] ${message}`;
-  if (IN_MINI_APP) {
+  if (getMiniApp()) {
     console[write](`${PREFIX} ${text}`);
     return;
   }
@@ -222,5 +223,5 @@ function readSettings(config: ReadonlyMap<string, string>): Settings {
 /** The address goes without query and fragment: they may hold what nobody else should know. */
 function readPageInformation(): { appId?: string; envVersion?: string; href?: string } {
   if (IN_BROWSER) return { href: location.origin + location.pathname };
-  return IN_MINI_APP ? (MINI_APP_NAMESPACE.getAccountInfoSync?.().miniProgram ?? {}) : {};
+  return getMiniApp()?.getAccount() ?? {};
 }

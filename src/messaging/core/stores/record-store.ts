@@ -1,4 +1,4 @@
-import { IN_ALIPAY_MINI_APP, IN_MINI_APP, MINI_APP_NAMESPACE } from "../utils/platform.ts";
+import { getMiniApp } from "../mini-app/mini-app.ts";
 
 /** The client's own identity and options, set when it is created. */
 export interface InstanceInfo {
@@ -67,17 +67,15 @@ export class CoreStore {
 
   /** The text stored under a key; an empty record where nothing can be stored. */
   getStorage(key: string): unknown {
-    if (IN_ALIPAY_MINI_APP) {
-      return (MINI_APP_NAMESPACE.getStorageSync({ key }) as { data?: unknown }).data;
-    }
-    if (IN_MINI_APP) return MINI_APP_NAMESPACE.getStorageSync(key);
+    const miniApp = getMiniApp();
+    if (miniApp) return miniApp.getStorage(key);
     return hasLocalStorage() ? localStorage.getItem(key) : {};
   }
 
   setStorage(key: string, value: unknown): void {
     const data = JSON.stringify(value);
-    if (IN_ALIPAY_MINI_APP) MINI_APP_NAMESPACE.setStorageSync({ key, data });
-    else if (IN_MINI_APP) MINI_APP_NAMESPACE.setStorageSync(key, data);
+    const miniApp = getMiniApp();
+    if (miniApp) miniApp.setStorage(key, data);
     else if (hasLocalStorage()) localStorage.setItem(key, data);
   }
 }

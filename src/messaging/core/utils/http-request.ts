@@ -1,5 +1,6 @@
 import { ERROR_CODE } from "../errors/error-codes.ts";
-import { IN_MINI_APP, IN_NODE, MINI_APP_NAMESPACE } from "./platform.ts";
+import { getMiniApp } from "../mini-app/mini-app.ts";
+import { IN_NODE } from "./platform.ts";
 
 const DEFAULT_TIMEOUT_MS = 15_000;
 const CONTENT_TYPE = "application/x-www-form-urlencoded";
@@ -14,15 +15,17 @@ export interface HttpRequest {
 
 /** Resolves with the answer's value when it is JSON, else with its text. */
 export async function httpRequest(request: HttpRequest): Promise<unknown> {
-  if (IN_MINI_APP) return requestThroughHost(request);
+  const { method = "GET", url, data, timeout = DEFAULT_TIMEOUT_MS } = request;
+  const header = { "content-type": CONTENT_TYPE };
+  const miniApp = getMiniApp();
+  if (miniApp) return miniApp.request({ method, url, data, timeout, header });
   if (IN_NODE) return undefined;
 
-  const { method = "GET", url, data, timeout = DEFAULT_TIMEOUT_MS } = request;
   try {
     const response = await fetch(url, {
       method,
       body: (data as BodyInit | undefined) || undefined,
-      headers: { "Content-type": CONTENT_TYPE },
+      headers: header,
       signal: AbortSignal.timeout(timeout),
     });
     if (response.status !== 200 && response.status !== NOT_MODIFIED) throw networkError();
@@ -32,25 +35,6 @@ export async function httpRequest(request: HttpRequest): Promise<unknown> {
     const isLate = error instanceof DOMException && error.name === "TimeoutError";
     throw isLate ? requestError("Request timeout", ERROR_CODE.NETWORK_TIMEOUT) : networkError();
   }
-}
-
-function requestThroughHost({
-  method = "GET",
-  url,
-  data,
-  timeout = DEFAULT_TIMEOUT_MS,
-}: HttpRequest): Promise<unknown> {
-  return new Promise((resolve, reject) => {
-    MINI_APP_NAMESPACE.request({
-      url,
-      data,
-      method,
-      timeout,
-      header: { "content-type": CONTENT_TYPE },
-      success: (answer) => resolve(answer.data),
-      fail: () => reject(networkError()),
-    });
-  });
 }
 
 function parseAnswer(text: string): unknown {
@@ -63,7 +47,7 @@ function parseAnswer(text: string): unknown {
   }
 }
 
-function networkError(): Error {
+export function networkError(): Error {
   return requestError("Network error", ERROR_CODE.NETWORK_ERROR);
 }
 

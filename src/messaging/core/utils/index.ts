@@ -2,34 +2,14 @@ import { deepMerge } from "../shared/counting-merge.ts";
 import { deepCopyWithMethods } from "./deep-copy.ts";
 import { httpRequest } from "./http-request.ts";
 import { isEmpty } from "./is-empty.ts";
-import {
-  getPlatformType,
-  IN_ALIPAY_MINI_APP,
-  IN_BROWSER,
-  IN_MINI_APP,
-  IN_PIMLO_MINI_APP,
-  IN_PIMLO_MINI_GAME,
-  IN_PIMLO_MINI_PLUGIN,
-  IN_TT_MINI_GAME,
-  IN_UNI_NATIVE_APP,
-  MINI_APP_NAMESPACE,
-  platform,
-} from "./platform.ts";
+import { getPlatformType, IN_BROWSER, platform } from "./platform.ts";
 import { randomInt } from "./random.ts";
 import { safeStringify } from "./safe-json.ts";
 import { getType, isArray, isNumber, isObject, isPlainObject, isString } from "./value-kinds.ts";
 
 /** The small tools and platform flags that every plug-in receives. Whatever only one needs it imports itself. */
 export const utils = {
-  IN_ALIPAY_MINI_APP,
   IN_BROWSER,
-  IN_MINI_APP,
-  IN_PIMLO_MINI_APP,
-  IN_PIMLO_MINI_GAME,
-  IN_PIMLO_MINI_PLUGIN,
-  IN_TT_MINI_GAME,
-  IN_UNI_NATIVE_APP,
-  MINI_APP_NAMESPACE,
   deepCopyWithMethods,
   deepMerge,
   getPlatformType,

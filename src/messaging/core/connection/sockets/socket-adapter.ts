@@ -1,16 +1,10 @@
 import { ChatCore } from "../../client-hub.ts";
 import { EventEmitter, type EventListener } from "../../events/event-emitter.ts";
+import { getMiniApp } from "../../mini-app/mini-app.ts";
 import { decodeFrame, type Frame } from "../../packets/frame-codec.ts";
-import {
-  IN_ALIPAY_MINI_APP,
-  IN_MINI_APP,
-  IN_NODE,
-  IS_WORKER_AVAILABLE,
-} from "../../utils/platform.ts";
+import { IN_NODE, IS_WORKER_AVAILABLE } from "../../utils/platform.ts";
 import { randomInt } from "../../utils/random.ts";
-import { AlipaySocket } from "./alipay-socket.ts";
 import { BrowserSocket } from "./browser-socket.ts";
-import { MiniAppSocket } from "./mini-app-socket.ts";
 import type { SocketBackend, SocketHandlers, SocketObject } from "./socket-backend.ts";
 import { WorkerSocket } from "./worker-socket.ts";
 
@@ -132,8 +126,8 @@ export class SocketAdapter {
 }
 
 function chooseBackend({ onError }: SocketHandlers): SocketBackend | undefined {
-  if (IN_ALIPAY_MINI_APP) return new AlipaySocket();
-  if (IN_MINI_APP) return new MiniAppSocket(onError);
+  const miniApp = getMiniApp();
+  if (miniApp) return miniApp.createSocket(onError);
   if (IN_NODE) return undefined;
   return isWorkerAllowed() ? new WorkerSocket() : new BrowserSocket();
 }

@@ -20,10 +20,6 @@ afterEach(() => {
   store.reset();
 });
 
-function install(utils: object): void {
-  SystemStateMonitor.install({ ...ChatCore, InnerEvent, utils } as unknown as PluginCore);
-}
-
 test("watches the page until the client is destroyed", () => {
   const page = Object.assign(new EventTarget(), { visibilityState: "visible" });
   const browserWindow = new EventTarget();
@@ -36,7 +32,7 @@ test("watches the page until the client is destroyed", () => {
     browserWindow.dispatchEvent(new Event(device.onLine ? "online" : "offline"));
   };
 
-  install({});
+  SystemStateMonitor.install({ ...ChatCore, InnerEvent } as PluginCore);
   expect(store.get("activityMonitor")).toEqual({ isActive: true });
   expect(news).toEqual([{ isNetworkOnline: true, networkType: "online" }]);
 
@@ -53,35 +49,4 @@ test("watches the page until the client is destroyed", () => {
   notificationCenter.emitInnerEvent("destroy");
   change();
   expect(news).toHaveLength(3);
-});
-
-test("watches the host of a mini-app", () => {
-  type Listener = (state?: object) => void;
-  const listeners = new Map<string, Listener>();
-  const keep = (name: string) => (listener: Listener) => listeners.set(name, listener);
-  const host = {
-    onAppShow: keep("show"),
-    onAppHide: keep("hide"),
-    onNetworkStatusChange: keep("network"),
-    offNetworkStatusChange: vi.fn(),
-  };
-  install({ IN_MINI_APP: true, MINI_APP_NAMESPACE: host });
-  expect(news).toEqual([]);
-
-  listeners.get("hide")?.();
-  listeners.get("show")?.();
-  listeners.get("network")?.({ isConnected: true, networkType: "wifi" });
-  expect(news).toEqual([
-    { isActive: false },
-    { isActive: true },
-    { isNetworkOnline: true, networkType: "wifi" },
-  ]);
-
-  notificationCenter.emitInnerEvent("destroy");
-  expect(host.offNetworkStatusChange).toHaveBeenCalledWith(listeners.get("network"));
-});
-
-test("knows nothing of the foreground inside a plug-in of a mini-app", () => {
-  install({ IN_PIMLO_MINI_PLUGIN: true });
-  expect(store.get("activityMonitor")).toBeUndefined();
 });

@@ -1,13 +1,11 @@
 import { expect, test, vi } from "vitest";
 
 import { AlipaySocket } from "./alipay-socket.ts";
+import type { MiniAppHost } from "./host-api.ts";
 import { MiniAppSocket } from "./mini-app-socket.ts";
 
-const host = vi.hoisted(() => ({ connectSocket: vi.fn() }));
-vi.mock("../../utils/platform.ts", async (load) => ({
-  ...(await load<object>()),
-  MINI_APP_NAMESPACE: host,
-}));
+const connectSocket = vi.fn();
+const host = { connectSocket } as Partial<MiniAppHost> as MiniAppHost;
 
 test.each([
   { Socket: MiniAppSocket, message: { data: "frame" }, options: { fail: expect.any(Function) } },
@@ -21,7 +19,7 @@ test.each([
     send: vi.fn(),
     close: vi.fn(),
   };
-  host.connectSocket.mockReturnValue(task);
+  connectSocket.mockReturnValue(task);
   const handlers = {
     onOpen: vi.fn(),
     onMessage: vi.fn(),
@@ -30,10 +28,10 @@ test.each([
     onSendFail: vi.fn(),
   };
 
-  const socket = new Socket(handlers.onError);
+  const socket = new Socket(host, handlers.onError);
   socket.open("ws://ws.host/info?");
   socket.bind(handlers);
-  expect(host.connectSocket).toHaveBeenCalledWith(
+  expect(connectSocket).toHaveBeenCalledWith(
     expect.objectContaining({ url: "ws://ws.host/info?", ...options }),
   );
 

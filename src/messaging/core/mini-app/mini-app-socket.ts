@@ -1,7 +1,10 @@
-import type { Frame } from "../../packets/frame-codec.ts";
-import type { HostSocketTask } from "../../utils/mini-app-host.ts";
-import { MINI_APP_NAMESPACE } from "../../utils/platform.ts";
-import type { SocketBackend, SocketHandlers, SocketObject } from "./socket-backend.ts";
+import type {
+  SocketBackend,
+  SocketHandlers,
+  SocketObject,
+} from "../connection/sockets/socket-backend.ts";
+import type { Frame } from "../packets/frame-codec.ts";
+import type { HostSocketTask, MiniAppHost } from "./host-api.ts";
 
 export const CONNECT_HEADER = { "content-type": "application/json" };
 
@@ -10,10 +13,13 @@ export class MiniAppSocket implements SocketBackend {
   protected task: HostSocketTask | undefined;
   private onSendFail: SocketHandlers["onSendFail"] | undefined;
 
-  constructor(private readonly onConnectFail?: SocketHandlers["onError"]) {}
+  constructor(
+    protected readonly host: MiniAppHost,
+    private readonly onConnectFail?: SocketHandlers["onError"],
+  ) {}
 
   open(url: string): SocketObject {
-    this.task = MINI_APP_NAMESPACE.connectSocket({
+    this.task = this.host.connectSocket({
       url,
       header: CONNECT_HEADER,
       complete: ignore,

@@ -1,4 +1,4 @@
-interface HostRequest {
+export interface HostRequest {
   readonly url: string;
   readonly data?: unknown;
   readonly method?: string;

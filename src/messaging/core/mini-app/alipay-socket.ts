@@ -1,12 +1,11 @@
-import type { Frame } from "../../packets/frame-codec.ts";
-import { MINI_APP_NAMESPACE } from "../../utils/platform.ts";
+import type { Frame } from "../packets/frame-codec.ts";
 import { CONNECT_HEADER, ignore, MiniAppSocket } from "./mini-app-socket.ts";
-import type { SocketHandlers, SocketObject } from "./socket-backend.ts";
+import type { SocketHandlers, SocketObject } from "../connection/sockets/socket-backend.ts";
 
 /** This host has one socket for everybody unless asked for more, and wraps what it receives once more. */
 export class AlipaySocket extends MiniAppSocket {
   override open(url: string): SocketObject {
-    this.task = MINI_APP_NAMESPACE.connectSocket({
+    this.task = this.host.connectSocket({
       url,
       header: CONNECT_HEADER,
       complete: ignore,
