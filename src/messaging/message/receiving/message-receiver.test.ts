@@ -9,6 +9,7 @@ import type { ChatMessage } from "../chat-message.ts";
 import { MessageDataHandler } from "../local-message-lists.ts";
 import { MessageAction } from "../message-editing.ts";
 import { MessageFactory } from "../message-factory.ts";
+import { MessageHistory } from "../roaming-history.ts";
 import { MessageReceiver } from "./message-receiver.ts";
 
 const { notificationCenter, appStore } = ChatCore;
@@ -31,6 +32,7 @@ beforeEach(() => {
     messageFactory: new MessageFactory(),
     messageAction: new MessageAction(),
     messageDataHandler,
+    messageHistory: new MessageHistory(),
   } as never;
 
   const workflows = WorkflowManager.getInstance();
@@ -165,8 +167,9 @@ test("a live group that is not joined is left alone", () => {
 });
 
 test("a new name goes to all messages of its sender and to the conversation", () => {
-  conversations.set("C2Cbob", { userProfile: { userID: "bob", nick: "Bob" } } as never);
+  conversations.set("C2Cbob", { userProfile: { userID: "bob", nick: "Rob" } } as never);
   pushToMe(record(1));
+  expect(conversations.get("C2Cbob")?.userProfile).toMatchObject({ nick: "Bob" });
   pushToMe(record(2, { From_AccountNick: "Bobby" }));
   pushToMe(record(3, { From_AccountNick: undefined }));
   const own = { From_Account: "me", To_Account: "bob" };

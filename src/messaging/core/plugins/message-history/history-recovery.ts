@@ -242,16 +242,16 @@ export class HistoryMessageRecovery {
   }
 
   /**
-   * Nothing for a conversation of which no message is held, unless it is known to have none. A message that could
-   * not be sent has no place in the service's order.
+   * A group that is known to have no messages begins at 0; one-to-one the sync of unread messages fills such a gap.
+   * A message that could not be sent has no place in the service's order.
    */
   private getNewestMark(conversationID: string): number | undefined {
     const { messageDataHandler, messageHistory } = this.core.message;
     const newest = messageDataHandler
       .getLocalMessageList(conversationID)
       .findLast(({ status }) => status === "success");
-    if (!newest) return messageHistory.isNewestPageHeld(conversationID) ? 0 : undefined;
+    if (this.core.common.isC2CConv(conversationID)) return newest?.time;
 
-    return this.core.common.isC2CConv(conversationID) ? newest.time : newest.sequence;
+    return newest?.sequence ?? (messageHistory.isNewestPageHeld(conversationID) ? 0 : undefined);
   }
 }

@@ -235,6 +235,20 @@ test("what was missed is fetched, told once, and stands in front of what comes m
   ]);
 });
 
+test.each(["GROUPg", "C2Cbob"])("what was missed in the empty chat %s is told, too", async (id) => {
+  messageCount = 0;
+  await comeBack();
+  const { data } = await client.getMessageList({ conversationID: id });
+  expect(data).toMatchObject({ messageList: [], isCompleted: true });
+  loseConnection();
+  messageCount = 3;
+  server.answer("openim.getmsg", { SyncFlag: 2, Cookie: "a", MsgList: [1, 2, 3].map(record) });
+  await comeBack();
+  expect(heldNumbers(id)).toEqual([1, 2, 3]);
+  expect(heardNumbers(id)).toEqual([1, 2, 3]);
+  server.answer("openim.getmsg", { SyncFlag: 2 });
+});
+
 test("whoever hears of missed messages can tell the service at once that they are read", async () => {
   await receive("C2Cbob", 45);
   await client.setMessageRead({ conversationID: "C2Cbob" });
