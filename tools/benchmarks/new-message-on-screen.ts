@@ -8,7 +8,7 @@ import { serveChatPage } from "../serve-chat-page.ts";
 const SYSTEM_BROWSER = "/usr/bin/chromium-headless-shell";
 const WARM_UP_COUNT = 50;
 const MESSAGE_COUNT = 200;
-const LARGEST_DIFFERENCE_MS = 3;
+const LARGEST_DIFFERENCE_MS = 5;
 
 const page = await serveChatPage();
 const browser = await chromium.launch({

@@ -21,40 +21,85 @@ const MOST_MESSAGES_PER_BLOCK = 32;
  * same records, so that a screen which compares them draws only what is new.
  */
 export class ShownMessages {
-  private blocks: readonly MessageBlock[] = [];
+  /** By the message that a block begins with. It goes on beginning one, whatever is put in front of it. */
+  private readonly blocks = new WeakMap<MessageModel, MessageBlock>();
   private readonly shown = new WeakMap<MessageModel, ShownMessage>();
-  /** The messages that a block begins with. They keep it, whatever is put in front of them. */
-  private readonly blockKeys = new WeakMap<MessageModel, number>();
-  private lastBlockKey = 0;
+  private lastKey = 0;
 
   /** Deleted messages are left out, and have no time that a later one could be compared with. */
   update(list: readonly MessageModel[]): readonly MessageBlock[] {
-    const blocks: { key: number; messages: ShownMessage[] }[] = [];
-    let inheritedKey: number | undefined;
+    const blocks: MessageBlock[] = [];
+    let start = 0;
     let previousTime = 0;
+    let keyOfDeleted: number | undefined;
 
-    for (const model of list) {
-      const key = this.blockKeys.get(model) ?? inheritedKey;
-      if (model.isDeleted) {
-        this.blockKeys.delete(model);
-        inheritedKey = key;
+    while (start < list.length) {
+      const first = list[start];
+      if (first.isDeleted) {
+        // The message behind it begins the block from now on.
+        keyOfDeleted = this.blocks.get(first)?.key ?? keyOfDeleted;
+        this.blocks.delete(first);
+        start += 1;
         continue;
       }
-      const block = blocks.at(-1);
-      if (!block || key !== undefined || block.messages.length === MOST_MESSAGES_PER_BLOCK) {
-        blocks.push(this.startBlock(model, key));
-        inheritedKey = undefined;
-      }
-      blocks.at(-1)?.messages.push(this.take(model, previousTime));
-      previousTime = model.time;
+      const { block, end } =
+        this.findUnchanged(list, start, previousTime) ??
+        this.arrange(list, start, previousTime, keyOfDeleted);
+      blocks.push(block);
+      start = end;
+      previousTime = block.messages.at(-1)?.model.time ?? 0;
+      keyOfDeleted = undefined;
     }
-    this.blocks = this.keepUnchanged(blocks);
-    return this.blocks;
+    return blocks;
   }
 
-  private startBlock(model: MessageModel, key = ++this.lastBlockKey) {
-    this.blockKeys.set(model, key);
-    return { key, messages: [] as ShownMessage[] };
+  /** With thousands of messages almost all blocks end here, so it makes nothing and looks nothing up. */
+  private findUnchanged(list: readonly MessageModel[], start: number, previousTime: number) {
+    const block = this.blocks.get(list[start]);
+    if (!block || block.messages[0].previousTime !== previousTime) return undefined;
+
+    let end = start;
+    for (const { model, revision } of block.messages) {
+      if (list[end] !== model || model.revision !== revision) return undefined;
+      end += 1;
+    }
+    return this.isEnd(list, end, block.messages) ? { block, end } : undefined;
+  }
+
+  private arrange(
+    list: readonly MessageModel[],
+    start: number,
+    previousTime: number,
+    keyOfDeleted: number | undefined,
+  ) {
+    const known = this.blocks.get(list[start]);
+    const messages: ShownMessage[] = [];
+    let end = start;
+    let timeBefore = previousTime;
+    do {
+      const model = list[end];
+      end += 1;
+      if (model.isDeleted) continue;
+      messages.push(this.take(model, timeBefore));
+      timeBefore = model.time;
+    } while (!this.isEnd(list, end, messages));
+
+    const isSame =
+      known?.messages.length === messages.length &&
+      messages.every((shown, index) => shown === known.messages[index]);
+    const key = known?.key ?? keyOfDeleted ?? ++this.lastKey;
+    const block = isSame ? known : { key, messages };
+    this.blocks.set(list[start], block);
+    return { block, end };
+  }
+
+  private isEnd(
+    list: readonly MessageModel[],
+    end: number,
+    messages: readonly ShownMessage[],
+  ): boolean {
+    const isFull = messages.length === MOST_MESSAGES_PER_BLOCK;
+    return isFull || end === list.length || this.blocks.has(list[end]);
   }
 
   private take(model: MessageModel, previousTime: number): ShownMessage {
@@ -66,16 +111,4 @@ export class ShownMessages {
     this.shown.set(model, shown);
     return shown;
   }
-
-  private keepUnchanged(blocks: readonly MessageBlock[]): readonly MessageBlock[] {
-    const known = new Map(this.blocks.map((block) => [block.key, block]));
-    return blocks.map((block) => {
-      const before = known.get(block.key);
-      return before && isSame(before.messages, block.messages) ? before : block;
-    });
-  }
-}
-
-function isSame(first: readonly ShownMessage[], second: readonly ShownMessage[]): boolean {
-  return first.length === second.length && first.every((shown, index) => shown === second[index]);
 }

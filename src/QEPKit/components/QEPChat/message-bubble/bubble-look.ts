@@ -2,8 +2,10 @@ import { QEPChatEngine, type MessageModel } from "#chat-engine";
 
 import { translate } from "../../../shared/translate.ts";
 
-/** What a bubble shows beside the message itself. */
-export interface BubbleMarks {
+/** What a bubble looks like, and what it shows beside the message itself. */
+export interface BubbleLook {
+  readonly isOwn: boolean;
+  readonly isSenderNamed: boolean;
   /** A picture fills its bubble to the edge. */
   readonly isTight: boolean;
   readonly isUnplayed: boolean;
@@ -28,10 +30,13 @@ const TYPES_WITH_SPINNER: readonly string[] = [
 export function describeBubble(
   message: Partial<MessageModel>,
   isAudioPlayed: boolean,
-): BubbleMarks {
+): BubbleLook {
   const { type = "", flow, status, hasRiskContent = false, reactionList = [] } = message;
+  const isOwn = flow === "out";
   const hasReactions = reactionList.some(({ totalUserCount }) => totalUserCount !== 0);
   return {
+    isOwn,
+    isSenderNamed: !isOwn && message.conversationType === TYPES.CONV_GROUP,
     isTight: !hasReactions && TIGHT_TYPES.includes(type),
     isUnplayed: flow === "in" && status === "success" && type === TYPES.MSG_AUDIO && !isAudioPlayed,
     isFailed: status === "fail" || hasRiskContent,
