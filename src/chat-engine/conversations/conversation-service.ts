@@ -16,7 +16,7 @@ import { ReadReports } from "./read-reports.ts";
 
 type Answer<Data> = Promise<ChatResponse<Data>>;
 
-export type DeletedConversations =
+type DeletedConversations =
   | string
   | { readonly conversationIDList: readonly string[]; readonly clearHistoryMessage?: boolean };
 

@@ -35,7 +35,7 @@ const sceneByFramework = new Map([
   ["native", { page: "38", miniApp: "38" }],
 ]);
 
-export interface ClientOptions {
+interface ClientOptions {
   readonly SDKAppID: number;
   readonly scene?: string;
   /** "vue2", "vue3" or "native"; chooses the scene when none is given. */
@@ -49,7 +49,7 @@ export interface LoginOptions extends ClientOptions {
   readonly userSig: string;
 }
 
-export interface LoginContext {
+interface LoginContext {
   readonly chat: ChatInstance | undefined;
   readonly SDKAppID: number;
   readonly userID: string;

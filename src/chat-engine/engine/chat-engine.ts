@@ -40,7 +40,7 @@ const userSubStores = [
 type LoginAnswer = Awaited<ReturnType<ChatInstance["login"]>>;
 
 /** What the engine carries, each under its key. */
-export interface EngineModules {
+interface EngineModules {
   QEPStore: QEPStore;
   QEPTranslate: QEPTranslateService;
   QEPConversation: QEPConversationService;
@@ -52,7 +52,7 @@ export interface EngineModules {
   QEPSearch: QEPSearch;
 }
 
-export interface EngineLoginOptions {
+interface EngineLoginOptions {
   /** A client that is logged in already; without one the engine makes its own. */
   readonly chat?: ChatInstance;
   readonly SDKAppID: number;

@@ -2,7 +2,7 @@ import { EVENT, type ChatInstance } from "#messaging";
 
 import type { QEPChatEngine } from "./chat-engine.ts";
 
-export type ClientEventHandler<Data = never> = (data: Data) => unknown;
+type ClientEventHandler<Data = never> = (data: Data) => unknown;
 
 const boundEvents = [
   EVENT.SDK_READY,

@@ -1,4 +1,4 @@
-export type MiddlewareStep<Argument> = (argument: Argument, next: () => unknown) => unknown;
+type MiddlewareStep<Argument> = (argument: Argument, next: () => unknown) => unknown;
 
 /** Runs a chain of steps, each of which decides whether the next one runs. */
 export class MiddlewareRunner<Argument = unknown> {

@@ -2,7 +2,7 @@ import { TYPES, type ChatMessage } from "#messaging";
 
 import { readCallSignaling } from "./call-signaling.ts";
 
-export interface CallPeople {
+interface CallPeople {
   readonly ownUserID: string;
   readonly ownAvatar: string;
   readonly peerAvatar: string;

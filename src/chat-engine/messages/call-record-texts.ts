@@ -1,6 +1,6 @@
 import { CallAction, type CallSignaling } from "./call-signaling.ts";
 
-export interface CallParticipants {
+interface CallParticipants {
   /** As it is shown in the line. */
   readonly senderName: string;
   readonly isSenderInviter: boolean;
@@ -9,7 +9,7 @@ export interface CallParticipants {
   getInviteeNames(): string;
 }
 
-export interface CallTexts {
+interface CallTexts {
   /** The text of a key below "message.custom". */
   t(key: string): string;
   /** Whether the language tables have that text. */

@@ -17,7 +17,7 @@ interface GroupTipMember {
   readonly muteTime?: number;
 }
 
-export interface TipTexts {
+interface TipTexts {
   /** The text of a key below "message.tip". */
   t(key: string): string;
   /** Whether the language tables have that text. */

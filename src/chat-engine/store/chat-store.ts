@@ -31,7 +31,7 @@ export interface SenderInfo {
 }
 
 /** By conversation ID, whether a message's translation or transcript is open. */
-export type ShownTexts = Map<string, { readonly messageID: string; visible: boolean }[]>;
+type ShownTexts = Map<string, { readonly messageID: string; visible: boolean }[]>;
 
 interface ShownTextChange {
   readonly conversationID: string;

@@ -10,7 +10,7 @@ export interface FriendState {
 }
 
 /** One who is no friend any more leaves an empty place. */
-export type ShownFriendGroup = Pick<FriendGroup, "name" | "count"> & {
+type ShownFriendGroup = Pick<FriendGroup, "name" | "count"> & {
   readonly friendList: readonly (FriendProfile | undefined)[];
 };
 

@@ -42,7 +42,7 @@ export type StoreValue<
   Name extends SubStoreName,
   Key extends StoreKey<Name>,
 > = StoreState[Name][Key];
-export type StoreUpdate<
+type StoreUpdate<
   Name extends SubStoreName,
   Key extends StoreKey<Name>,
 > = Name extends keyof StoreChanges

@@ -30,7 +30,7 @@ export interface UserStatusChange {
   readonly customStatus?: string;
 }
 
-export interface BlacklistEntry {
+interface BlacklistEntry {
   readonly userID: string;
   readonly nick: string;
   readonly avatar: string;
