@@ -16,7 +16,7 @@ const SERVICE_ADDRESS = `http://127.0.0.1:${process.env.PORT ?? 8787}`;
 export default defineConfig({
   root: projectPath("src/app"),
   base: "./",
-  plugins: [vue()],
+  plugins: [vue({ features: { optionsAPI: false } })],
   define: { "import.meta.env.BUILD_ID": JSON.stringify(BUILD_ID) },
   environments: {
     client: {

@@ -1,4 +1,6 @@
 /** The chat, conversation and contact screens, and the small components that every screen of the app uses. */
+import { loadWhenShown } from "./shared/load-when-shown.ts";
+
 export * from "./basics/index.ts";
 export { QEPChatKit } from "./kit.ts";
 export { kitComponents } from "./kit-components.ts";
@@ -10,7 +12,6 @@ export { default as CommonBottomPopup } from "./common/CommonBottomPopup.vue";
 export { default as CommonDialog } from "./common/CommonDialog.vue";
 export { default as CommonDrawer } from "./common/CommonDrawer.vue";
 export { default as CommonOverlay } from "./common/CommonOverlay.vue";
-export { default as DatePicker } from "./common/date-picker/DatePicker.vue";
 export { default as Icon } from "./common/Icon.vue";
 export { useLayer } from "./common/use-layer.ts";
 export { loadKitLanguages } from "./languages/index.ts";
@@ -19,6 +20,9 @@ export { isConfirmingEnter } from "./page/confirming-enter.ts";
 export { openAddress } from "./page/open-address.ts";
 export { provideAppServices } from "./shared/app-services.ts";
 export type { AppServices } from "./shared/app-services.ts";
+export { loadWhenShown };
 export { markTaskDone } from "./shared/onboarding-tasks.ts";
 export { translate } from "./shared/translate.ts";
 export { useStoreKey } from "./shared/use-store-key.ts";
+
+export const DatePicker = loadWhenShown(() => import("./common/date-picker/DatePicker.vue"));

@@ -11,21 +11,21 @@ test("pinned ones and later messages stand first; of the same second, what has c
     conversations.set(conversation.conversationID, conversation);
     order.append(conversation);
   }
-  order.requestSort();
-  let expected = [...order.getList()];
+  /** The one with the latest news first. */
+  let byNews = order.getList().toReversed();
 
   let seed = 1;
   const draw = (count: number) => (seed = (seed * 48_271) % 2_147_483_647) % count;
   for (let round = 0; round < 2000; round++) {
     for (let changes = 1 + draw(3) * draw(2); changes > 0; changes--) {
-      const conversation = expected[draw(expected.length)];
+      const conversation = byNews[draw(byNews.length)];
       conversation.lastMessage.lastTime = draw(8);
       conversation.isPinned = draw(5) === 0;
       order.noteMoved(conversation);
-      expected = [conversation, ...expected.filter((other) => other !== conversation)];
+      byNews = [conversation, ...byNews.filter((other) => other !== conversation)];
     }
     order.requestSort();
-    expected = expected.toSorted(
+    const expected = byNews.toSorted(
       (left, right) =>
         Number(right.isPinned) - Number(left.isPinned) ||
         right.lastMessage.lastTime - left.lastMessage.lastTime,

@@ -9,11 +9,12 @@ import type { ChatConversation } from "./chat-conversation.ts";
 export class ConversationOrder {
   private list: ChatConversation[] = [];
   private isSortDue = false;
-  /** Those with news since the last sort, numbered as the news came. */
-  private readonly moved = new Map<ChatConversation, number>();
-  private newsCount = 0;
-  /** Others may be out of place as well. */
+  /** The only one out of place, unless `isDisordered` says that there may be more. */
+  private moved?: ChatConversation;
   private isDisordered = false;
+  /** The number of each conversation's latest news. */
+  private readonly newsNumbers = new WeakMap<ChatConversation, number>();
+  private newsCount = 0;
 
   constructor(private readonly conversations: ReadonlyMap<string, ChatConversation>) {}
 
@@ -37,7 +38,9 @@ export class ConversationOrder {
   }
 
   noteMoved(conversation: ChatConversation): void {
-    this.moved.set(conversation, ++this.newsCount);
+    if (this.moved && this.moved !== conversation) this.isDisordered = true;
+    this.moved = conversation;
+    this.newsNumbers.set(conversation, ++this.newsCount);
   }
 
   /** For changes of which nobody knows what they have moved. */
@@ -51,7 +54,7 @@ export class ConversationOrder {
 
   clear(): void {
     this.list = [];
-    this.moved.clear();
+    this.moved = undefined;
   }
 
   private dropDeleted(): void {
@@ -61,16 +64,12 @@ export class ConversationOrder {
   }
 
   private sort(): void {
-    const [moved] = this.moved.keys();
-    if (this.isDisordered || this.moved.size > 1) this.list.sort(this.compareWithNews);
-    else if (moved) this.putInPlace(moved);
+    if (this.isDisordered) this.list.sort(this.compare);
+    else if (this.moved) this.putInPlace(this.moved);
     this.isSortDue = false;
     this.isDisordered = false;
-    this.moved.clear();
+    this.moved = undefined;
   }
-
-  private readonly compareWithNews = (left: ChatConversation, right: ChatConversation): number =>
-    compare(left, right) || (this.moved.get(right) ?? 0) - (this.moved.get(left) ?? 0);
 
   private putInPlace(conversation: ChatConversation): void {
     const index = this.list.indexOf(conversation);
@@ -86,16 +85,14 @@ export class ConversationOrder {
     let end = this.list.length;
     while (start < end) {
       const middle = (start + end) >> 1;
-      if (compare(this.list[middle], conversation) < 0) start = middle + 1;
+      if (this.compare(this.list[middle], conversation) < 0) start = middle + 1;
       else end = middle;
     }
     return start;
   }
-}
 
-function compare(left: ChatConversation, right: ChatConversation): number {
-  return (
+  private readonly compare = (left: ChatConversation, right: ChatConversation): number =>
     Number(right.isPinned === true) - Number(left.isPinned === true) ||
-    right.lastMessage.lastTime - left.lastMessage.lastTime
-  );
+    right.lastMessage.lastTime - left.lastMessage.lastTime ||
+    this.newsNumbers.get(right)! - this.newsNumbers.get(left)!;
 }
