@@ -44,6 +44,21 @@ test("there is one client for an application until it is destroyed", async () =>
   await next.destroy();
 });
 
+test("whoever needs a client before the last one has logged out gets a new one", async () => {
+  const client = createClient();
+  await client.login({ userID: "ann", userSig: "signature" });
+  server.answer("im_open_status.wslogout", undefined);
+  const end = client.destroy();
+  await server.received("im_open_status.wslogout");
+
+  const next = createClient();
+  await next.login({ userID: "bob", userSig: "signature" });
+  await end;
+  expect(next.getLoginUser()).toBe("bob");
+  server.answer("im_open_status.wslogout", {});
+  await next.destroy();
+});
+
 test("plug-ins are installed once, and a second client reaches only its own", async () => {
   const installed: string[] = [];
   const greeter = (name: string): ChatPlugin => ({

@@ -62,6 +62,8 @@ const builtInPlugins: readonly ChatPlugin[] = [
 ];
 
 const liteChatInstanceMap = new Map<number, ChatInstance>();
+/** From the call of `destroy` until the client has ended: on a bad network the logout takes its time. */
+let isEnding = false;
 
 ChatCore.ssoLog = new SSOLogModule();
 
@@ -74,6 +76,7 @@ export function create(options: CreateOptions): ChatInstance | null {
     );
     return null;
   }
+  if (isEnding) endClient();
   const existing = liteChatInstanceMap.get(sdkAppId);
   if (existing) return existing;
 
@@ -157,24 +160,33 @@ function startCore(instance: Parameters<typeof ChatCore.store.set<"instance">>[1
 }
 
 async function destroy(): Promise<void> {
+  const { channel, store } = ChatCore;
+  isEnding = true;
   try {
-    if (ChatCore.store.get("login")?.isLoggedIn)
-      await ApiManager.getInstance().getApiMap().logout();
-    ChatCore.notificationCenter.emitInnerEvent(InnerEvent.DESTROY);
+    if (store.get("login")?.isLoggedIn) await ApiManager.getInstance().getApiMap().logout();
   } catch (error) {
     console.debug("destroy error:", error);
   }
+  // Whoever has created another client in the meantime has ended this one.
+  if (isEnding && channel === ChatCore.channel) endClient();
+}
 
-  const SDKAppID = ChatCore.store.get("instance")?.sdkAppId;
-  ChatCore.notificationCenter.emitOuterEvent(EVENT.SDK_DESTROY, { SDKAppID });
+function endClient(): void {
+  isEnding = false;
+  const { notificationCenter, store } = ChatCore;
+  if (store.get("login")?.isLoggedIn) ChatCore.login.loginAction.handleLogoutCompleted();
+  notificationCenter.emitInnerEvent(InnerEvent.DESTROY);
+  const SDKAppID = store.get("instance")?.sdkAppId;
+  notificationCenter.emitOuterEvent(EVENT.SDK_DESTROY, { SDKAppID });
+
   liteChatInstanceMap.clear();
   PluginManager.getInstance().clear();
   WorkflowManager.getInstance().destroy();
   ChatCore.channel.dispose();
-  ChatCore.store.clear();
+  store.clear();
   // All modules and plug-ins let go here: none of them takes back its tasks and listeners by itself.
   ChatCore.taskScheduler.dispose();
-  ChatCore.notificationCenter.rest();
+  notificationCenter.rest();
   ChatCore.ssoLog = new SSOLogModule();
 }
 

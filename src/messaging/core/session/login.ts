@@ -110,6 +110,7 @@ export class LoginAction {
 
   /** The part of a logout that needs no service. */
   handleLogoutCompleted(): void {
+    this.ending = undefined;
     const { notificationCenter, channel, store } = ChatCore;
     store.set("login", { isReady: false });
     notificationCenter.emitOuterEvent(EVENT.SDK_NOT_READY, { name: EVENT.SDK_NOT_READY });
@@ -165,16 +166,15 @@ export class LoginAction {
     const { ssoLog } = ChatCore;
     ssoLog.debug("logout", `logout reason:${reason}`);
     try {
-      const data = { wslogout_type: reason, isWebUniapp: 0 };
-      await buildAndSendPacket({ servcmd: "im_open_status.wslogout", data });
+      await requestLogout(reason);
       ssoLog.info("logout", "logout success");
       void ssoLog.uploadSSOLogData();
       return { code: 0, data: {} };
     } catch (error) {
       throw toChatError("logout", error);
     } finally {
-      this.handleLogoutCompleted();
-      this.ending = undefined;
+      // Unless the client has been destroyed while it waited for the answer.
+      if (this.ending) this.handleLogoutCompleted();
     }
   }
 
@@ -235,6 +235,12 @@ export class LoginAction {
     ChatCore.store.set("login", { isReady: false });
     ChatCore.store.set("instance", { applicationID: 0 });
   }
+}
+
+/** Also a request that is refused before it is sent fails only after the caller has gone on. */
+async function requestLogout(reason: number): Promise<void> {
+  const data = { wslogout_type: reason, isWebUniapp: 0 };
+  await buildAndSendPacket({ servcmd: "im_open_status.wslogout", data });
 }
 
 function answerRepeatedLogin(userID?: string): ChatResponse<LoginResult> {

@@ -116,6 +116,22 @@ test("a logout ends everything of the user, and a login waits for its end", asyn
   await vi.waitFor(() => expect(news).toEqual(["sdkStateNotReady", "sdkStateReady"]));
 });
 
+test("a logout that must not even be sent ends the session all the same, and only this one", async () => {
+  let isBusy = true;
+  ChatCore.channel.registerBeforeSendInterceptor((command) => {
+    if (isBusy && command === "wslogout") throw new Error("busy");
+  });
+  await client.login(ANN);
+  await expect(client.logout()).rejects.toThrow("busy");
+  expect(client.getLoginUser()).toBe("");
+
+  isBusy = false;
+  await client.login(BOB);
+  await client.logout();
+  expect(server.requestsOf(LOGOUT)).toHaveLength(1);
+  expect(client.getLoginUser()).toBe("");
+});
+
 test("logs in again on a new connection, until the service agrees", async () => {
   server.answer(LOGIN, LOGIN_ANSWER);
   await client.login(ANN);
