@@ -76,6 +76,11 @@ test("puts what was missed between the messages before and after the interruptio
   lists.storeConversationMessage(inGroup(8, { time: 50 }));
   lists.storeMissedMessages([6, 7].map((number) => inGroup(number, { time: 50 })));
   expect(numbersOf("GROUPg")).toEqual([6, 7, 8]);
+
+  const [theirs, mine] = [message(10, { time: 60 }), own(3, { time: 60 })];
+  lists.storeConversationMessage(mine);
+  lists.storeMissedMessages([theirs, mine]);
+  expect(numbersOf("C2Cbob").slice(-2)).toEqual([10, 3]);
 });
 
 test("keeps one copy of a message that seemed to have failed and has arrived all the same", () => {

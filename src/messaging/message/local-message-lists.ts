@@ -65,9 +65,17 @@ export class MessageDataHandler implements services.MessageDataHandler {
     if (!conversationID || missed.length === 0) return [];
 
     this.forgetFailedCopies(missed);
+    const held = this.getList(conversationID);
     const list = this.getLocalMessageList(conversationID);
     let end = list.length;
-    for (const message of missed.toReversed()) {
+    for (const message of messages.toReversed()) {
+      const known = held?.get(getLocalKey(message));
+      if (known) {
+        // What is here already shows exactly where the others belong; times leave it open within a second.
+        const index = list.lastIndexOf(known, end - 1);
+        if (index !== -1) end = index;
+        continue;
+      }
       while (end > 0 && isNewer(list[end - 1], message)) end--;
       list.splice(end, 0, message);
     }

@@ -252,10 +252,13 @@ class UnreadMessageSync {
   /** A list that begins with the missed messages would pretend that there is nothing older. */
   private isContinued(conversationID: string): boolean {
     const { appStore, message } = this.core;
+    const { messageDataHandler, messageHistory } = message;
+    if (messageHistory.isHistoryMessageFetchCompleted(conversationID)) return true;
+
     return (
       this._localConversationIDListBeforeDisconnect.has(conversationID) &&
       appStore.conversationStore.getConversation(conversationID) !== undefined &&
-      message.messageHistory.isNewestPageHeld(conversationID)
+      messageDataHandler.getLocalMessageList(conversationID).length > 0
     );
   }
 
