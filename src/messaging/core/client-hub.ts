@@ -1,12 +1,10 @@
-import type {
-  ChatChannel,
-  ConversationModule,
-  LoginModule,
-  MessageModule,
-  ReportLog,
-  UserModule,
-} from "./core-services.ts";
+import type { ConversationModule } from "../message/conversation-module.ts";
+import type { MessageModule } from "../message/message-module.ts";
+import type { UserModule } from "../message/users/user-module.ts";
+import type { ChatChannel } from "./connection/channel.ts";
 import { NotificationCenter } from "./events/notification-center.ts";
+import type { SSOLogModule } from "./report-log/report-log.ts";
+import type { LoginModule } from "./session/login-module.ts";
 import { ConversationStore } from "./stores/conversation-store.ts";
 import { GroupStore } from "./stores/group-store.ts";
 import { MessageStore } from "./stores/message-store.ts";
@@ -40,7 +38,7 @@ export interface ChatCore {
   readonly appStore: AppStore;
   readonly taskScheduler: TaskScheduler;
   readonly timeManager: TimeManager;
-  ssoLog: ReportLog;
+  ssoLog: SSOLogModule;
   channel: ChatChannel;
   message: MessageModule;
   user: UserModule;
@@ -48,7 +46,7 @@ export interface ChatCore {
   conversation: ConversationModule;
 }
 
-export interface AppStore {
+interface AppStore {
   readonly conversationStore: ConversationStore;
   readonly messageStore: MessageStore;
   readonly groupStore: GroupStore;

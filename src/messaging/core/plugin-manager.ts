@@ -7,7 +7,7 @@ interface PluginParts {
 }
 
 /** What `use` takes. */
-export interface PluginObject extends PluginParts {
+interface PluginObject extends PluginParts {
   readonly name: string;
   install(core: PluginCore, subPlugins: readonly ChatPlugin[]): unknown;
   /** A plug-in that has this takes in the sub-plug-ins that come with it. */

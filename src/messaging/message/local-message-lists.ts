@@ -1,7 +1,6 @@
 import { ChatCore } from "../core/client-hub.ts";
 import { TYPES } from "../core/constants/public-types.ts";
-import type * as services from "../core/core-services.ts";
-import type { MessageModification } from "../core/core-services.ts";
+import type { MessageModification } from "./parsing/modification-notice.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
 import { isC2CConv } from "../core/shared/conversation-ids.ts";
 import { getCurrentUserID } from "../core/shared/instance-options.ts";
@@ -21,7 +20,7 @@ const HIGHEST_HARMLESS_CHECK_RESULT = 1;
  * The messages that this client holds, by conversation. A continuous list is a conversation's newest history
  * without gaps, oldest message first; a sparse one holds what was fetched around some older message.
  */
-export class MessageDataHandler implements services.MessageDataHandler {
+export class MessageDataHandler {
   private readonly sparseLists = new Map<string, Map<string, ChatMessage>>();
   private readonly latestSentByMe = new Map<string, ChatMessage>();
   private readonly latestSentByPeer = new Map<string, ChatMessage>();

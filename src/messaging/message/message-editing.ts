@@ -2,7 +2,7 @@ import { registerApi } from "../core/api/api-registry.ts";
 import { answerWithLog } from "../core/api/logged-answer.ts";
 import { ChatCore } from "../core/client-hub.ts";
 import { TYPES } from "../core/constants/public-types.ts";
-import type { MessageModification } from "../core/core-services.ts";
+import type { MessageModification } from "./parsing/modification-notice.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
 import { ERROR_CODE } from "../core/errors/error-codes.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 
 import { ApiManager } from "../core/api/api-registry.ts";
 import { ChatCore } from "../core/client-hub.ts";
-import type { ProtocolData } from "../core/core-services.ts";
+import type { ProtocolData } from "../core/packets/packet.ts";
 import { WorkflowManager } from "../core/workflows/workflow-manager.ts";
 import type { ChatInstance } from "../chat-instance.ts";
 import type { GroupProfile } from "../records.ts";

@@ -12,7 +12,7 @@ import { type ParameterRules, validateParameters } from "./parameter-rules.ts";
 type Operation = (...args: never[]) => unknown;
 type Arguments = readonly unknown[];
 
-export interface ApiRegistration {
+interface ApiRegistration {
   readonly apiName: string;
   readonly context: object;
   /** The method of `context` that does the work; the operation's own name unless given. */
@@ -28,7 +28,7 @@ export interface ValidateConfig {
 }
 
 /** Called with an operation's name before it runs; refuses the call by throwing. */
-export type Interceptor = (operation: string) => void;
+type Interceptor = (operation: string) => void;
 
 const EVENT_TYPE_LOGIN = 4;
 

@@ -1,7 +1,7 @@
 import { ChatError } from "../errors/chat-error.ts";
 import { getType } from "../utils/value-kinds.ts";
 
-export interface ParameterRule {
+interface ParameterRule {
   readonly required?: boolean;
   /** The kinds that the value may have: "string", "number", "array" … */
   readonly rules: readonly string[];

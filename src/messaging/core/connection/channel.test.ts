@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { ScriptedServer } from "../../testing/index.ts";
 import { ChatCore } from "../client-hub.ts";
-import type { ProtocolData, ReportLog, SendOptions } from "../core-services.ts";
+import type { ProtocolData, SendOptions } from "../packets/packet.ts";
+import type { SSOLogModule } from "../report-log/report-log.ts";
 import { generateProtocolData, getRequestId } from "../packets/packet-builder.ts";
 import { setServiceSites } from "../packets/service-sites.ts";
 import { ChatChannel } from "./channel.ts";
@@ -24,7 +25,7 @@ beforeEach(async () => {
     debug: write,
     info: write,
     warn: write,
-  } as Partial<ReportLog> as ReportLog;
+  } as Partial<SSOLogModule> as SSOLogModule;
   setServiceSites({ addresses: { DEFAULT: server.address } });
   ChatCore.store.set("instance", { sdkAppId: 1600000001, instanceId: "i" });
   notificationCenter.subscribeInnerEvent("reconnected", () => news.push("reconnected"));

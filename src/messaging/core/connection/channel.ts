@@ -2,8 +2,7 @@ import type { AnswerStatus } from "../../protocol/index.ts";
 import type { FailedRequest } from "../../records.ts";
 import { ChatCore } from "../client-hub.ts";
 import { TYPES } from "../constants/public-types.ts";
-import type * as services from "../core-services.ts";
-import type { ProtocolData, SendOptions } from "../core-services.ts";
+import type { ProtocolData, SendOptions } from "../packets/packet.ts";
 import { ChatError } from "../errors/chat-error.ts";
 import { ERROR_CODE } from "../errors/error-codes.ts";
 import { DeviceEvent, EVENT, InnerEvent } from "../events/event-names.ts";
@@ -48,7 +47,7 @@ interface PushBody {
  * else as a push, and heals by itself: a lost, silent or useless socket is replaced, waiting requests
  * are sent again, and `InnerEvent.RECONNECTED` asks for a new login, without which the service says nothing.
  */
-export class ChatChannel implements services.ChatChannel {
+export class ChatChannel {
   private _socketAdapter: SocketAdapter | undefined;
   /** Empty before the start and after the end. */
   private _url = "";
@@ -122,6 +121,7 @@ export class ChatChannel implements services.ChatChannel {
     this._socketAdapter?.disconnect();
   }
 
+  /** Replaces the connection at once, by one to the next address. */
   reconnect(): void {
     this.log("reconnect", `state:${this._currentConnectState}`);
     this._url = this.address.getNext(this._isBinarySupported);
@@ -130,6 +130,7 @@ export class ChatChannel implements services.ChatChannel {
     this.openSocket();
   }
 
+  /** Replaces a connection that is open but of no use, such as one on which the login failed, after a pause. */
   reconnectLater(): void {
     if (this._socketAdapter?.isConnected()) {
       this.reconnection.start(PAUSE_AFTER_USELESS_CONNECTION_MS);
@@ -145,14 +146,17 @@ export class ChatChannel implements services.ChatChannel {
     return Boolean(proxyServer) && !fileDownloadProxy;
   }
 
+  /** The check gets the last word of each command and refuses a send by throwing. */
   registerBeforeSendInterceptor(check: (command: string) => void, context?: unknown): void {
     this._beforeSendInterceptors.push(check.bind(context));
   }
 
+  /** Resolves with the answer's body; rejects with a `FailedRequest`. Throws when a check refuses the request. */
   sendPacket(
     packet: ProtocolData,
     options: SendOptions & { readonly requestId: string },
   ): Promise<unknown>;
+  /** Without a request ID nobody waits, and there is no promise. */
   sendPacket(packet: ProtocolData, options?: SendOptions): Promise<unknown> | undefined;
   sendPacket(packet: ProtocolData, options: SendOptions = {}): Promise<unknown> | undefined {
     if (!packet) {
@@ -177,6 +181,7 @@ export class ChatChannel implements services.ChatChannel {
     return answer;
   }
 
+  /** Ends every waiting request of a user who is logged out. */
   rejectPendingRequests(): void {
     this._pendingRequests.rejectWhere(belongsToUser, failure("LOGGED_OUT"));
   }

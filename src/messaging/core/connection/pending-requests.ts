@@ -1,5 +1,5 @@
 import type { FailedRequest } from "../../records.ts";
-import type { ProtocolData, SendOptions } from "../core-services.ts";
+import type { ProtocolData, SendOptions } from "../packets/packet.ts";
 
 /** A user who waits for a message to leave sees a bad connection for as long before it counts as failed. */
 const DEFAULT_REQUEST_TIMEOUT_MS = 30_000;

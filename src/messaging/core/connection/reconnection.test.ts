@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { ChatCore } from "../client-hub.ts";
-import type { ReportLog } from "../core-services.ts";
+import type { SSOLogModule } from "../report-log/report-log.ts";
 import { Reconnection } from "./reconnection.ts";
 
 beforeEach(() => {
   vi.useFakeTimers();
-  ChatCore.ssoLog = { debug: () => {} } as Partial<ReportLog> as ReportLog;
+  ChatCore.ssoLog = { debug: () => {} } as Partial<SSOLogModule> as SSOLogModule;
 });
 
 afterEach(() => vi.useRealTimers());

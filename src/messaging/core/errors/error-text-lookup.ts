@@ -9,7 +9,7 @@ export interface StoredErrorTexts {
   readonly errorMessageSavedTime?: number;
 }
 
-export interface ErrorTextQuery {
+interface ErrorTextQuery {
   readonly code?: number | string;
   readonly replacement1?: string;
   readonly replacement2?: string;

@@ -5,7 +5,7 @@ import {
 } from "../../protocol/index.ts";
 import { ChatCore } from "../client-hub.ts";
 import { VERSION } from "../constants/internal-constants.ts";
-import type { ProtocolData } from "../core-services.ts";
+import type { ProtocolData } from "./packet.ts";
 import { platform } from "../utils/platform.ts";
 import { randomInt } from "../utils/random.ts";
 import { calcBodyCRC } from "./body-checksum.ts";
@@ -20,7 +20,7 @@ const { ver, websdkappid, websdkversion, sdkability, sdkability_ext, tjgID } =
 let sequence = randomInt();
 
 /** Commands that the protocol knows have their fields checked; plug-ins may bring further ones. */
-export interface PacketContent<Name extends string> {
+interface PacketContent<Name extends string> {
   readonly servcmd: Name;
   readonly data: Name extends CommandName ? CommandRequest<Name> : unknown;
 }

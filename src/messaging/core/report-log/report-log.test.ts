@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 
 import { ChatCore } from "../client-hub.ts";
-import type { ChatChannel } from "../core-services.ts";
+import type { ChatChannel } from "../connection/channel.ts";
 import { ChatError } from "../errors/chat-error.ts";
 import { InnerEvent } from "../events/event-names.ts";
 import { SSOLogModule } from "./report-log.ts";

@@ -1,5 +1,4 @@
 import { ChatCore } from "../client-hub.ts";
-import type { LogDetails, ReportLog } from "../core-services.ts";
 import { InnerEvent } from "../events/event-names.ts";
 import {
   generateSSOLogProtocolData,
@@ -12,6 +11,7 @@ import { readPositiveNumber } from "../utils/positive-number.ts";
 import { safeStringify } from "../utils/safe-json.ts";
 import { LineThrottle, type ThrottleLimits } from "./line-throttle.ts";
 import {
+  type LogDetails,
   ReportLevel,
   type ReportRecordOptions,
   SSOLogData,
@@ -19,7 +19,7 @@ import {
 } from "./report-record.ts";
 
 /** What the console shows: the lines of this level and above. */
-export const LogLevel = { Debug: 0, Info: 1, Warn: 2, Error: 3, None: 4 } as const;
+const LogLevel = { Debug: 0, Info: 1, Warn: 2, Error: 3, None: 4 } as const;
 type PrintedLevel = Exclude<(typeof LogLevel)[keyof typeof LogLevel], typeof LogLevel.None>;
 
 const CONSOLE_METHODS = ["debug", "info", "warn", "error"] as const;
@@ -49,7 +49,7 @@ interface Settings {
 }
 
 /** The client's logger: prints to the console and reports to the service in batches. */
-export class SSOLogModule implements ReportLog {
+export class SSOLogModule {
   private settings = readSettings(new Map());
   /** Unset until somebody chooses a level; then everything is printed. */
   private consoleLevel?: number;

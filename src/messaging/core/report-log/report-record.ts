@@ -1,5 +1,4 @@
 import { ChatCore } from "../client-hub.ts";
-import type { LogDetails } from "../core-services.ts";
 
 /** How grave a record is, as the service counts it. */
 export const ReportLevel = { Info: 4, Warning: 5, Error: 6 } as const;
@@ -23,9 +22,21 @@ type ReportedField = keyof typeof WIRE_NAMES;
 export type WireReportRecord = Record<string, unknown> & { readonly level: number };
 
 /** Takes the records that are complete. */
-export interface ReportQueue {
+interface ReportQueue {
   pushToLogQueue(record?: WireReportRecord): void;
   uploadSSOLogData(): Promise<void>;
+}
+
+export interface LogDetails {
+  readonly error?: unknown;
+  readonly costTime?: number;
+  readonly eventType?: number;
+  readonly code?: number;
+  readonly message?: string;
+  readonly moreMessage?: string;
+  readonly uiPlatform?: number;
+  readonly startTime?: number;
+  readonly [field: string]: unknown;
 }
 
 export interface ReportRecordOptions extends LogDetails {

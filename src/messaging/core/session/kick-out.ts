@@ -1,7 +1,7 @@
 import { type ForcedOfflineBody, KickType, LogOutReason } from "../../protocol/index.ts";
 import { ChatCore } from "../client-hub.ts";
 import { TYPES } from "../constants/public-types.ts";
-import type { ProtocolData } from "../core-services.ts";
+import type { ProtocolData } from "../packets/packet.ts";
 import { ERROR_CODE } from "../errors/error-codes.ts";
 import { toChatError } from "../errors/operation-failure.ts";
 import { EVENT, InnerEvent } from "../events/event-names.ts";

@@ -1,7 +1,11 @@
-import { COMMUNITY_SERVICE } from "../../protocol/index.ts";
+import {
+  type AnswerBody,
+  type CommandName,
+  type CommandRequest,
+  COMMUNITY_SERVICE,
+} from "../../protocol/index.ts";
 import { ChatCore } from "../client-hub.ts";
 import { TYPES } from "../constants/public-types.ts";
-import type { BuildAndSendPacket } from "../core-services.ts";
 import { generateProtocolData, getRequestId } from "../packets/packet-builder.ts";
 import { isCommunity, isTopic } from "./conversation-ids.ts";
 
@@ -11,11 +15,23 @@ interface GroupFields {
   readonly GroupIdList?: readonly string[];
 }
 
-/** Sends a request and resolves with the answer's body. Requests about communities go to a service of their own. */
-export const buildAndSendPacket = (({ servcmd, data, timeout }) => {
+/**
+ * Sends a request and resolves with the answer's body; rejects with a `FailedRequest`. Requests about
+ * communities go to a service of their own.
+ */
+export function buildAndSendPacket<Name extends CommandName>({
+  servcmd,
+  data,
+  timeout,
+}: {
+  readonly servcmd: Name;
+  readonly data: CommandRequest<Name>;
+  readonly timeout?: number;
+}): Promise<AnswerBody<Name>> {
   const packet = generateProtocolData(addressRequest(servcmd, data));
-  return ChatCore.channel.sendPacket(packet, { requestId: getRequestId(packet.head), timeout });
-}) as BuildAndSendPacket;
+  const requestId = getRequestId(packet.head);
+  return ChatCore.channel.sendPacket(packet, { requestId, timeout }) as Promise<AnswerBody<Name>>;
+}
 
 function addressRequest(servcmd: string, data: object): { servcmd: string; data: object } {
   const { Type: type, GroupId: groupID, GroupIdList: groupIDs } = data as GroupFields;

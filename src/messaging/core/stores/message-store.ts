@@ -9,9 +9,9 @@ const TOPIC_EVENTS = {
   [InnerEvent.MESSAGE_REVOKED]: InnerEvent.TOPIC_MESSAGE_REVOKED,
 } as const;
 
-export type MessageOperation = keyof typeof TOPIC_EVENTS;
+type MessageOperation = keyof typeof TOPIC_EVENTS;
 
-export type MessageUpdate = Partial<ChatMessage> & {
+type MessageUpdate = Partial<ChatMessage> & {
   readonly operation: MessageOperation;
   readonly updateUnreadCount?: boolean;
 };

@@ -1,7 +1,7 @@
 import { getMiniApp } from "../mini-app/mini-app.ts";
 
 /** The client's own identity and options, set when it is created. */
-export interface InstanceInfo {
+interface InstanceInfo {
   sdkAppId: number;
   instanceId: string;
   testEnv: boolean;
@@ -21,7 +21,7 @@ export interface InstanceInfo {
 }
 
 /** Who is logged in. The signature and the keys never go into a log. */
-export interface LoginInfo {
+interface LoginInfo {
   isReady: boolean;
   isLoggedIn: boolean;
   userId: string;
@@ -32,7 +32,7 @@ export interface LoginInfo {
   authKey: string;
 }
 
-export interface StoreRecords {
+interface StoreRecords {
   instance: Partial<InstanceInfo>;
   login: Partial<LoginInfo>;
   cloudConfig: ReadonlyMap<string, string>;

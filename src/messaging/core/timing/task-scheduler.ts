@@ -1,4 +1,4 @@
-export interface TaskOptions {
+interface TaskOptions {
   readonly id: string;
   readonly intervalMs?: number;
   readonly callback?: () => unknown;

@@ -6,7 +6,7 @@ const DEFAULT_TIMEOUT_MS = 15_000;
 const CONTENT_TYPE = "application/x-www-form-urlencoded";
 const NOT_MODIFIED = 304;
 
-export interface HttpRequest {
+interface HttpRequest {
   readonly method?: string;
   readonly url: string;
   readonly data?: unknown;

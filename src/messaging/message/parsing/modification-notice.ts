@@ -1,11 +1,26 @@
 import { readNumber } from "#common";
 
-import type { MessageModification } from "../../core/core-services.ts";
 import type { ModifiedC2cMessagePush, ModifiedGroupMessagePush } from "../../protocol/index.ts";
-import { parseServerPushMessageElement } from "./elements.ts";
+import { type ElementList, parseServerPushMessageElement } from "./elements.ts";
 
 type C2cNotice = ModifiedC2cMessagePush["C2cMsgModNotifys"][number];
 type GroupNotice = ModifiedGroupMessagePush["GroupMsgModNotifys"][number];
+
+/** What a notice of a changed message says. */
+export interface MessageModification {
+  readonly from: string;
+  readonly to?: string;
+  readonly groupID?: string;
+  readonly topicID?: string;
+  readonly elements: ElementList | null;
+  readonly clientTime: number;
+  readonly random: number;
+  readonly sequence: number;
+  readonly time: number;
+  readonly messageVersion: number;
+  readonly cloudCustomData?: string;
+  readonly checkResult?: number;
+}
 
 export function parseServerPushC2CModifyMessage(notice: C2cNotice): MessageModification {
   return { ...parseChange(notice), to: notice.To_Account };

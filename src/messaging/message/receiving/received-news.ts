@@ -1,5 +1,5 @@
 import { ChatCore } from "../../core/client-hub.ts";
-import type { MessageModification } from "../../core/core-services.ts";
+import type { MessageModification } from "../parsing/modification-notice.ts";
 import { EVENT } from "../../core/events/event-names.ts";
 import type { ConversationUpdateEntry } from "../../records.ts";
 import type { ChatMessage } from "../chat-message.ts";

@@ -1,6 +1,6 @@
 import type { ConfigurationAnswer } from "../../../protocol/index.ts";
 import type { ChatResponse } from "../../../records.ts";
-import type { ProtocolData } from "../../core-services.ts";
+import type { ProtocolData } from "../../packets/packet.ts";
 import type { PluginCore } from "../../plugin-services.ts";
 import { readPositiveNumber } from "../../utils/positive-number.ts";
 import { isPlainObject } from "../../utils/value-kinds.ts";

@@ -1,5 +1,5 @@
 import type { OverloadBody } from "../../../protocol/index.ts";
-import type { ProtocolData } from "../../core-services.ts";
+import type { ProtocolData } from "../../packets/packet.ts";
 import { ChatError } from "../../errors/chat-error.ts";
 import type { PluginCore } from "../../plugin-services.ts";
 import { readPositiveNumber } from "../../utils/positive-number.ts";

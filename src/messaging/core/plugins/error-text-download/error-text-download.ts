@@ -42,7 +42,7 @@ function isDownloadDue(stored: unknown): boolean {
 }
 
 /** Entries are "code:text", each ended by a semicolon and a line break. */
-export function parseErrorTexts(file: string): Record<string, string> {
+function parseErrorTexts(file: string): Record<string, string> {
   const entries = file.split(/;\r?\n/).map((entry): [string, string] => {
     const [key, ...textParts] = entry.replaceAll("'", "").split(":");
     return [key.trim(), textParts.join(":").trim()];

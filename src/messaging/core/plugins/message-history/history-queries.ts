@@ -13,7 +13,7 @@ import { countMessagesBefore, isAt } from "./message-position.ts";
 const PAGE_SIZE = 20;
 const CONVERSATION_NOT_FOUND = 2500;
 
-export interface MessageListOptions {
+interface MessageListOptions {
   readonly conversationID: string;
   /** Where the last page began: a message's ID, or in groups also its sequence. */
   readonly nextReqMessageID?: string;

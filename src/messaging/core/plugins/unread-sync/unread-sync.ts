@@ -13,14 +13,14 @@ import type {
 import type { PluginCore } from "../../plugin-services.ts";
 import { showLatest } from "../message-history/latest-message.ts";
 
-export const UnreadSyncFlag = { START_SYNC: 0, SYNCING: 1, SYNC_COMPLETE: 2 } as const;
-export const UnreadSyncTrigger = { LOGIN_SUCCESS: 0, NEW_MESSAGE_RECEIVED: 1 } as const;
+const UnreadSyncFlag = { START_SYNC: 0, SYNCING: 1, SYNC_COMPLETE: 2 } as const;
+const UnreadSyncTrigger = { LOGIN_SUCCESS: 0, NEW_MESSAGE_RECEIVED: 1 } as const;
 
 type Trigger = (typeof UnreadSyncTrigger)[keyof typeof UnreadSyncTrigger];
 type RevokeNotice = { readonly EventArray: readonly RevokedC2cMessagePush[] };
 
 /** Either how many messages are unread, or only that there are some since a time. */
-export interface UnreadConversation {
+interface UnreadConversation {
   readonly conversationID: string;
   readonly type: "C2C";
   unreadCount?: number;

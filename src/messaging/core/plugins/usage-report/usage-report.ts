@@ -1,4 +1,4 @@
-import type { ReportLog } from "../../core-services.ts";
+import type { SSOLogModule } from "../../report-log/report-log.ts";
 import type { PluginCore } from "../../plugin-services.ts";
 
 const EVENT_TYPE_SCREENS = 30;
@@ -78,7 +78,7 @@ class UsageReport {
   }
 
   /** A report that fails must not disturb what it reports on. */
-  private attempt(method: string, report: (ssoLog: ReportLog) => void): void {
+  private attempt(method: string, report: (ssoLog: SSOLogModule) => void): void {
     const { ssoLog, utils } = this.core;
     try {
       report(ssoLog);
