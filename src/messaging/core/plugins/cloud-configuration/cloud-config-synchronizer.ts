@@ -1,9 +1,10 @@
+import { parseRecord } from "#common";
+
 import type { ConfigurationAnswer } from "../../../protocol/index.ts";
 import type { ChatResponse } from "../../../records.ts";
 import type { ProtocolData } from "../../packets/packet.ts";
 import type { PluginCore } from "../../plugin-services.ts";
 import { readPositiveNumber } from "../../utils/positive-number.ts";
-import { isPlainObject } from "../../utils/value-kinds.ts";
 import { CommandLimits } from "./command-limits.ts";
 
 const PUSH_COMMAND = "im_sdk_config_mgr.push_configv2";
@@ -88,7 +89,7 @@ export class CloudConfigSynchronizer {
     this.expirationTime = Date.now() + expirySeconds * 1_000;
     if (errorCode !== 0 || version === this.version) return;
 
-    const config = parseConfig(answer.str_json_config);
+    const config = parseRecord(answer.str_json_config);
     if (!config) return;
 
     this.version = version;
@@ -117,15 +118,5 @@ export class CloudConfigSynchronizer {
     this.expirationTime = 0;
     this.version = 0;
     this.isFetching = false;
-  }
-}
-
-/** Undefined for a text that holds no settings. */
-function parseConfig(text = ""): Readonly<Record<string, unknown>> | undefined {
-  try {
-    const config: unknown = JSON.parse(text);
-    return isPlainObject(config) ? config : undefined;
-  } catch {
-    return undefined;
   }
 }
