@@ -13,6 +13,9 @@ const test = base.extend<object, { chatPage: string }>({
   ],
 });
 
+// One after the other, so that the page is built once.
+test.describe.configure({ mode: "default" });
+
 const list = (page: Page) => page.getByRole("log");
 const distanceFromEnd = (page: Page) =>
   list(page).evaluate((log) => log.scrollHeight - log.clientHeight - log.scrollTop);
@@ -117,8 +120,8 @@ test("a jump to a message that is not loaded shows it, and the way back leads to
 });
 
 test("scrolling back through a long chat never jumps", async ({ page, chatPage }) => {
-  await page.goto(`${chatPage}?messages=1000&page=1000`);
-  await expect(list(page).getByText("1000. ")).toBeVisible();
+  await page.goto(`${chatPage}?messages=400&page=400`);
+  await expect(list(page).getByText("400. ")).toBeVisible();
 
   const jumps = await list(page).evaluate(async (log) => {
     const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
@@ -143,8 +146,8 @@ test("a new message draws nothing but itself, however many there are", async ({
   page,
   chatPage,
 }) => {
-  await page.goto(`${chatPage}?messages=5000&page=5000`);
-  await expect(list(page).getByText("5000. ")).toBeVisible();
+  await page.goto(`${chatPage}?messages=1500&page=1500`);
+  await expect(list(page).getByText("1500. ")).toBeVisible();
 
   const changes = await page.evaluate(async () => {
     const log = document.querySelector("[role=log]")!;

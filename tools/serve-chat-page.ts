@@ -16,7 +16,7 @@ export async function serveChatPage(): Promise<{ address: string; close(): Promi
     plugins: [vue()],
     // Whatever the caller's process runs as, the page is the one that people get.
     define: { "process.env.NODE_ENV": '"production"' },
-    logLevel: "warn",
+    logLevel: "error",
     build: { outDir, emptyOutDir: true, rolldownOptions: { input: join(root, "chat.html") } },
     preview: { host: "127.0.0.1", port: 0 },
   };

@@ -27,10 +27,7 @@ const TYPES_WITH_SPINNER: readonly string[] = [
   TYPES.MSG_FACE,
 ];
 
-export function describeBubble(
-  message: Partial<MessageModel>,
-  isAudioPlayed: boolean,
-): BubbleLook {
+export function describeBubble(message: Partial<MessageModel>, isAudioPlayed: boolean): BubbleLook {
   const { type = "", flow, status, hasRiskContent = false, reactionList = [] } = message;
   const isOwn = flow === "out";
   const hasReactions = reactionList.some(({ totalUserCount }) => totalUserCount !== 0);

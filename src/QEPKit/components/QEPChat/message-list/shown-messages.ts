@@ -14,7 +14,7 @@ export interface MessageBlock {
   readonly messages: readonly ShownMessage[];
 }
 
-const MOST_MESSAGES_PER_BLOCK = 32;
+const MOST_MESSAGES_PER_BLOCK = 64;
 
 /**
  * Arranges the open conversation's messages for drawing. Blocks and messages that have not changed stay the
