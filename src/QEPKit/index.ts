@@ -13,6 +13,8 @@ export { default as CommonDialog } from "./common/CommonDialog.vue";
 export { default as CommonDrawer } from "./common/CommonDrawer.vue";
 export { default as CommonOverlay } from "./common/CommonOverlay.vue";
 export { default as Icon } from "./common/Icon.vue";
+export { handleMenuKey } from "./common/menu-keys.ts";
+export { default as UnreadBadge } from "./common/UnreadBadge.vue";
 export { useLayer } from "./common/use-layer.ts";
 export { loadKitLanguages } from "./languages/index.ts";
 export type { KitLanguage, LanguageTable } from "./languages/index.ts";
