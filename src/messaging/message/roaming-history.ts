@@ -164,15 +164,6 @@ export class MessageHistory {
     return this.completedHistoryConversations.has(conversationID);
   }
 
-  /** Whether new messages belong behind what is held here, which may be a whole chat without any message. */
-  isNewestPageHeld(conversationID: string): boolean {
-    const lists = ChatCore.message.messageDataHandler.getContinuousMessagesByConversation();
-    return (
-      Boolean(lists.get(conversationID)?.size) ||
-      this.isHistoryMessageFetchCompleted(conversationID)
-    );
-  }
-
   clearHistoryMessageListFetchAnchors(conversationID: string): void {
     this.fetchAnchors.delete(conversationID);
   }

@@ -140,24 +140,19 @@ test("one that cannot be read does not cost the messages behind it", () => {
   expect(lines.join()).not.toContain("text");
 });
 
-test("when the missed messages cannot be fetched, the new ones do not wait for ever", () => {
+test("new messages wait for the missed ones, up to date, but not for ever", () => {
   vi.useFakeTimers();
   pushToMe(record(1));
   notificationCenter.emitInnerEvent(InnerEvent.SOCKET_DISCONNECTED);
   pushToMe(record(2));
   pushToMe(record(3, { From_Account: "eve" }));
-  pushToMe(record(4));
-  expect(news.filter(Array.isArray)).toEqual([
-    ["onMessageReceived", 1],
-    ["onMessageReceived", 3],
-  ]);
+  push({ C2cMsgModNotifys: [{ ...record(2), MsgVersion: 1 }] });
+  expect(messageDataHandler.findMessage("13-2-2")?.version).toBe(1);
+  news = [];
+
   vi.advanceTimersByTime(3_000);
-  pushToMe(record(5));
-  expect(news.filter(Array.isArray).slice(2)).toEqual([
-    ["onMessageReceived", 2],
-    ["onMessageReceived", 4],
-    ["onMessageReceived", 5],
-  ]);
+  pushToMe(record(4));
+  expect(news).toEqual([["onMessageReceived", 2, 3], "C2Cbob+1", ["onMessageReceived", 4]]);
   vi.useRealTimers();
 });
 

@@ -16,11 +16,11 @@ import { updateConversationFields } from "../parsing/received-messages.ts";
 import { createC2cMessage, readRecords } from "./received-message.ts";
 import {
   applyModification,
-  emitMessages,
+  emitReceived,
   type ReceivedMessages,
   renameOwnMessages,
 } from "./received-news.ts";
-import { WaitingPushes } from "./waiting-pushes.ts";
+import { WaitingMessages } from "./waiting-messages.ts";
 
 const { MESSAGE_PUSH, SOCKET_DISCONNECTED, LOGOUT } = InnerEvent;
 const { C2C_REALTIME_MESSAGE, C2C_MESSAGE_MODIFIED } = InnerEventSubType;
@@ -29,7 +29,7 @@ const { HANDLE_C2C_NEW_MESSAGE, EMIT_C2C_MESSAGE_EVENT, UNREAD_MESSAGE_SYNC } = 
 
 /** Takes in the messages that others, or the user's other instances, send one to one. */
 export class C2CMessageReceiver {
-  private readonly waitingPushes = new WaitingPushes((item) => this.startWorkflow(item));
+  private readonly waitingMessages = new WaitingMessages();
 
   init(): void {
     const workflows = WorkflowManager.getInstance();
@@ -43,14 +43,14 @@ export class C2CMessageReceiver {
       RECEIVE_C2C_NEW_MESSAGE,
       EMIT_C2C_MESSAGE_EVENT,
       ({ result }: StepInput<typeof HANDLE_C2C_NEW_MESSAGE>) =>
-        emitMessages(result[HANDLE_C2C_NEW_MESSAGE]?.messages),
+        this.waitingMessages.tell(result[HANDLE_C2C_NEW_MESSAGE]?.messages),
     );
     workflows.registerWorkflowStep(
       SYNC_SERVER_INFO_AFTER_RE_ONLINE,
       EMIT_C2C_MESSAGE_EVENT,
       ({ result }: StepInput<typeof UNREAD_MESSAGE_SYNC>) => {
-        emitMessages(result[UNREAD_MESSAGE_SYNC]?.messages);
-        this.waitingPushes.release();
+        emitReceived(result[UNREAD_MESSAGE_SYNC]?.messages);
+        this.waitingMessages.release();
       },
     );
 
@@ -96,18 +96,14 @@ export class C2CMessageReceiver {
   }
 
   private handleDisconnect(): void {
-    if (ChatCore.store.get("login")?.isLoggedIn) this.waitingPushes.start();
+    if (ChatCore.store.get("login")?.isLoggedIn) this.waitingMessages.start();
   }
 
   private handleLogout(): void {
-    this.waitingPushes.drop();
+    this.waitingMessages.drop();
   }
 
   private handlePush(item: NewC2cMessagePush): void {
-    if (!this.waitingPushes.take(item)) this.startWorkflow(item);
-  }
-
-  private startWorkflow(item: NewC2cMessagePush): void {
     void WorkflowManager.getInstance().executeWorkflow(RECEIVE_C2C_NEW_MESSAGE, item);
   }
 

@@ -10,17 +10,19 @@ export interface ReceivedMessages {
   readonly messages: ChatMessage[];
 }
 
-/** A new message may have been changed before it came; it is told as a changed one. */
-export function emitMessages(messages: readonly ChatMessage[] | undefined): void {
-  if (!messages?.length) return;
-
+/** What the service pushes with a version is told as a changed message. */
+export function emitMessages(messages: readonly ChatMessage[] = []): void {
   if (!messages.some(isModified)) {
-    emit(EVENT.MESSAGE_RECEIVED, messages);
+    emitReceived(messages);
     return;
   }
   emit(EVENT.MESSAGE_MODIFIED, messages.filter(isModified));
-  const unmodified = messages.filter((message) => !message.isModified);
-  if (unmodified.length > 0) emit(EVENT.MESSAGE_RECEIVED, unmodified);
+  emitReceived(messages.filter((message) => !message.isModified));
+}
+
+/** For messages that are new to the application in any case, though they may have been changed meanwhile. */
+export function emitReceived(messages: readonly ChatMessage[] = []): void {
+  if (messages.length > 0) emit(EVENT.MESSAGE_RECEIVED, messages);
 }
 
 /**

@@ -1,4 +1,5 @@
 import type { ChatMessage } from "../../../message/chat-message.ts";
+import { emitReceived } from "../../../message/receiving/received-news.ts";
 import type { ConversationItem } from "../../../plugins/conversation/chat-conversation.ts";
 import type { GroupMessageRecord } from "../../../protocol/index.ts";
 import type { PluginCore } from "../../plugin-services.ts";
@@ -51,13 +52,16 @@ export class HistoryMessageRecovery {
 
   /** A gap that is still open when the next interruption comes begins where it began. */
   private _updateLastMessageSequenceMapOnDisconnect(): void {
-    const { messageDataHandler } = this.core.message;
-    for (const conversationID of messageDataHandler.getContinuousMessagesByConversation().keys()) {
+    const { messageDataHandler, messageHistory } = this.core.message;
+    for (const conversationID of new Set([
+      ...messageDataHandler.getContinuousMessagesByConversation().keys(),
+      ...messageHistory.completedHistoryConversations,
+    ])) {
       const marks = this.core.common.isC2CConv(conversationID)
         ? this._lastMessageTimeMapOnDisconnect
         : this._lastMessageSequenceMapOnDisconnect;
       const newest = this.getNewestMark(conversationID);
-      if (newest && !marks.has(conversationID)) marks.set(conversationID, newest);
+      if (newest !== undefined && !marks.has(conversationID)) marks.set(conversationID, newest);
     }
   }
 
@@ -209,7 +213,7 @@ export class HistoryMessageRecovery {
     page: readonly ChatMessage[],
     heardMessageIDs: ReadonlySet<string> = new Set(),
   ): void {
-    const { message: messages, notificationCenter, OuterEvent, OuterConstant } = this.core;
+    const { message: messages, OuterConstant } = this.core;
     const { messageDataHandler, messageReceiver } = messages;
     for (const message of page) {
       if (message.from === OuterConstant.CONV_SYSTEM) message.isSystemMessage = false;
@@ -226,8 +230,7 @@ export class HistoryMessageRecovery {
 
     showLatest(this.core, conversationID, missed);
     this.countUnread(conversationID, missed);
-    const name = OuterEvent.MESSAGE_RECEIVED;
-    notificationCenter.emitOuterEvent(name, { name, data: missed });
+    emitReceived(missed);
   }
 
   /** Groups come with their numbers. Of a one-to-one chat whoever hears of the messages may already read them. */
@@ -252,6 +255,7 @@ export class HistoryMessageRecovery {
       .findLast(({ status }) => status === "success");
     if (this.core.common.isC2CConv(conversationID)) return newest?.time;
 
-    return newest?.sequence ?? (messageHistory.isNewestPageHeld(conversationID) ? 0 : undefined);
+    const isComplete = messageHistory.isHistoryMessageFetchCompleted(conversationID);
+    return newest?.sequence ?? (isComplete ? 0 : undefined);
   }
 }

@@ -242,10 +242,14 @@ test.each(["GROUPg", "C2Cbob"])("what was missed in the empty chat %s is told, t
   expect(data).toMatchObject({ messageList: [], isCompleted: true });
   loseConnection();
   messageCount = 3;
+  // This one comes before it can be known that others are missing.
+  if (id === "GROUPg") server.pushItem({ GroupMsgArray: [groupRecord(3)] });
+  else server.pushItem({ C2cMsgArray: [record(3)] });
+  await vi.waitFor(() => expect(heldNumbers(id)).toEqual([3]));
   server.answer("openim.getmsg", { SyncFlag: 2, Cookie: "a", MsgList: [1, 2, 3].map(record) });
   await comeBack();
   expect(heldNumbers(id)).toEqual([1, 2, 3]);
-  expect(heardNumbers(id)).toEqual([1, 2, 3]);
+  expect(heardNumbers(id).sort()).toEqual([1, 2, 3]);
   server.answer("openim.getmsg", { SyncFlag: 2 });
 });
 

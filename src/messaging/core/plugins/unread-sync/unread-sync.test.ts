@@ -207,7 +207,8 @@ test("after an interruption the messages of chats that are open here are told, i
   ChatCore.notificationCenter.emitInnerEvent(InnerEvent.SOCKET_DISCONNECTED);
   server.pushItem({ C2cMsgArray: [record("bob", 5)] });
   server.pushItem({ C2cMsgArray: [record("eve", 6)] });
-  await vi.waitFor(() => expect(heard).toEqual(["bob1", "eve6"]));
+  await vi.waitFor(() => expect(client.getTotalUnreadMessageCount()).toBe(3));
+  expect(heard).toEqual(["bob1"]);
 
   const missed = [
     record("bob", 1),
@@ -218,7 +219,7 @@ test("after an interruption the messages of chats that are open here are told, i
   ];
   server.answer("openim.getmsg", { SyncFlag: 2, Cookie: "b", MsgList: missed });
   await WorkflowManager.getInstance().executeWorkflow("sync-server-info-after-re-online", {});
-  expect(heard.slice(2)).toEqual(["bob2", "me4", "bob7", "bob5"]);
+  expect(heard.slice(1)).toEqual(["bob2", "me4", "bob7", "bob5", "eve6"]);
   const held = ChatCore.message.messageDataHandler.getLocalMessageList("C2Cbob");
   expect(held.map(({ sequence }) => sequence)).toEqual([1, 2, 4, 5]);
 });
