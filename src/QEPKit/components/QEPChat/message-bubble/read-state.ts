@@ -9,7 +9,8 @@ export interface ReadState {
   readonly isUnread: boolean;
 }
 
-const { TYPES } = QEPChatEngine.getInstance();
+const engine = QEPChatEngine.getInstance();
+const { TYPES } = engine;
 const LARGE_GROUP_TYPES: readonly string[] = [TYPES.GRP_AVCHATROOM, TYPES.GRP_COMMUNITY];
 
 /** In large groups nobody is told who has read what. */
@@ -18,6 +19,13 @@ export function hasReadStates(conversationID: string): boolean {
 
   const conversation = QEPStore.getInstance().getConversationModel(conversationID);
   return !LARGE_GROUP_TYPES.includes(conversation?.groupProfile?.type ?? "");
+}
+
+/** Without the plug-in for receipts people tell each other only how far they have read a conversation. */
+export function canTellReceipts(): boolean {
+  return (
+    engine.chat !== undefined && Reflect.get(engine.chat, "sendMessageReadReceipt") !== undefined
+  );
 }
 
 /** What stands beside an own message; nothing when nobody can tell. */
@@ -33,7 +41,7 @@ export function readStateOf(message: ShownRecord): ReadState | undefined {
 }
 
 function readStateOfPeer({ needReadReceipt, readReceiptInfo, isPeerRead }: ShownRecord): ReadState {
-  const isRead = needReadReceipt ? readReceiptInfo?.isPeerRead : isPeerRead;
+  const isRead = needReadReceipt && canTellReceipts() ? readReceiptInfo?.isPeerRead : isPeerRead;
   return { text: translate(isRead ? "QEPChat.已读" : "QEPChat.未读"), isUnread: !isRead };
 }
 
