@@ -119,6 +119,27 @@ test("a jump to a message that is not loaded shows it, and the way back leads to
   expect(await distanceFromEnd(page)).toBeLessThanOrEqual(1);
 });
 
+test("a message counts as read when the user has seen it, however long it is", async ({
+  page,
+  chatPage,
+}) => {
+  const readCount = () =>
+    page.evaluate(() => new Set(window.chat.callsOf("sendMessageReadReceipt").flat(2)).size);
+  await openChat(page, `${chatPage}?page=60`);
+  await scrollUp(page, 1500);
+  await expect(page.getByRole("button", { name: "回到最新位置" })).toBeVisible();
+  // Whatever is in view has been told by now.
+  await page.waitForTimeout(300);
+  const before = await readCount();
+
+  await page.evaluate(() => window.chat.receive(`Long${"\nline".repeat(200)}`));
+  await page.waitForTimeout(300);
+  expect(await readCount()).toBe(before);
+
+  await page.getByRole("button", { name: "1条新消息" }).click();
+  await expect.poll(readCount).toBe(before + 1);
+});
+
 test("scrolling back through a long chat never jumps", async ({ page, chatPage }) => {
   await page.goto(`${chatPage}?messages=400&page=400`);
   await expect(list(page).getByText("400. ")).toBeVisible();

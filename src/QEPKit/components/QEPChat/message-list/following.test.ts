@@ -54,7 +54,10 @@ test("a jump waits for its target, and ends without it when the target no longer
   const [target, other] = [old(), old()];
   const jump = new PendingJump();
 
-  jump.aimAt(target);
+  expect(jump.aimAt(target, [target])).toBe(target);
+  expect(jump.isPending).toBe(false);
+
+  jump.aimAt(target, [other]);
   expect(jump.handleUpdate([other])).toBeUndefined();
   expect(jump.handleUpdate([])).toBeUndefined();
   expect(jump.handleUpdate([other, target])).toBe(target);

@@ -28,9 +28,15 @@ export class PendingJump {
     return this.target !== undefined;
   }
 
-  aimAt(target: JumpTarget | undefined): void {
-    this.target = target;
+  /** Answers the target when the list holds it already. */
+  aimAt(
+    target: JumpTarget | undefined,
+    list: readonly MessageModel[] = [],
+  ): MessageModel | undefined {
+    const found = target && findShown(list, target);
+    this.target = found ? undefined : target;
     this.isListRenewed = false;
+    return found;
   }
 
   /** Answers the message once it is there. It may have been deleted: what was loaded around it then ends the jump. */
@@ -38,9 +44,16 @@ export class PendingJump {
     const { target } = this;
     if (!target) return undefined;
 
-    const found = list.find(({ ID, isDeleted }) => ID === target.ID && !isDeleted);
+    const found = findShown(list, target);
     if (found || (this.isListRenewed && list.length > 0)) this.aimAt(undefined);
     else if (list.length === 0) this.isListRenewed = true;
     return found;
   }
+}
+
+function findShown(
+  list: readonly MessageModel[],
+  target: Pick<JumpTarget, "ID">,
+): MessageModel | undefined {
+  return list.find(({ ID, isDeleted }) => ID === target.ID && !isDeleted);
 }

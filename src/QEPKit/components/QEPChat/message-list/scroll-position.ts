@@ -39,7 +39,8 @@ export class ScrollPosition {
   showMessage(messageID: string): void {
     this.isAtEnd = false;
     const item = document.getElementById(`qep-${messageID}`);
-    item?.scrollIntoView({ behavior: "smooth", block: "nearest" });
+    const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches;
+    item?.scrollIntoView({ behavior: isCalm ? "auto" : "smooth", block: "nearest" });
   }
 
   /**

@@ -44,14 +44,10 @@ export function useMessageScrolling({ list, content, isReadingOlder, blink }: Sc
 
   // Several updates can come before the next drawing; the last one counts for the view, each for the jump.
   watch(messageList, handleMessages, { immediate: true, flush: "sync" });
-  watch(
-    messageSource,
-    (target) => {
-      jump.aimAt(target);
-      showTarget(jump.handleUpdate(messageList.value));
-    },
-    { flush: "sync" },
-  );
+  watch(messageSource, (target) => showTarget(jump.aimAt(target, messageList.value)), {
+    immediate: true,
+    flush: "sync",
+  });
   watch(conversationID, () => jump.aimAt(undefined), { flush: "sync" });
   watch(blocks, (next, previous) => {
     const isPutInFront = previous.length > 0 && next.at(0)?.key !== previous[0].key;
