@@ -53,6 +53,29 @@ test("on a phone a conversation is deleted after a question", async ({ anna, ben
   await expect(rowOf(page, "Anna")).toBeHidden();
 });
 
+test("the Tab key passes the conversations in one step, and the arrows lead through them", async ({
+  anna: { page, userID },
+  service,
+}) => {
+  for (const nickname of ["Carl", "Dora", "Emil"]) {
+    await write(service, await makePerson(service, nickname), userID, "hi");
+  }
+  await expect(page.getByRole("listitem")).toHaveText([/Emil/, /Dora/, /Carl/]);
+
+  await page.getByRole("button", { name: "发起单聊" }).focus();
+  await page.keyboard.press("Tab");
+  await expect(rowOf(page, "Emil")).toBeFocused();
+  await page.keyboard.press("Tab");
+  await expect(page.getByRole("listitem").locator(":focus")).toHaveCount(0);
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("hello");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("log")).toContainText("hello");
+  await expect(page.getByRole("listitem")).toHaveText([/Dora/, /Emil/, /Carl/]);
+});
+
 async function makePerson(service: LocalService, nickname: string): Promise<string> {
   const { userID } = await service.post<{ userID: string }>("/api/auth/register", {
     username: `${nickname}-${randomUUID().slice(0, 8)}`,

@@ -8,11 +8,23 @@ const targets: Readonly<Record<string, ((place: number) => number) | undefined>>
 
 /** Leads the focus through the entries of an open menu, whose children they are. */
 export function handleMenuKey(event: KeyboardEvent): void {
+  moveFocus(event, [...(event.currentTarget as Element).children]);
+}
+
+/**
+ * Leads the focus through the rows of a list: the first button of each item. The Tab key stops at one row
+ * only, or the way past a long list would never end.
+ */
+export function handleListKey(event: KeyboardEvent): void {
+  const rows = (event.currentTarget as Element).querySelectorAll("li button:first-child");
+  moveFocus(event, [...rows]);
+}
+
+function moveFocus(event: KeyboardEvent, entries: readonly Element[]): void {
   const findTarget = targets[event.key];
-  const entries = [...(event.currentTarget as Element).children] as HTMLElement[];
   if (!findTarget || entries.length === 0) return;
 
   event.preventDefault();
-  const place = entries.indexOf(document.activeElement as HTMLElement);
-  entries.at(findTarget(place) % entries.length)?.focus();
+  const place = entries.indexOf(document.activeElement!);
+  (entries.at(findTarget(place) % entries.length) as HTMLElement).focus();
 }

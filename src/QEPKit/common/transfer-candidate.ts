@@ -2,6 +2,8 @@
 export interface TransferCandidate {
   readonly userID: string;
   readonly nick?: string;
+  /** The user's own name for the person, shown in place of the other. */
+  readonly remark?: string;
   readonly avatar?: string;
   /** Already there, and so not to be chosen. */
   readonly isDisabled?: boolean;

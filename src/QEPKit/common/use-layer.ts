@@ -10,8 +10,7 @@ export interface LayerOptions {
   readonly isModal?: () => boolean;
 }
 
-const FOCUSABLE =
-  'a[href], button, input, select, textarea, [contenteditable="true"], [tabindex]:not([tabindex="-1"])';
+const FOCUSABLE = 'a[href], button, input, select, textarea, [contenteditable="true"], [tabindex]';
 
 /** The open layers, the topmost last. */
 const openLayers: LayerOptions[] = [];
@@ -77,7 +76,10 @@ function returnFocus(element: HTMLElement | null | undefined, before: Element | 
 
 function keepTabInside(element: HTMLElement, event: KeyboardEvent): void {
   const reachable = [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
-    (candidate) => !candidate.matches(":disabled") && candidate.getClientRects().length > 0,
+    (candidate) =>
+      candidate.tabIndex >= 0 &&
+      !candidate.matches(":disabled") &&
+      candidate.getClientRects().length > 0,
   );
   const first = reachable[0] ?? element;
   const last = reachable.at(-1) ?? element;

@@ -66,13 +66,13 @@ test("a row tells how much is unread, and of a draft unless its chat is open", a
 });
 
 test("a new message redraws its own row alone, wherever it moves; ages grow by themselves", async () => {
-  const conversations = ["a", "b", "c", "d"].map((userID) => conversationWith(userID));
+  const conversations = ["a", "b", "c", "open"].map((userID) => conversationWith(userID));
   await show(...conversations);
   const draw = vi.spyOn(ConversationModel.prototype, "getShowName");
 
-  const [a, b, c, d] = conversations;
+  const [a, b, c, open] = conversations;
   c.unreadCount = 1;
-  await show(c, a, b, d);
+  await show(c, a, b, open);
   expect((draw.mock.contexts as ConversationModel[]).map((model) => model.conversationID)).toEqual([
     "C2Cc",
   ]);

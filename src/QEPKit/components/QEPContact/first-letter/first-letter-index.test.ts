@@ -11,6 +11,7 @@ const people = (...names: string[]): { name: string }[] => names.map((name) => (
 
 test.each([
   ["alice", "A"],
+  ["Éric", "E"],
   ["一", "Y"],
   ["丂", "Y"],
   ["龥", "Y"],
@@ -38,7 +39,7 @@ test("a character that is not Chinese is its own initial", () => {
 });
 
 test("names are sorted by letter, Latin before Chinese, and what has no letter stands last", () => {
-  const list = people("", "9lives", "三毛", "七月", "Sam", "Bob", "★", "alice");
+  const list = people("", "9lives", "三毛", "七月", "Šárka", "Sam", "Bob", "★", "alice");
   const before = [...list];
   const { sortedList, groupedList } = sortAndGroup(list, nameOf);
 
@@ -47,6 +48,7 @@ test("names are sorted by letter, Latin before Chinese, and what has no letter s
     "Bob",
     "七月",
     "Sam",
+    "Šárka",
     "三毛",
     "9lives",
     "★",
@@ -58,7 +60,7 @@ test("names are sorted by letter, Latin before Chinese, and what has no letter s
     ["A", "alice"],
     ["B", "Bob"],
     ["Q", "七月"],
-    ["S", "Sam", "三毛"],
+    ["S", "Sam", "Šárka", "三毛"],
     ["#", "", "★", "9lives"],
   ]);
   expect(list).toEqual(before);

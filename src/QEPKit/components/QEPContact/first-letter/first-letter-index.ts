@@ -60,7 +60,7 @@ export function groupByFirstLetter<Entry>(
 export function getFirstLetter(name: string | undefined): string {
   if (!name) return "";
 
-  const [first] = name;
+  const first = withoutAccent(name.charAt(0));
   if (/\d/.test(first)) return DIGIT;
 
   const letter = getChineseInitial(first).toUpperCase();
@@ -82,9 +82,15 @@ function getTier(firstLetter: string): number {
 
 /** Latin names stand before Chinese ones. */
 function compareNames(left = "", right = "", compare: Intl.Collator["compare"]): number {
-  const isLeftLatin = isLetter(left.charAt(0));
-  if (isLeftLatin !== isLetter(right.charAt(0))) return isLeftLatin ? -1 : 1;
+  const isLeftLatin = isLetter(withoutAccent(left.charAt(0)));
+  const isRightLatin = isLetter(withoutAccent(right.charAt(0)));
+  if (isLeftLatin !== isRightLatin) return isLeftLatin ? -1 : 1;
   return compare(left, right);
+}
+
+/** Éric stands among the others with an E. */
+function withoutAccent(character: string): string {
+  return character.normalize("NFD").charAt(0);
 }
 
 function isLetter(text: string): boolean {

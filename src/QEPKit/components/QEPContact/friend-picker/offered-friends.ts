@@ -1,0 +1,26 @@
+import type { StoreState } from "#chat-engine";
+
+import type { TransferCandidate } from "../../../common/transfer-candidate.ts";
+import { getContactName } from "../contact-display.ts";
+import { sortByFirstLetter } from "../first-letter/first-letter-index.ts";
+
+type Friends = StoreState["friend"]["friendList"];
+
+/** Friends as a picker offers them: under the user's own names for them, and in the order of the contact list. */
+export function offerFriends(friends: Friends): TransferCandidate[] {
+  return sortByFirstLetter(friends, getContactName).map(({ profile, remark }) => ({
+    ...profile,
+    remark,
+  }));
+}
+
+/** Those whose name or ID has the text in it. */
+export function findFriends(
+  friends: readonly TransferCandidate[],
+  text: string,
+): readonly TransferCandidate[] {
+  const wanted = text.trim().toLowerCase();
+  return friends.filter(({ remark, nick, userID }) =>
+    [remark, nick, userID].some((name) => name?.toLowerCase().includes(wanted)),
+  );
+}
