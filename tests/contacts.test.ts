@@ -14,18 +14,12 @@ for (const [asking, asked] of [
     const seeker = people[asking];
     const found = people[asked];
 
-    await openContacts(seeker.page);
-    await seeker.page.getByRole("button", { name: "添加好友/群聊" }).click();
-    await seeker.page.getByRole("searchbox").fill(found.userID);
-    await seeker.page.keyboard.press("Enter");
-    await rowOf(found, seeker.page).click();
-    await cardOf(found, seeker.page).getByRole("textbox", { name: "请填写验证信息" }).fill(WORDS);
-    await seeker.page.getByRole("button", { name: "发送申请" }).click();
-    await expect(seeker.page.getByText("申请已发送")).toBeVisible();
+    await askForFriendship(seeker.page, found);
 
-    await openContacts(found.page);
+    await found.page.getByRole("button", { name: "通讯录 1" }).click();
     await found.page.getByRole("button", { name: "新的联系人 1" }).click();
     await expect(found.page.getByRole("button", { name: "新的联系人", exact: true })).toBeVisible();
+    await expect(found.page.getByRole("button", { name: "通讯录", exact: true })).toBeVisible();
     await rowOf(seeker, found.page).click();
     await expect(cardOf(seeker, found.page).getByText(WORDS)).toBeVisible();
     await cardOf(seeker, found.page).getByRole("button", { name: "同意" }).click();
@@ -44,6 +38,32 @@ for (const [asking, asked] of [
     await seeker.page.getByRole("button", { name: "发送", exact: true }).click();
     await expect(found.page.getByRole("log").getByText("周六见")).toBeVisible();
   });
+}
+
+test("a request counts until it is seen, also when the list of them is open", async ({
+  anna,
+  ben,
+}) => {
+  const { page } = anna;
+  await openContacts(page);
+  await page.getByRole("button", { name: "新的联系人" }).click();
+  await page.getByRole("button", { name: "消息" }).click();
+
+  await askForFriendship(ben.page, anna);
+  await page.getByRole("button", { name: "通讯录 1" }).click();
+  await expect(rowOf(ben, page)).toBeVisible();
+  await expect(page.getByRole("button", { name: "通讯录", exact: true })).toBeVisible();
+});
+
+async function askForFriendship(page: Page, person: Person): Promise<void> {
+  await openContacts(page);
+  await page.getByRole("button", { name: "添加好友/群聊" }).click();
+  await page.getByRole("searchbox").fill(person.userID);
+  await page.keyboard.press("Enter");
+  await rowOf(person, page).click();
+  await cardOf(person, page).getByRole("textbox", { name: "请填写验证信息" }).fill(WORDS);
+  await page.getByRole("button", { name: "发送申请" }).click();
+  await expect(page.getByText("申请已发送")).toBeVisible();
 }
 
 async function openContacts(page: Page): Promise<void> {
