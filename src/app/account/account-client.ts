@@ -44,7 +44,7 @@ export async function askAccountService(
     });
     text = await response.text();
   } catch {
-    throw new AccountError(NO_ANSWER_TEXT, false);
+    throw noAnswer();
   }
 
   const envelope = parseRecord(text);
@@ -53,4 +53,8 @@ export async function askAccountService(
   const fallback = response.ok || envelope ? NO_SUCCESS_TEXT : NO_ANSWER_TEXT;
   const message = typeof envelope?.message === "string" ? envelope.message : "";
   throw new AccountError(message || fallback, envelope !== undefined && response.status < 500);
+}
+
+export function noAnswer(): AccountError {
+  return new AccountError(NO_ANSWER_TEXT, false);
 }

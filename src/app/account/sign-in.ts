@@ -1,21 +1,26 @@
+import { loadOnce } from "../load-once.ts";
 import { postponeUpdatesWhile } from "../updates/update-check.ts";
 import { canInteractWith, loginAccount, registerAccount } from "./account-service.ts";
 import { hasValidSession } from "./session.ts";
 
-let loading: ReturnType<typeof loadParts> | undefined;
-
 /**
- * Loads everything behind the login screen, once. That screen asks for it when it is drawn, so that it
- * comes while the user types.
+ * Loads everything behind the login screen. That screen asks for it when it is drawn, so that it comes while
+ * the user types.
  */
-export async function loadChat(): ReturnType<typeof loadParts> {
-  try {
-    return await (loading ??= loadParts());
-  } catch (error) {
-    loading = undefined;
-    throw error;
-  }
-}
+export const loadChat = loadOnce(async () => {
+  const [login, { hasUnfinishedWork }, kit] = await Promise.all([
+    import("../messaging-login/index.ts"),
+    import("../updates/unfinished-work.ts"),
+    // Logs the engine in after each login of the messaging client.
+    import("#QEPKit"),
+  ]);
+  const { ensureImReady, requireImReady } = login;
+  kit.provideAppServices({ canInteractWith, ensureImReady, requireImReady });
+  postponeUpdatesWhile(hasUnfinishedWork);
+  login.watchKickOuts();
+  login.installImReconnect();
+  return login;
+});
 
 /** Ends when home can open; fails with a text for the user. */
 export async function logIn(username: string, password: string): Promise<void> {
@@ -32,11 +37,9 @@ export async function register(
   nickname: string,
   password: string,
 ): Promise<void> {
-  const [chat, session] = await Promise.all([
-    loadConnectedChat(),
-    registerAccount(username, nickname, password),
-  ]);
-  await chat.logInNewUserForHome(session);
+  // Nobody should get an account and hear of a failure.
+  const chat = await loadConnectedChat();
+  await chat.logInNewUserForHome(await registerAccount(username, nickname, password));
 }
 
 /** Called first of all when the page loads: whoever is still logged in need not wait for the screens to be drawn. */
@@ -51,23 +54,8 @@ export async function resumeSession(): Promise<void> {
   }
 }
 
-async function loadParts() {
-  const [login, { isDialogOpen }, kit] = await Promise.all([
-    import("../messaging-login/index.ts"),
-    import("../updates/open-dialogs.ts"),
-    // Logs the engine in after each login of the messaging client.
-    import("#QEPKit"),
-  ]);
-  const { ensureImReady, requireImReady } = login;
-  kit.provideAppServices({ canInteractWith, ensureImReady, requireImReady });
-  postponeUpdatesWhile(isDialogOpen);
-  login.watchKickOuts();
-  login.installImReconnect();
-  return login;
-}
-
 /** The connection is made while the account service checks the password. */
-async function loadConnectedChat(): ReturnType<typeof loadParts> {
+async function loadConnectedChat(): ReturnType<typeof loadChat> {
   const chat = await loadChat();
   chat.connect();
   return chat;

@@ -1,20 +1,10 @@
 import type { Component } from "vue";
 
 import { loadChat } from "../../account/sign-in.ts";
+import { loadOnce } from "../../load-once.ts";
 
-let loading: Promise<Component> | undefined;
-
-/** Loads the home screen with all that it needs, once. */
-export async function loadHomeScreen(): Promise<Component> {
-  try {
-    return await (loading ??= load());
-  } catch (error) {
-    loading = undefined;
-    throw error;
-  }
-}
-
-async function load(): Promise<Component> {
+/** Loads the home screen with all that it needs. */
+export const loadHomeScreen = loadOnce(async (): Promise<Component> => {
   const [{ default: HomeScreen }, { startKit }] = await Promise.all([
     import("./HomeScreen.vue"),
     import("../../start-kit.ts"),
@@ -22,4 +12,4 @@ async function load(): Promise<Component> {
   ]);
   await startKit();
   return HomeScreen;
-}
+});
