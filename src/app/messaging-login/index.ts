@@ -5,7 +5,6 @@
 export { logOut, provideLoginScreen } from "./log-out.ts";
 export { logInForHome, logInNewUserForHome, startHome } from "./home-start.ts";
 export { watchKickOuts } from "./kick-out.ts";
-export { connect, loginImShared, loginImWithRetry } from "./login.ts";
-export { isImReady, waitForImReady } from "./readiness.ts";
+export { connect } from "./login.ts";
 export { installImReconnect } from "./reconnect-on-return.ts";
-export { ensureImReady, recoverImSession, requireImReady } from "./recovery.ts";
+export { ensureImReady, requireImReady } from "./recovery.ts";

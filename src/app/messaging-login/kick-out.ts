@@ -3,7 +3,7 @@ import { QEPStore } from "#chat-engine";
 import { logOut } from "./log-out.ts";
 import { LIMITS } from "./limits.ts";
 import { logInPersistently } from "./persistent-login.ts";
-import { recoverIm } from "./recovery.ts";
+import { recoverImSession } from "./recovery.ts";
 
 const rivalDeviceKicks: readonly string[] = ["multipleAccount", "multipleDevice"];
 
@@ -24,7 +24,7 @@ async function handleKickedOut(type: string): Promise<void> {
     const isRival = rivalDeviceKicks.includes(type);
     // Two devices that log in again and again would throw each other out for ever.
     if (isRival && Date.now() - retakenAt < LIMITS.RIVAL_DEVICE_MS) await logOut();
-    else if ((await logInPersistently(recoverIm)) && isRival) retakenAt = Date.now();
+    else if ((await logInPersistently(recoverImSession)) && isRival) retakenAt = Date.now();
   } finally {
     isRecovering = false;
   }

@@ -1,3 +1,4 @@
+import { inspect } from "node:util";
 import { QEPChatEngine, QEPLogin, QEPStore } from "#chat-engine";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 
@@ -5,17 +6,15 @@ import { readSession, saveSession } from "../account/session.ts";
 import { ChatInTest, makeSession, noNetwork } from "../testing/chat-in-test.ts";
 import {
   ensureImReady,
-  isImReady,
-  loginImShared,
-  loginImWithRetry,
   logInForHome,
   logOut,
   provideLoginScreen,
-  recoverImSession,
   requireImReady,
   startHome,
   watchKickOuts,
 } from "./index.ts";
+import { loginImShared, loginImWithRetry } from "./login.ts";
+import { isImReady } from "./readiness.ts";
 import { isRepeatLoginError } from "./repeat-login.ts";
 
 const create = vi.hoisted(() => vi.fn());
@@ -244,12 +243,14 @@ describe("a kick-out", () => {
   );
 });
 
-test("a recovery that fails answers so, and logs no secret", async () => {
+test("a recovery that fails logs no secret", async () => {
+  await measure(loginImShared(alice));
   chat.accountService.mockRejectedValue(new TypeError("fetch failed", { cause: alice }));
-  const recovery = recoverImSession();
-  await measure(recovery);
-  expect(await recovery).toBe(false);
-  expect(JSON.stringify(vi.mocked(console.warn).mock.calls)).not.toContain(alice.token);
+  watchKickOuts();
+  chat.kickOut("userSigExpired");
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(console.warn).toHaveBeenCalled();
+  expect(inspect(vi.mocked(console.warn).mock.calls, { depth: 9 })).not.toContain(alice.token);
 });
 
 test("a wait for what nobody works on ends at once", async () => {

@@ -1,5 +1,4 @@
 import { refreshUserSig, requireSession } from "../account/account-service.ts";
-import { readSession } from "../account/session.ts";
 import { LIMITS } from "./limits.ts";
 import { shareLogin } from "./login-slot.ts";
 import { loginIm } from "./login.ts";
@@ -26,20 +25,8 @@ export async function requireImReady(limitMs: number = LIMITS.REQUIRED_READY_MS)
 }
 
 /** Logs in with a new signature after the messaging service has ended the login. */
-export async function recoverIm(): Promise<void> {
+export async function recoverImSession(): Promise<void> {
   await shareLogin(requireSession(), renewLogin);
-}
-
-/** The same, answering whether it worked. */
-export async function recoverImSession(): Promise<boolean> {
-  if (!readSession()) return false;
-
-  try {
-    await recoverIm();
-  } catch (error) {
-    console.warn("recover IM session failed:", error);
-  }
-  return isImReady();
 }
 
 async function renewLogin(): Promise<void> {
