@@ -23,6 +23,33 @@ test("the page knows that it is the newest build, and so does not reload itself"
   expect(texts.join("")).toContain(buildId);
 });
 
+test("a newer build waits until what somebody is writing is sent", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  await page.getByText("在吗").click();
+  await page.getByRole("textbox", { name: "请输入消息" }).click();
+  await page.keyboard.type("我在");
+
+  let checkCount = 0;
+  await page.route("**/version.json*", (route) => {
+    checkCount += 1;
+    return route.fulfill({ json: { buildId: "newer" } });
+  });
+  const comeBack = () => page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await comeBack();
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("log").getByText("我在")).toBeVisible();
+  expect(checkCount).toBe(0);
+
+  await comeBack();
+  await expect(page.getByText("发现新版本，正在更新...")).toBeVisible();
+});
+
 /** The files that the browser loads before it shows the first screen. */
 function scriptsAndStyles(page: string): string[] {
   return page.match(/assets\/[^"]+\.(?:js|css)/g) ?? [];

@@ -50,6 +50,25 @@ test("a form tells what is wrong with it, and asks nobody before it is right", a
   expect(requests.filter((path) => path.startsWith("/api"))).toEqual([]);
 });
 
+test("a login that the network interrupts says so, and works the next time", async ({
+  page,
+  service,
+}) => {
+  const username = `mia-${randomUUID().slice(0, 8)}`;
+  await service.post("/api/auth/register", { username, nickname: "Mia", password: PASSWORD });
+  const filesOfLogin = await (await page.request.get("/")).text();
+  const isLater = ({ pathname }: URL) =>
+    pathname.startsWith("/assets/") && !filesOfLogin.includes(pathname);
+  await page.route(isLater, (route) => route.abort());
+  await page.goto("/");
+  await logIn(page, username, PASSWORD);
+  await expect(page.getByRole("alert")).toHaveText("网络错误，请稍后重试");
+
+  await page.unroute(isLater);
+  await page.keyboard.press("Enter");
+  await expectHomeOf(page, "Mia");
+});
+
 test("whoever chooses another language finds it at home and on the way out", async ({ anna }) => {
   const { page } = anna;
   await page.getByRole("button", { name: "简体中文" }).press("Enter");
