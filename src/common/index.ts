@@ -2,3 +2,4 @@
 export { isRecord, parseRecord, type JsonRecord } from "./json.ts";
 export { readNumber, readText } from "./outside-values.ts";
 export { RecentKeys } from "./recent-keys.ts";
+export { isThisMachine } from "./this-machine.ts";

@@ -1,4 +1,4 @@
-import { parseRecord } from "#common";
+import { isThisMachine, parseRecord } from "#common";
 
 import { cancelAccount } from "../../account/account-service.ts";
 import { logOut } from "../../messaging-login/index.ts";
@@ -7,7 +7,6 @@ import { settings } from "../../settings.ts";
 /** Accounts of the demonstration service are noted here by the page that has made them. */
 const DEMO_USER_STORAGE_KEY = "QEPKit-userInfo";
 const DEMO_CANCELLATION_PATH = "/prod/base/v1/auth_users/user_delete";
-const THIS_MACHINE = ["localhost", "127.0.0.1", "[::1]"];
 
 /** Deletes the account and opens the login screen. Fails with a text for the user, who then stays logged in. */
 export async function cancelOwnAccount(): Promise<void> {
@@ -26,7 +25,7 @@ function findDemoService(): URL | undefined {
   if (!address) return undefined;
 
   const service = new URL(address + DEMO_CANCELLATION_PATH);
-  const isSafe = service.protocol === "https:" || THIS_MACHINE.includes(service.hostname);
+  const isSafe = service.protocol === "https:" || isThisMachine(service.hostname);
   if (isSafe) return service;
 
   console.warn("The demonstration service needs an https address; no account data is sent to it.");

@@ -1,9 +1,9 @@
+import { isThisMachine } from "#common";
 import { pictureAddresses } from "#chat-engine";
 
 const PRESET_COUNT = 6;
 /** Twice the largest size that any screen shows, for fine displays. */
 const AVATAR_SIZE_PX = 480;
-const THIS_MACHINE = ["localhost", "127.0.0.1"];
 
 /** For people who have no picture of their own at hand. */
 export const presetAvatars: readonly string[] = Array.from({ length: PRESET_COUNT }, (_, index) =>
@@ -16,7 +16,7 @@ export const presetAvatars: readonly string[] = Array.from({ length: PRESET_COUN
  */
 function toWholeAddress(path: string): string {
   const address = new URL(path, document.baseURI);
-  if (THIS_MACHINE.includes(address.hostname)) address.hostname = "pictures.localhost";
+  if (isThisMachine(address.hostname)) address.hostname = "pictures.localhost";
   return address.href;
 }
 

@@ -1,3 +1,5 @@
+import { isThisMachine } from "#common";
+
 import type { Site } from "../shared/site.ts";
 
 /**
@@ -29,8 +31,6 @@ export interface ServiceSettings {
   /** Has the table of error texts. */
   readonly downloadAddress: string;
 }
-
-const LOCAL_HOST = /^(localhost|127\.\d+\.\d+\.\d+|\[::1\]|.+\.localhost)$/;
 
 let settings = findOwnServices();
 
@@ -65,7 +65,7 @@ function findOwnServices(): ServiceSettings {
   const ownAddress = `${scheme}//${host}`;
   const localAddress = `${scheme}//ws.localhost${port && `:${port}`}`;
   return {
-    addresses: LOCAL_HOST.test(hostname)
+    addresses: isThisMachine(hostname)
       ? { DEFAULT: localAddress, BACKUP: ownAddress }
       : { DEFAULT: ownAddress },
     sites: {},
