@@ -96,7 +96,7 @@ export class FriendListHandler {
       throw toChatError("syncFriendListFromServer", error);
     }
     this.emitFriendList();
-    void this.fetchProfiles();
+    void this.fetchProfiles([...this.friends.keys()]);
   }
 
   async getFriendProfile({
@@ -293,6 +293,7 @@ export class FriendListHandler {
       this.core.ssoLog.warn("updateFriendList", `friend ${(error as ChatError).message}`);
     }
     this.emitFriendList();
+    void this.fetchProfiles(addedFriendList);
   }
 
   /** What a push says about one friend. */
@@ -341,10 +342,11 @@ export class FriendListHandler {
     return friend;
   }
 
-  private async fetchProfiles(): Promise<void> {
+  /** From then on the service's pushes keep them up to date. */
+  private async fetchProfiles(userIDs: readonly string[]): Promise<void> {
     const { user, ssoLog } = this.core;
     try {
-      for (const userIDList of chunk([...this.friends.keys()], PROFILES_PER_REQUEST)) {
+      for (const userIDList of chunk(userIDs, PROFILES_PER_REQUEST)) {
         const { data } = await user.userProfile.getUserProfile({ userIDList });
         for (const profile of data) {
           const friend = this.friends.get(profile.userID);

@@ -107,12 +107,15 @@ test("pushes bring friends and take them away, even when their profiles cannot b
   expect(heard).toContain(EVENT.FRIEND_LIST_UPDATED);
   expect(server.requestsOf("sns.pendency_get")).toHaveLength(1);
 
-  const profile = { Tag: "Tag_Profile_IM_Nick", Value: "Kim" };
-  const InfoItem = [{ To_Account: "kim", ResultCode: 0, SnsProfileItem: [profile] }];
+  const InfoItem = [{ To_Account: "kim", ResultCode: 0, SnsProfileItem: [] }];
   server.answer("sns.friend_get_specified", { InfoItem });
   await push({ FriendAdd_Account: ["kim"] });
   const { data } = await client.getFriendList();
-  expect(data.at(-1)).toMatchObject({ userID: "kim", profile: { nick: "Kim" } });
+  expect(data.at(-1)).toMatchObject({ userID: "kim", profile: { nick: "kim's name" } });
+  const ProfileList = [{ Tag: "Tag_Profile_IM_Nick", ValueBytes: "Kimmy" }];
+  server.pushItem({ ProfileDataMod: [{ Profile_Account: "kim", PushType: 1, ProfileList }] });
+  await settle();
+  expect(data.at(-1)).toMatchObject({ profile: { nick: "Kimmy" } });
 
   const SNS = [{ BytesTag: "Tag_SNS_IM_Remark", BytesValue: "my Kim" }];
   await push({ FriendUpInfo: [{ Friend_Account: "kim", SNS }] });
