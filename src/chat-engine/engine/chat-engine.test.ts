@@ -2,7 +2,7 @@ import { EVENT } from "#messaging";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 
 import { QEPStore } from "../store/store.ts";
-import { FakeChatClient } from "../testing/index.ts";
+import { FakeChatClient, sampleConversation, sampleMessage } from "../testing/index.ts";
 import { QEPChatEngine } from "./chat-engine.ts";
 import "./mounted-modules.ts";
 
@@ -81,6 +81,22 @@ describe("what the screens show", () => {
     await logIn();
     expect(openedConversations).toEqual(["C2Cbob"]);
     expect(heard.mock.calls).toEqual([["C2Cbob"]]);
+  });
+
+  test("keeps what the same user has written and not sent", async () => {
+    const draftText = '{"html":"hi"}';
+    const conversation = sampleConversation({ conversationID: "C2Ccarl", draftText });
+    store.update("conversation", "conversationList", [conversation]);
+    const failed = sampleMessage({ status: "fail" });
+    engine.QEPChat.updateMessageList([sampleMessage(), failed], "send");
+    fake.answer("setConversationDraft", { conversation });
+
+    await logIn();
+    await vi.waitFor(() => expect(fake.callsOf("setConversationDraft")).toHaveLength(1));
+    expect(fake.callsOf("setConversationDraft")).toEqual([
+      [{ conversationID: "C2Ccarl", draftText }],
+    ]);
+    expect(store.getData("chat", "messageList").map(({ ID }) => ID)).toEqual([failed.ID]);
   });
 
   test("is gone as soon as somebody else logs in", async () => {

@@ -20,6 +20,7 @@ import type { QEPUserService } from "../users/user-service.ts";
 import { setEngine } from "./engine-reference.ts";
 import { EngineErrorCode } from "./error-codes.ts";
 import { EventCenter } from "./event-center.ts";
+import { InterruptedWork } from "./interrupted-work.ts";
 import { messagingPlugins } from "./messaging-plugins.ts";
 import { PlatformInfo } from "./platform-info.ts";
 import type { QEPReport } from "./usage-report.ts";
@@ -87,8 +88,7 @@ export class QEPChatEngine implements EngineModules {
 
   /** A login that waits until the client is ready. */
   private pendingLogin?: { resolve(): void; reject(error: Error): void };
-  /** What the user had open when the client was lost. */
-  private interruptedConversationID = "";
+  private readonly interruptedWork = new InterruptedWork();
 
   constructor() {
     setEngine(this);
@@ -108,7 +108,7 @@ export class QEPChatEngine implements EngineModules {
     const { SDKAppID, userID } = options;
     // Nothing of somebody else may stay on the screen.
     if (this.userID && this.userID !== userID) this.forgetUser();
-    this.rememberOpenConversation();
+    this.interruptedWork.remember();
 
     this.createChat(options);
     this.userID = userID;
@@ -151,7 +151,7 @@ export class QEPChatEngine implements EngineModules {
     this.chat = undefined;
     this.userID = "";
     this.isInited = false;
-    this.interruptedConversationID = "";
+    this.interruptedWork.forget();
     this.resetStore(true);
   }
 
@@ -221,13 +221,13 @@ export class QEPChatEngine implements EngineModules {
   onSDKNotReady(): void {
     this.pendingLogin?.reject(new Error("sdk not ready"));
     this.pendingLogin = undefined;
-    this.rememberOpenConversation();
+    this.interruptedWork.remember();
     this.resetStore();
   }
 
   private handleReady(): void {
     void this.loadOwnProfile();
-    void this.reopenConversation();
+    this.interruptedWork.restore();
   }
 
   private async loadOwnProfile(): Promise<void> {
@@ -235,24 +235,6 @@ export class QEPChatEngine implements EngineModules {
       await this.QEPUser.getUserProfile();
     } catch (error) {
       console.warn("QEPChatEngine could not load the own profile.", error);
-    }
-  }
-
-  private rememberOpenConversation(): void {
-    const openID = this.QEPStore.getData("conversation", "currentConversationID");
-    if (openID) this.interruptedConversationID = openID;
-  }
-
-  /** The store has forgotten the chat that the user still sees, and would drop its messages. */
-  private async reopenConversation(): Promise<void> {
-    const conversationID = this.interruptedConversationID;
-    this.interruptedConversationID = "";
-    if (!conversationID) return;
-
-    try {
-      await this.QEPConversation.switchConversation(conversationID);
-    } catch (error) {
-      console.warn(`QEPChatEngine could not open ${conversationID} again.`, error);
     }
   }
 
