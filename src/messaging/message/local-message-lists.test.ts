@@ -37,6 +37,11 @@ function message(number: number, options: MessageOptions = {}): ChatMessage {
 
 const own = (number: number, options?: MessageOptions) =>
   message(number, { from: "me", to: "bob", flow: "out", nick: "Me", ...options });
+const prepend = (...messageList: ChatMessage[]) =>
+  lists.prependLocalMessageList({
+    conversationID: messageList[0].conversationID ?? "",
+    messageList,
+  });
 const inGroup = (number: number, options?: MessageOptions) =>
   message(number, { conversationType: "GROUP", to: "g", ...options });
 const numbersOf = (conversationID: string) =>
@@ -57,10 +62,7 @@ test("holds each message once, and a modified one against all copies", () => {
 
 test("puts older history in front and finds the latest of both sides again", () => {
   lists.storeConversationMessage(message(4));
-  const added = lists.prependLocalMessageList({
-    conversationID: "C2Cbob",
-    messageList: [own(2), message(3), message(4)],
-  });
+  const added = prepend(own(2), message(3), message(4));
   expect(added.map(({ sequence }) => sequence)).toEqual([2, 3]);
   expect(numbersOf("C2Cbob")).toEqual([2, 3, 4]);
   expect(lists.getLatestMsgSentByMe("C2Cbob")?.sequence).toBe(2);
@@ -69,17 +71,17 @@ test("puts older history in front and finds the latest of both sides again", () 
 
 test("puts what was missed between the messages before and after the interruption", () => {
   [1, 2, 7].forEach((number) => lists.storeConversationMessage(message(number)));
-  const missed = lists.storeMissedMessages([2, 4, 5, 9].map((number) => message(number)));
+  const missed = prepend(...[2, 4, 5, 9].map((number) => message(number)));
   expect(missed.map(({ sequence }) => sequence)).toEqual([4, 5, 9]);
   expect(numbersOf("C2Cbob")).toEqual([1, 2, 4, 5, 7, 9]);
 
   lists.storeConversationMessage(inGroup(8, { time: 50 }));
-  lists.storeMissedMessages([6, 7].map((number) => inGroup(number, { time: 50 })));
+  prepend(...[6, 7].map((number) => inGroup(number, { time: 50 })));
   expect(numbersOf("GROUPg")).toEqual([6, 7, 8]);
 
   const [theirs, mine] = [message(10, { time: 60 }), own(3, { time: 60 })];
   lists.storeConversationMessage(mine);
-  lists.storeMissedMessages([theirs, mine]);
+  prepend(theirs, mine);
   expect(numbersOf("C2Cbob").slice(-2)).toEqual([10, 3]);
 });
 
@@ -87,7 +89,7 @@ test("keeps one copy of a message that seemed to have failed and has arrived all
   lists.storeConversationMessage(own(3, { status: "fail" }));
   lists.storeConversationMessage(message(4));
   const arrived = own(3, { time: 5 });
-  expect(lists.storeMissedMessages([arrived])).toEqual([arrived]);
+  expect(prepend(arrived)).toEqual([arrived]);
   expect(lists.getLocalMessageList("C2Cbob").map(({ status }) => status)).toEqual([
     "success",
     "success",

@@ -52,36 +52,6 @@ export class MessageDataHandler {
     return true;
   }
 
-  /**
-   * Takes in what was missed while there was no connection, in front of the messages that have arrived since.
-   * All are of one conversation, oldest first. Answers those that were new.
-   */
-  storeMissedMessages(messages: readonly ChatMessage[]): ChatMessage[] {
-    if (IN_NODE) return [...messages];
-
-    const conversationID = messages[0]?.conversationID;
-    const missed = messages.filter((message) => !this.isInMessageList(message));
-    if (!conversationID || missed.length === 0) return [];
-
-    this.forgetFailedCopies(missed);
-    const held = this.getList(conversationID);
-    const list = this.getLocalMessageList(conversationID);
-    let end = list.length;
-    for (const message of messages.toReversed()) {
-      const known = held?.get(getLocalKey(message));
-      if (known) {
-        // What is here already shows exactly where the others belong; times leave it open within a second.
-        const index = list.lastIndexOf(known, end - 1);
-        if (index !== -1) end = index;
-        continue;
-      }
-      while (end > 0 && isNewer(list[end - 1], message)) end--;
-      list.splice(end, 0, message);
-    }
-    this.replaceList(conversationID, list);
-    return missed;
-  }
-
   deleteConversationMessage(message: ChatMessage): void {
     this.getList(message.conversationID)?.delete(getLocalKey(message));
   }
@@ -162,6 +132,10 @@ export class MessageDataHandler {
     return null;
   }
 
+  /**
+   * Takes in messages that the service has kept, oldest first: a page of the history, or what was missed while
+   * there was no connection. They go in front of what has come since. Answers those that were new.
+   */
   prependLocalMessageList({
     messageList,
     conversationID,
@@ -171,13 +145,25 @@ export class MessageDataHandler {
   }): ChatMessage[] {
     if (IN_NODE) return [...messageList];
 
-    const list = this.getList(conversationID);
-    const older = messageList.filter((message) => !list?.has(getLocalKey(message)));
-    if (older.length > 0) {
-      this.forgetFailedCopies(older);
-      this.replaceList(conversationID, [...older, ...this.getLocalMessageList(conversationID)]);
+    const added = messageList.filter((message) => !this.isInMessageList(message));
+    if (added.length === 0) return [];
+
+    this.forgetFailedCopies(added);
+    const held = this.getList(conversationID);
+    const list = this.getLocalMessageList(conversationID);
+    let end = list.length;
+    for (const message of messageList.toReversed()) {
+      const known = held?.get(getLocalKey(message));
+      if (known) {
+        // What is here already shows exactly where the others belong; times leave it open within a second.
+        end = list.lastIndexOf(known);
+        continue;
+      }
+      while (end > 0 && !isNewer(message, list[end - 1])) end--;
+      list.splice(end, 0, message);
     }
-    return older;
+    this.replaceList(conversationID, list);
+    return added;
   }
 
   /** All messages are of one conversation. */

@@ -210,17 +210,17 @@ export class HistoryMessageRecovery {
   /** Stores a page, brings the conversation up to date, and tells the application of what is new to it. */
   private takeIn(
     conversationID: string,
-    page: readonly ChatMessage[],
+    messageList: readonly ChatMessage[],
     heardMessageIDs: ReadonlySet<string> = new Set(),
   ): void {
     const { message: messages, OuterConstant } = this.core;
     const { messageDataHandler, messageReceiver } = messages;
-    for (const message of page) {
+    for (const message of messageList) {
       if (message.from === OuterConstant.CONV_SYSTEM) message.isSystemMessage = false;
       messageReceiver.groupMessageReceiver.updateMessageProfile(message);
     }
     const missed = messageDataHandler
-      .storeMissedMessages(page)
+      .prependLocalMessageList({ conversationID, messageList })
       .filter(
         (message) =>
           !heardMessageIDs.has(message.ID) &&

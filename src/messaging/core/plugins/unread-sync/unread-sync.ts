@@ -235,18 +235,18 @@ class UnreadMessageSync {
     }
 
     const stored = new Set<ChatMessage>();
-    for (const [conversationID, list] of messagesByConversation) {
+    for (const [conversationID, messageList] of messagesByConversation) {
       if (!this.isContinued(conversationID)) continue;
 
-      const missed = messageDataHandler.storeMissedMessages(list);
+      const missed = messageDataHandler.prependLocalMessageList({ conversationID, messageList });
       showLatest(this.core, conversationID, missed);
       for (const message of missed) stored.add(message);
     }
-    return messages.filter((message) => {
-      const isOwnSend = messageDataHandler.isMessageSentByCurrentInstance(message);
-      if (message._onlineOnlyFlag) return !isOwnSend;
-      return stored.has(message) && (!isOwnSend || message.isModified);
-    });
+    return messages.filter(
+      (message) =>
+        (stored.has(message) || message._onlineOnlyFlag) &&
+        !messageDataHandler.isMessageSentByCurrentInstance(message),
+    );
   }
 
   /** A list that begins with the missed messages would pretend that there is nothing older. */
