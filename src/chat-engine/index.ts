@@ -36,7 +36,7 @@ export type * from "./messages/message-options.ts";
 export { QEPSearch } from "./search/cloud-search.ts";
 export { QEPUserService } from "./users/user-service.ts";
 
-export { emojiByKey, emojiTable } from "./translation/emoji-table.ts";
+export { emojiByKey, emojiTable, findEmoji } from "./translation/emoji-table.ts";
 export type { Emoji } from "./translation/emoji-table.ts";
 export { mapService } from "./translation/map-service.ts";
 export { pictureAddresses } from "./translation/picture-addresses.ts";

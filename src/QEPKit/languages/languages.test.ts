@@ -50,14 +50,11 @@ test("translations answer the source texts that the Chinese table has", () => {
 });
 
 test("emoji are named as in the table that texts are converted with", () => {
-  for (const { key, chineseName, englishName } of emojiTable) {
-    expect([key, kitLanguages.zh_cn.Emoji, kitLanguages.en.Emoji]).toEqual([
-      key,
-      expect.objectContaining({ [key]: chineseName }),
-      expect.objectContaining({ [key]: englishName }),
-    ]);
-  }
-  expect(Object.keys(kitLanguages.zh_cn.Emoji)).toEqual(emojiTable.map(({ key }) => key));
+  const namesIn = (field: "chineseName" | "traditionalName" | "englishName") =>
+    Object.fromEntries(emojiTable.map((emoji) => [emoji.key, emoji[field]]));
+  expect(kitLanguages.zh_cn.Emoji).toEqual(namesIn("chineseName"));
+  expect(kitLanguages.zh_tw.Emoji).toEqual(namesIn("traditionalName"));
+  expect(kitLanguages.en.Emoji).toEqual(namesIn("englishName"));
 });
 
 test("a page with one language finds its texts, and the Chinese text where a translation is missing", async () => {

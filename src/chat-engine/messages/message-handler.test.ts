@@ -19,15 +19,15 @@ function message(payload: object, fields: Partial<ChatMessage> = {}): ChatMessag
 
 const words = (text: string) => ({ name: "text", text });
 
+const smile = {
+  name: "img",
+  src: expect.stringMatching(/emoji_6@2x\.png$/),
+  emojiKey: "[QEPEmoji_Smile]",
+};
+
 test.each([
-  [
-    "hi[QEPEmoji_Smile]!",
-    [
-      words("hi"),
-      { name: "img", src: expect.stringMatching(/emoji_6@2x\.png$/), emojiKey: "[QEPEmoji_Smile]" },
-      words("!"),
-    ],
-  ],
+  ["hi[QEPEmoji_Smile]!", [words("hi"), smile, words("!")]],
+  ["[微笑][Smile]", [smile, smile]],
   ["[a@custom]", [{ name: "img", src: "", type: "custom", emojiKey: "[a@custom]" }]],
   ["[abc", [words("[abc")]],
   ["[abc]", [words("["), words("abc]")]],

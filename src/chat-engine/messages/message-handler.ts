@@ -2,7 +2,7 @@ import { parseRecord, readNumber, readText } from "#common";
 import type { ChatMessage, LastMessage } from "#messaging";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
-import { emojiByKey } from "../translation/emoji-table.ts";
+import { findEmoji } from "../translation/emoji-table.ts";
 import { fileSizeText } from "../translation/file-size-text.ts";
 import { mapService } from "../translation/map-service.ts";
 import { pictureAddresses } from "../translation/picture-addresses.ts";
@@ -241,8 +241,9 @@ export class MessageHandler extends EngineServiceBase {
 function emojiPart(token: string): TextPart | undefined {
   if (token.includes(CUSTOM_MARK)) return { name: "img", src: "", type: "custom", emojiKey: token };
 
-  const emoji = emojiByKey.get(token);
-  return emoji && { name: "img", src: pictureAddresses.emoji + emoji.pictureFile, emojiKey: token };
+  const emoji = findEmoji(token);
+  if (!emoji) return undefined;
+  return { name: "img", src: pictureAddresses.emoji + emoji.pictureFile, emojiKey: emoji.key };
 }
 
 /** With six decimals; empty for what is no number. */

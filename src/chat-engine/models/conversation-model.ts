@@ -2,7 +2,7 @@ import { parseRecord } from "#common";
 import { TYPES, type ChatConversation, type ChatResponse } from "#messaging";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
-import { emojiByKey } from "../translation/emoji-table.ts";
+import { findEmoji } from "../translation/emoji-table.ts";
 import { pictureAddresses } from "../translation/picture-addresses.ts";
 import { copyPublicFields } from "./public-fields.ts";
 import { relativeTime } from "./relative-time.ts";
@@ -202,11 +202,12 @@ export class ConversationModel extends EngineServiceBase {
   }
 
   private getEmojiName(run: string): string {
-    const emoji = emojiByKey.get(run);
+    const emoji = findEmoji(run);
     if (!emoji) return run;
 
-    const translation = this.t(`Emoji.${run}`);
-    const isTranslated = translation && translation !== run && !translation.startsWith("Emoji.");
+    const { key } = emoji;
+    const translation = this.t(`Emoji.${key}`);
+    const isTranslated = translation && translation !== key && !translation.startsWith("Emoji.");
     return isTranslated ? translation : emoji.chineseName;
   }
 

@@ -10,6 +10,7 @@ test("each emoji has its own key, names and picture", () => {
   expect(emojiByKey.get("[QEPEmoji_Ok]")).toEqual({
     key: "[QEPEmoji_Ok]",
     chineseName: "[OK]",
+    traditionalName: "[OK]",
     englishName: "[OK]",
     pictureFile: "emoji_49@2x.png",
   });

@@ -33,7 +33,7 @@ test("names follow the language in use", async () => {
 
 test.each([
   ["[OK][赞]", `[QEPEmoji_Ok]${LIKE}`],
-  ["[Smile] [微笑] [smile] [toString]", `${SMILE} ${SMILE} [smile] [toString]`],
+  ["[Smile] [微笑] [讚] [smile] [toString]", `${SMILE} ${SMILE} ${LIKE} [smile] [toString]`],
   [undefined, ""],
 ])("the typed names in %j become emoji", (text, keys) => {
   expect(emojiNamesToKeys(text)).toBe(keys);

@@ -1,4 +1,4 @@
-import { emojiByKey, emojiTable, pictureAddresses } from "#chat-engine";
+import { emojiByKey, findEmoji, pictureAddresses } from "#chat-engine";
 
 import { translate } from "../../../shared/translate.ts";
 
@@ -8,12 +8,6 @@ export type EmojiTextPart =
 
 /** "[QEPEmoji_Smile]", "[微笑]", and whatever else stands in brackets. */
 const BRACKETED = /\[[^\]]+\]/g;
-
-/** Where two languages have the same name, the English one holds. */
-const keyByName = new Map([
-  ...emojiTable.map(({ chineseName, key }) => [chineseName, key] as const),
-  ...emojiTable.map(({ englishName, key }) => [englishName, key] as const),
-]);
 
 /** What an emoji is called in the language in use: "[微笑]". */
 export function emojiKeyToName(key: string): string {
@@ -27,7 +21,7 @@ export function emojiKeysToNames(text = ""): string {
 
 /** So that a name that somebody types goes out as the emoji. */
 export function emojiNamesToKeys(text = ""): string {
-  return text.replace(BRACKETED, (run) => keyByName.get(run) ?? run);
+  return text.replace(BRACKETED, (run) => findEmoji(run)?.key ?? run);
 }
 
 export function emojiPicture(key: string): string {
