@@ -69,6 +69,20 @@ describe("sending", () => {
     expect(shownStatuses()).toEqual(["success", "success"]);
   });
 
+  test("a client without the plug-in for it sends a failed message again, too", async () => {
+    const { createTextMessage, isReady, sendMessage } = fake.client;
+    engine.chat = { createTextMessage, isReady, sendMessage } as typeof fake.client;
+    fake.fail("sendMessage", new Error("offline"));
+    await expect(chat.sendTextMessage({ payload: { text: "hi" } })).rejects.toThrow("offline");
+
+    fake.answer("sendMessage", (message: ChatMessage) => ({
+      message: Object.assign(message, { status: "success" }),
+    }));
+    await store.getData("chat", "messageList")[0].resendMessage();
+    expect(lastSent()).toMatchObject({ isResend: true });
+    expect(shownStatuses()).toEqual(["success"]);
+  });
+
   test("shows an upload in steps that can be seen", async () => {
     fake.hold("sendMessage");
     void chat.sendFileMessage({ payload: { file: {} } });

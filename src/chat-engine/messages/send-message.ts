@@ -106,7 +106,15 @@ export class MessageSending extends ClientAccess {
     const model = this.store.getMessageModel(message.ID);
     if (model) model.progress = 0;
     this.messageList.update([message], "resend");
-    return this.settle(message, () => this.ask("resendMessage", message));
+    return this.settle(message, () => this.sendAgain(message));
+  }
+
+  /** Without the plug-in for it, the client can do the same for messages that it can send at all. */
+  private async sendAgain(message: ChatMessage): Answer<SentMessage> {
+    if (Reflect.get(this.client, "resendMessage")) return this.ask("resendMessage", message);
+
+    message.isResend = true;
+    return this.client.sendMessage(message);
   }
 
   /** Shows the message as sent or failed, whatever the client says of it. */
