@@ -109,6 +109,32 @@ test("a half-written message waits in its chat, also when the language changes",
   await expect(messages(page).last()).toHaveText("half a message");
 });
 
+test("a refused message says why, and goes out again when the other no longer minds", async ({
+  anna,
+  ben,
+}) => {
+  const field = await openChat(anna, ben);
+  await ben.page.getByText("通讯录").tap();
+  await ben.page.getByText("我的好友").tap();
+  await ben.page.getByText("Anna", { exact: true }).locator("visible=true").tap();
+  const block = ben.page.getByRole("switch", { name: "加入黑名单" });
+  await block.tap();
+  await expect(block).toBeChecked();
+
+  await field.fill("你在吗？");
+  await field.press("Enter");
+  await expect(anna.page.getByText("对方拒收了您的消息")).toBeVisible();
+  await block.tap();
+  await expect(block).not.toBeChecked();
+  await anna.page.getByRole("button", { name: "发送失败" }).click();
+  await anna.page.getByRole("dialog").getByRole("button", { name: "确定" }).click();
+
+  await expect(anna.page.getByRole("button", { name: "发送失败" })).toBeHidden();
+  await expect(field).toBeFocused();
+  await ben.page.getByText("发送消息").tap();
+  await expect(messages(ben.page)).toHaveText(["在吗", "你在吗？"]);
+});
+
 async function openChat(person: Person, other: Person) {
   await person.page.getByText(other.nickname, { exact: true }).click();
   await expect(messages(person.page).first()).toBeVisible();

@@ -119,7 +119,7 @@ test("a message that cannot be drawn shows the name of its kind, and the others 
   await open("C2Cbob");
 
   await vi.waitFor(() => expect(page.textContent).toContain("fine"));
-  for (const label of ["[位置]", "[图片]", "[文本]"]) expect(page.textContent).toContain(label);
+  for (const label of ["[地理位置]", "[图片]", "[文本]"]) expect(page.textContent).toContain(label);
 });
 
 test("other kits put messages into the open chat only, and send some", async () => {

@@ -2,6 +2,7 @@ import { QEPChatEngine, QEPStore, type ConversationModel } from "#chat-engine";
 
 import { translate } from "../../../shared/translate.ts";
 import { emojiKeysToNames } from "../emoji/emoji-text.ts";
+import { kindLabelKey } from "../message-elements/kind-labels.ts";
 
 /** What a phone shows when a message arrives while the app is closed. */
 export interface OfflinePushInfo {
@@ -27,18 +28,6 @@ const ONE_TO_ONE_CHAT = 1;
 const GROUP_CHAT = 2;
 const FORMAT_VERSION = 1;
 const OPEN_CHAT = 1;
-
-const labelKeys: ReadonlyMap<string, string> = new Map([
-  [TYPES.MSG_TEXT, "QEPChat.[文本]"],
-  [TYPES.MSG_FACE, "QEPChat.[动画表情]"],
-  [TYPES.MSG_IMAGE, "QEPChat.[图片]"],
-  [TYPES.MSG_FILE, "QEPChat.[文件]"],
-  [TYPES.MSG_AUDIO, "QEPChat.[语音]"],
-  [TYPES.MSG_VIDEO, "QEPChat.[视频]"],
-  [TYPES.MSG_LOCATION, "QEPChat.[地理位置]"],
-  [TYPES.MSG_MERGER, "QEPChat.[聊天记录]"],
-  [TYPES.MSG_CUSTOM, "QEPChat.[自定义消息]"],
-]);
 
 /** Writes the notifications that go out with messages and calls. */
 export class OfflinePushInfoManager {
@@ -88,6 +77,6 @@ export class OfflinePushInfoManager {
   genDesc(messageType: string, payload: PushedMessage["payload"] = {}): string {
     const words = messageType === TYPES.MSG_TEXT ? emojiKeysToNames(payload.text) : "";
     const description = messageType === TYPES.MSG_CUSTOM ? payload.description : "";
-    return words || description || translate(labelKeys.get(messageType) ?? "");
+    return words || description || translate(kindLabelKey(messageType));
   }
 }

@@ -1,3 +1,5 @@
+import { showToast } from "../../../common/toast/show-toast.ts";
+import { ToastType } from "../../../shared/constants.ts";
 import { translate } from "../../../shared/translate.ts";
 
 /** What the messaging client rejects a message with. */
@@ -28,6 +30,10 @@ export const sendErrorTexts: ReadonlyMap<number, string> = new Map([
   [80004, "QEPChat.消息中图片存在敏感内容,发送失败"],
   [120001, "SendFailure.无法发送该消息，请先添加好友并等待对方同意，或联系管理员"],
 ]);
+
+export function showSendError(failure: unknown): void {
+  showToast({ message: sendErrorText(failure as SendFailure), type: ToastType.ERROR });
+}
 
 /** Says in words why a message was not sent. */
 export function sendErrorText({ code = 0, errorMessage, message }: SendFailure): string {

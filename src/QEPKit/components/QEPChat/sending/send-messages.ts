@@ -1,11 +1,9 @@
 import { QEPChatEngine, QEPChatService, QEPStore, type ConversationModel } from "#chat-engine";
 
-import { showToast } from "../../../common/toast/show-toast.ts";
-import { ToastType } from "../../../shared/constants.ts";
 import { markTaskDone } from "../../../shared/onboarding-tasks.ts";
 import type { EditorPart } from "../message-input/editor-part.ts";
 import { OfflinePushInfoManager } from "./offline-push-info.ts";
-import { sendErrorText } from "./send-error-texts.ts";
+import { showSendError } from "./send-error-texts.ts";
 import { shouldRequestReadReceipt } from "./should-request-read-receipt.ts";
 
 const { TYPES } = QEPChatEngine.getInstance();
@@ -27,7 +25,7 @@ async function sendPart(part: EditorPart, conversation: ConversationModel): Prom
     await startSending(part, conversation);
     markTaskDone("sendMessage");
   } catch (error) {
-    showToast({ message: sendErrorText(error as Error), type: ToastType.ERROR });
+    showSendError(error);
     QEPStore.getInstance().update("chat", "quoteMessage", {});
   }
 }

@@ -15,8 +15,9 @@ export class DraftManager {
     return (this.instance ??= new DraftManager());
   }
 
+  /** Blanks alone are no draft. */
   setStore(conversationID: string, html: string, abstract: string): void {
-    if (conversationID && html) void this.store(conversationID, { html, abstract });
+    if (conversationID && abstract.trim()) void this.store(conversationID, { html, abstract });
   }
 
   /** Hands the draft over, if there is one: it is no longer kept here. */

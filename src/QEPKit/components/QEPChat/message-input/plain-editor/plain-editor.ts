@@ -122,14 +122,15 @@ export class PlainEditor implements TextEditor {
     }
   }
 
-  /** Only text comes in from outside, whatever way it takes. */
+  /** Only text comes in from outside, whatever way it takes. Without any, what is selected stays. */
   private handleBeforeInput(event: InputEvent): void {
     const { inputType, dataTransfer } = event;
     if (inputType.startsWith("format")) event.preventDefault();
     if (!/^insertFrom(Paste|Drop)/.test(inputType) || !dataTransfer) return;
 
     event.preventDefault();
-    this.insert(contentFromText(dataTransfer.getData("text/plain")));
+    const text = dataTransfer.getData("text/plain");
+    if (text) this.insert(contentFromText(text));
   }
 
   private findCaret(): Range {

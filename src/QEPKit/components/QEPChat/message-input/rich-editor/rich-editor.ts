@@ -122,9 +122,10 @@ export class RichEditor implements TextEditor {
     return this.takeText(event.dataTransfer);
   }
 
-  /** Only text comes in from outside. */
+  /** Only text comes in from outside. Without any, what is selected stays. */
   private takeText(data: DataTransfer | null): true {
-    this.insert(contentFromText(data?.getData("text/plain") ?? ""));
+    const text = data?.getData("text/plain");
+    if (text) this.insert(contentFromText(text));
     return true;
   }
 }

@@ -9,12 +9,12 @@ const keysByType = new Map<string, string>([
   [TYPES.MSG_VIDEO, "QEPChat.[视频]"],
   [TYPES.MSG_FILE, "QEPChat.[文件]"],
   [TYPES.MSG_FACE, "QEPChat.[动画表情]"],
-  [TYPES.MSG_LOCATION, "QEPChat.[位置]"],
+  [TYPES.MSG_LOCATION, "QEPChat.[地理位置]"],
   [TYPES.MSG_CUSTOM, "QEPChat.[自定义消息]"],
   [TYPES.MSG_MERGER, "QEPChat.[聊天记录]"],
 ]);
 
-/** The key of what a message is called when it cannot be shown itself. */
+/** The key of what a message is called where it cannot be shown itself. */
 export function kindLabelKey(type = ""): string {
   return keysByType.get(type) ?? "QEPChat.[消息]";
 }
