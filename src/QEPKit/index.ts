@@ -14,6 +14,7 @@ export { default as CommonDrawer } from "./common/CommonDrawer.vue";
 export { default as CommonOverlay } from "./common/CommonOverlay.vue";
 export { default as Icon } from "./common/Icon.vue";
 export { handleMenuKey } from "./common/menu-keys.ts";
+export { default as PageBar } from "./common/PageBar.vue";
 export { default as UnreadBadge } from "./common/UnreadBadge.vue";
 export { useLayer } from "./common/use-layer.ts";
 export { loadKitLanguages } from "./languages/index.ts";

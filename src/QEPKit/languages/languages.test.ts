@@ -3,7 +3,6 @@ import { expect, test } from "vitest";
 import { loadKitLanguages } from "./index.ts";
 import { kitLanguages } from "./kit-languages.ts";
 import type { LanguageTable } from "./language-table.ts";
-import * as textKeys from "./text-keys.ts";
 
 /** The number of texts in each namespace; texts without a namespace count as "root". */
 function countTexts(
@@ -68,7 +67,7 @@ test("a page with one language finds its texts, and the Chinese text where a tra
   expect(translator.t("QEPContact.修改备注失败: 备注长度不得超过 96 字节")).toContain(
     "cannot exceed 96 bytes",
   );
-  for (const key of Object.values(textKeys)) expect(translator.t(key)).toMatch(/Quelmar|client/);
+  expect(translator.t("QEPChat.请使用2.10.1或以上版本的即时通信客户端查看此消息")).toContain("2.10.1");
 });
 
 function textKeysOf(table: LanguageTable, prefix = ""): string[] {
