@@ -71,18 +71,19 @@ test("puts older history in front and finds the latest of both sides again", () 
 
 test("puts what was missed between the messages before and after the interruption", () => {
   [1, 2, 7].forEach((number) => lists.storeConversationMessage(message(number)));
-  const missed = prepend(...[2, 4, 5, 9].map((number) => message(number)));
-  expect(missed.map(({ sequence }) => sequence)).toEqual([4, 5, 9]);
-  expect(numbersOf("C2Cbob")).toEqual([1, 2, 4, 5, 7, 9]);
+  const missed = prepend(...[2, 4, 5].map((number) => message(number)));
+  expect(missed.map(({ sequence }) => sequence)).toEqual([4, 5]);
+  expect(numbersOf("C2Cbob")).toEqual([1, 2, 4, 5, 7]);
 
   lists.storeConversationMessage(inGroup(8, { time: 50 }));
   prepend(...[6, 7].map((number) => inGroup(number, { time: 50 })));
   expect(numbersOf("GROUPg")).toEqual([6, 7, 8]);
 
-  const [theirs, mine] = [message(10, { time: 60 }), own(3, { time: 60 })];
+  // Within one second only the page tells the order.
+  const mine = own(3, { time: 60 });
   lists.storeConversationMessage(mine);
-  prepend(theirs, mine);
-  expect(numbersOf("C2Cbob").slice(-2)).toEqual([10, 3]);
+  prepend(message(10, { time: 60 }), mine, message(11, { time: 60 }));
+  expect(numbersOf("C2Cbob").slice(-3)).toEqual([10, 3, 11]);
 });
 
 test("keeps one copy of a message that seemed to have failed and has arrived all the same", () => {

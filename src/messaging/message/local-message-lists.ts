@@ -133,8 +133,9 @@ export class MessageDataHandler {
   }
 
   /**
-   * Takes in messages that the service has kept, oldest first: a page of the history, or what was missed while
-   * there was no connection. They go in front of what has come since. Answers those that were new.
+   * Takes in messages that the service has kept, oldest first and without gaps: a page of the history, or what was
+   * missed while there was no connection. Those that are held already show where the others belong; without any,
+   * the times do. Answers those that were new.
    */
   prependLocalMessageList({
     messageList,
@@ -150,17 +151,16 @@ export class MessageDataHandler {
 
     this.forgetFailedCopies(added);
     const held = this.getList(conversationID);
+    const known = messageList.map((message) => held?.get(getLocalKey(message)));
     const list = this.getLocalMessageList(conversationID);
-    let end = list.length;
-    for (const message of messageList.toReversed()) {
-      const known = held?.get(getLocalKey(message));
-      if (known) {
-        // What is here already shows exactly where the others belong; times leave it open within a second.
-        end = list.lastIndexOf(known);
-        continue;
-      }
-      while (end > 0 && !isNewer(message, list[end - 1])) end--;
-      list.splice(end, 0, message);
+    const lastKnown = known.findLast((message) => message !== undefined);
+    let end = lastKnown
+      ? list.lastIndexOf(lastKnown) + 1
+      : list.findLastIndex((message) => isNewer(messageList.at(-1)!, message)) + 1;
+    for (let index = messageList.length - 1; index >= 0; index--) {
+      const copy = known[index];
+      if (copy) end = list.lastIndexOf(copy);
+      else list.splice(end, 0, messageList[index]);
     }
     this.replaceList(conversationID, list);
     return added;
