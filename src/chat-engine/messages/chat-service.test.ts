@@ -198,6 +198,23 @@ describe("pages", () => {
     expect(store.getData("chat", "nextReqMessageID")).toBe("next");
   });
 
+  test("of a conversation that is opened again hold what is still on its way", async () => {
+    const waiting = fake.hold("sendMessage");
+    const sent = chat.sendTextMessage({ payload: { text: "hi" } });
+    const [message] = store.getData("chat", "messageList");
+    await open("C2Ceve");
+    expect(shownIDs()).toEqual([]);
+
+    const old = sampleMessage({ time: 1 });
+    fake.answer("getMessageList", page([old]));
+    await open("C2Cbob");
+    expect(shownIDs()).toEqual([old.ID, message.ID]);
+
+    waiting[0].resolve({ message: Object.assign(message.getMessage(), { status: "success" }) });
+    await sent;
+    expect(store.getData("chat", "messageList")[1].status).toBe("success");
+  });
+
   test("that fail show no other conversation's messages, and are fetched when the network is back", async () => {
     vi.spyOn(console, "warn").mockReturnValue();
     const shown = vi.fn();

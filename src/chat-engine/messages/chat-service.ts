@@ -39,13 +39,14 @@ export class QEPChatService extends ClientAccess {
   private readonly list = new MessageList(this.typingHandler);
   readonly readReceiptHandler = new ReadReceiptHandler(this.list);
   private readonly reactions = new MessageReactions(this.list);
+  private readonly sending = new MessageSending(this.list);
   private readonly pages = new MessagePages(
     this.list,
+    this.sending,
     this.reactions,
     this.readReceiptHandler,
     this.typingHandler,
   );
-  private readonly sending = new MessageSending(this.list);
   private readonly forwarding = new MessageForwarding(this.sending);
 
   static getInstance(): QEPChatService {

@@ -6,6 +6,7 @@ import type { JumpTarget } from "../store/chat-store.ts";
 import type { MessageList } from "./message-list.ts";
 import type { MessageReactions } from "./reactions.ts";
 import type { ReadReceiptHandler } from "./read-receipt-handler.ts";
+import type { MessageSending } from "./send-message.ts";
 import type { TypingHandler } from "./typing-handler.ts";
 
 type HoppingOptions = Parameters<ChatInstance["getMessageListHopping"]>[0];
@@ -33,6 +34,7 @@ export class MessagePages extends ClientAccess {
 
   constructor(
     private readonly messageList: MessageList,
+    private readonly sending: MessageSending,
     private readonly reactions: MessageReactions,
     private readonly readReceiptHandler: ReadReceiptHandler,
     private readonly typingHandler: TypingHandler,
@@ -133,6 +135,8 @@ export class MessagePages extends ClientAccess {
   private async loadNewestPage(): Promise<void> {
     const { run } = this;
     this.newestPage = "loading";
+    const openID = this.store.getData("conversation", "currentConversationID");
+    this.messageList.update(this.sending.getOnTheWay(openID), "send");
     let result: "loaded" | "failed" = "loaded";
     try {
       await this.getMessageList();

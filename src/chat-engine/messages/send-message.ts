@@ -18,8 +18,15 @@ const PROGRESS_STEP = 0.1;
 
 /** Sends messages and changes sent ones, and shows in the list what becomes of them. */
 export class MessageSending extends ClientAccess {
+  private readonly onTheWay = new Set<ChatMessage>();
+
   constructor(private readonly messageList: MessageList) {
     super();
+  }
+
+  /** The client knows nothing of them until the service has answered. */
+  getOnTheWay(conversationID: string): ChatMessage[] {
+    return [...this.onTheWay].filter((message) => message.conversationID === conversationID);
   }
 
   /** The peer or group of the open conversation. */
@@ -120,6 +127,7 @@ export class MessageSending extends ClientAccess {
   /** Shows the message as sent or failed, whatever the client says of it. */
   private async settle(message: ChatMessage, send: () => Answer<SentMessage>): Answer<SentMessage> {
     let answer: ChatResponse<SentMessage>;
+    this.onTheWay.add(message);
     try {
       answer = await send();
     } catch (error) {
@@ -127,6 +135,8 @@ export class MessageSending extends ClientAccess {
       const failed = getFailedMessage(error) ?? Object.assign(message, { status: "fail" });
       this.messageList.update([failed], "edit");
       throw error;
+    } finally {
+      this.onTheWay.delete(message);
     }
     this.messageList.update([answer.data.message], "edit");
     return answer;

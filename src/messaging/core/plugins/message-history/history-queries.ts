@@ -61,7 +61,7 @@ export class HistoryMessageQuery {
     try {
       if (isHeldHere) {
         const page = this.readPage(conversationID, messages.slice(0, countBefore));
-        await this.messageRefresh.refreshC2CMessages(conversationID, page.messageList);
+        await this.messageRefresh.refreshHeldMessages(conversationID, page.messageList);
         return answerWithLog(page, log);
       }
 

@@ -193,6 +193,18 @@ test("own messages show whether the peer has read them", async () => {
   expect(read).toEqual([1, 2]);
 });
 
+test("a chat that is held here opens without an answer from the service", async () => {
+  messageCount = 1;
+  const conversationID = "C2Cbob";
+  const first = await client.getMessageList({ conversationID });
+  await receive(conversationID, 2);
+
+  server.answer("openim.get_peer_read_time", () => new Promise(() => {}));
+  const again = await client.getMessageList({ conversationID });
+  server.answer("openim.get_peer_read_time", {});
+  expect([first, again].map(({ data }) => numbersOf(data.messageList))).toEqual([[1], [1, 2]]);
+});
+
 /** What follows on a lost connection, without the loss and the login. */
 async function comeBack(): Promise<void> {
   const item = { MsgTimeStamp: messageCount, MsgSeq: messageCount };

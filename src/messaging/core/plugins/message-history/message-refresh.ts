@@ -42,6 +42,19 @@ export class MessageRefresh {
     await this.updatePeerReadState(messages, conversationID);
   }
 
+  /** A chat that is held here opens at once, also without a connection. An event tells what has been read. */
+  async refreshHeldMessages(
+    conversationID: string,
+    messages: readonly ChatMessage[],
+  ): Promise<void> {
+    if (!this.core.common.isC2CConv(conversationID)) return;
+
+    await this.refreshSenderNames(conversationID);
+    this.updatePeerReadState(messages, conversationID).catch((error: unknown) =>
+      console.debug(`How far ${conversationID} has been read is unknown:`, error),
+    );
+  }
+
   async refreshSenderNames(conversationID: string): Promise<void> {
     const peer = this.getConversation(conversationID)?.userProfile;
     if (!peer) return;
