@@ -151,3 +151,19 @@ test("two days make a range from the first to the last moment, whichever comes f
   await vi.advanceTimersByTimeAsync(200);
   expect(document.querySelector("table")).toBeNull();
 });
+
+test("a birthday long ago is found by its year", async () => {
+  vi.setSystemTime(new Date(2027, 2, 15));
+  const onPick = vi.fn();
+  show(DatePicker, { type: "single", onPick });
+  find(".fields").click();
+  await nextTick();
+
+  const year = find<HTMLSelectElement>("select");
+  year.value = "1985";
+  year.dispatchEvent(new Event("change"));
+  await nextTick();
+  find("td.normal button").click();
+
+  expect(onPick.mock.calls[0][0].format("YYYY-MM-DD")).toBe("1985-03-01");
+});
