@@ -66,6 +66,7 @@ export class QEPChatService extends ClientAccess {
     eventCenter.addEvent(EVENT.MESSAGE_REACTIONS_UPDATED, (change: ReactionChange) =>
       this.updateMessageReactionList([change]),
     );
+    this.sending.init();
     this.pages.init();
     this.readReceiptHandler.init();
   }

@@ -24,6 +24,11 @@ export class MessageSending extends ClientAccess {
     super();
   }
 
+  /** At every login of the engine: what is still on its way belongs to the login before. */
+  init(): void {
+    this.onTheWay.clear();
+  }
+
   /** The client knows nothing of them until the service has answered. */
   getOnTheWay(conversationID: string): ChatMessage[] {
     return [...this.onTheWay].filter((message) => message.conversationID === conversationID);
