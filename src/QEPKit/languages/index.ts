@@ -1,5 +1,5 @@
 import type { LanguageTable } from "./language-table.ts";
-import { untranslated } from "./untranslated.ts";
+import { missingTexts } from "./missing-texts.ts";
 
 export type { LanguageTable };
 
@@ -13,10 +13,11 @@ const tableLoaders: Record<KitLanguage, () => Promise<LanguageTable>> = {
 
 /**
  * The kit's tables for one language, by language code, as the translation service takes them. Only that
- * language is fetched; the simplified-Chinese entry always exists, since the service falls back to it.
+ * language is fetched. The service looks into the simplified-Chinese entry for what it does not find there:
+ * it holds the few texts that the table lacks, in the same language.
  */
 export async function loadKitLanguages(
   language: KitLanguage,
 ): Promise<Record<string, LanguageTable>> {
-  return { zh_cn: untranslated, [language]: await tableLoaders[language]() };
+  return { zh_cn: missingTexts[language], [language]: await tableLoaders[language]() };
 }

@@ -56,18 +56,20 @@ test("emoji are named as in the table that texts are converted with", () => {
   expect(kitLanguages.en.Emoji).toEqual(namesIn("englishName"));
 });
 
-test("a page with one language finds its texts, and the Chinese text where a translation is missing", async () => {
+test("a page finds every text in its own language, also those that the table lacks", async () => {
   const translator = new QEPTranslateService();
   translator.provideLanguages(await loadKitLanguages("en"));
   translator.useI18n("en");
 
   expect(translator.t("message.tip.被禁言")).toBe(" was muted");
   expect(translator.t("QEPGroup.人")).toBe("");
-  expect(translator.t("QEPContact.好友资料")).toBe("好友资料");
+  expect(translator.t("QEPContact.好友资料")).toBe("Friend profile");
   expect(translator.t("QEPContact.修改备注失败: 备注长度不得超过 96 字节")).toContain(
     "cannot exceed 96 bytes",
   );
-  expect(translator.t("QEPChat.请使用2.10.1或以上版本的即时通信客户端查看此消息")).toContain("2.10.1");
+  expect(translator.t("QEPChat.请使用2.10.1或以上版本的即时通信客户端查看此消息")).toContain(
+    "2.10.1",
+  );
 });
 
 function textKeysOf(table: LanguageTable, prefix = ""): string[] {

@@ -1,5 +1,5 @@
 import type { LanguageTable } from "./language-table.ts";
-import { untranslated } from "./untranslated.ts";
+import { missingTexts } from "./missing-texts.ts";
 
 /** Simplified Chinese. Many texts are fragments that screens join with names and numbers: their blanks belong to them. */
 export const zh_cn = {
@@ -287,7 +287,7 @@ export const zh_cn = {
     群名称不能为空: "群名称不能为空",
     群名称修改成功: "群名称修改成功",
     "群公告字数超出限制，最大长度为150": "群公告字数超出限制，最大长度为150",
-    ...untranslated.QEPGroup,
+    ...missingTexts.zh_cn.QEPGroup,
   },
   QEPContact: {
     群聊通知: "群聊通知",
@@ -352,7 +352,7 @@ export const zh_cn = {
     "修改备注失败: 备注长度不得超过 96 字节": "修改备注失败: 备注长度不得超过 96 字节",
     修改备注成功: "修改备注成功",
     修改备注失败: "修改备注失败",
-    ...untranslated.QEPContact,
+    ...missingTexts.zh_cn.QEPContact,
   },
   message: {
     tip: {
