@@ -109,6 +109,25 @@ test("a half-written message waits in its chat, also when the language changes",
   await expect(messages(page).last()).toHaveText("half a message");
 });
 
+test("the back key of a phone leads from a half-written message to the conversations", async ({
+  anna,
+  ben,
+}) => {
+  const { page } = ben;
+  for (const leave of [
+    () => page.goBack(),
+    () => page.getByRole("button", { name: "返回" }).tap(),
+    () => page.goBack(),
+  ]) {
+    const field = await openChat(ben, anna);
+    await field.tap();
+    await page.keyboard.type("half");
+    await leave();
+    await expect(page.getByText("[草稿]")).toBeVisible();
+  }
+  await expect(await openChat(ben, anna)).toHaveText("halfhalfhalf");
+});
+
 test("a refused message says why, and goes out again when the other no longer minds", async ({
   anna,
   ben,
