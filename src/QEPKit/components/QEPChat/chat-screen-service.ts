@@ -84,4 +84,4 @@ async function answer<Result>(
   callback?.(result as never);
 }
 
-export const chatScreenService = new ChatScreenService();
+new ChatScreenService();

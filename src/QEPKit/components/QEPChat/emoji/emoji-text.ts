@@ -2,7 +2,7 @@ import { emojiByKey, findEmoji, pictureAddresses } from "#chat-engine";
 
 import { translate } from "../../../shared/translate.ts";
 
-export type EmojiTextPart =
+type EmojiTextPart =
   | { readonly type: "text"; readonly content: string }
   | { readonly type: "image"; readonly content: string; readonly emojiKey: string };
 

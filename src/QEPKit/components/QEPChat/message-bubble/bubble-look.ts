@@ -3,7 +3,7 @@ import { QEPChatEngine, type MessageModel } from "#chat-engine";
 import { translate } from "../../../shared/translate.ts";
 
 /** What a bubble looks like, and what it shows beside the message itself. */
-export interface BubbleLook {
+interface BubbleLook {
   readonly isOwn: boolean;
   readonly isSenderNamed: boolean;
   /** A picture fills its bubble to the edge. */

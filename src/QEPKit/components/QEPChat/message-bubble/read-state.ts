@@ -4,7 +4,7 @@ import { translate } from "../../../shared/translate.ts";
 
 type ShownRecord = Partial<MessageModel>;
 
-export interface ReadState {
+interface ReadState {
   readonly text: string;
   readonly isUnread: boolean;
 }

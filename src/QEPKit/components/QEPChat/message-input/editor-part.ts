@@ -1,7 +1,7 @@
 /** One ordered piece of what the user has composed; each is sent as a message of its own. */
 export type EditorPart = EditorTextPart | EditorFilePart;
 
-export interface EditorTextPart {
+interface EditorTextPart {
   readonly type: "text";
   readonly payload: {
     /** Lines end with "\n". */
@@ -11,7 +11,7 @@ export interface EditorTextPart {
   };
 }
 
-export interface EditorFilePart {
+interface EditorFilePart {
   readonly type: "image" | "video" | "file";
   readonly payload: { readonly file: File };
 }

@@ -13,7 +13,7 @@ interface SendFailure {
 const NETWORK_TEXT = "QEPConversation.网络异常，请您检查网络设置";
 
 /** The reasons that people can do something about, or should know. */
-export const sendErrorTexts: ReadonlyMap<number, string> = new Map([
+const sendErrorTexts: ReadonlyMap<number, string> = new Map([
   [2800, NETWORK_TEXT],
   [2801, NETWORK_TEXT],
   [2805, NETWORK_TEXT],
