@@ -60,8 +60,10 @@ test("lines and emoji arrive as they were typed on a phone and pasted on a deskt
   await expect(annasField.getByAltText("[赞]")).toBeVisible();
   await annasField.press("Control+Enter");
   await anna.page.keyboard.type("three");
+  await annasField.press("Shift+Enter");
+  await anna.page.keyboard.type("four");
   await annasField.press("Enter");
-  await expect(messages(ben.page).last()).toHaveText("<b>one</b>\ntwo \nthree", {
+  await expect(messages(ben.page).last()).toHaveText("<b>one</b>\ntwo \nthree\nfour", {
     useInnerText: true,
   });
 });
