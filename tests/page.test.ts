@@ -1,6 +1,7 @@
 import { expect, test } from "./fixtures.ts";
 
 const LOGIN_PAGE_BUDGET_BYTES = 80 * 1024;
+const CHAT_BUDGET_BYTES = 200 * 1024;
 
 test("the login page is light", async ({ request }) => {
   const files = scriptsAndStyles(await (await request.get("/")).text());
@@ -11,6 +12,26 @@ test("the login page is light", async ({ request }) => {
   const total = sizes.reduce((sum, size) => sum + size, 0);
   expect(total).toBeGreaterThan(0);
   expect(total).toBeLessThan(LOGIN_PAGE_BUDGET_BYTES);
+});
+
+test("a chat opens with little to load; what else there is comes when it is needed", async ({
+  anna: { page, userID },
+  ben,
+  service,
+}) => {
+  const sizes = new Map<string, number>();
+  page.on("response", (response) => {
+    const isCounted = /\.(js|css)$/.test(response.url()) && !response.url().includes("rich-editor");
+    if (isCounted) sizes.set(response.url(), Number(response.headers()["content-length"]));
+  });
+  await page.reload();
+  await service.post("/test/send-text", { from: ben.userID, to: userID, text: "在吗" });
+  await page.getByText("在吗").click();
+  await expect(page.getByRole("log")).toContainText("在吗");
+
+  const total = [...sizes.values()].reduce((sum, size) => sum + size, 0);
+  expect(total).toBeGreaterThan(CHAT_BUDGET_BYTES / 2);
+  expect(total).toBeLessThan(CHAT_BUDGET_BYTES);
 });
 
 test("the page knows that it is the newest build, and so does not reload itself", async ({

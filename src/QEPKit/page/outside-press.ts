@@ -35,8 +35,9 @@ function handlePress(event: MouseEvent): void {
   if (isInside(event, ignoreDomRefs)) return;
   if (isInside(event, domRefs) && event.button === button) return;
 
-  handler(event);
+  // First, since the handler may wait for the next press.
   OutsideClickListener.remove();
+  handler(event);
 }
 
 function isInside(event: MouseEvent, refs: ElementRefs): boolean {
