@@ -8,6 +8,8 @@ const WRITE_DELAY_MS = 1000;
 export class Deliveries {
   private readonly unwritten = new Map<string, number>();
   private readonly upToDateInstances = new Set<number>();
+  /** Up to where each instance has everything, also what it was pushed after it had asked last. */
+  private readonly confirmedPositions = new Map<number, number>();
   private readonly read: Statement<{ position: number }>;
   private readonly write: Statement;
   private timer: NodeJS.Timeout | undefined;
@@ -34,12 +36,25 @@ export class Deliveries {
 
   /** The instance confirmed a pushed message. That says nothing of earlier ones while it may still miss some. */
   handleConfirmed({ userId, instanceId }: Caller, position: number): void {
-    if (this.upToDateInstances.has(instanceId)) this.raise(userId, position);
+    if (!this.upToDateInstances.has(instanceId)) return;
+
+    this.confirmedPositions.set(instanceId, position);
+    this.raise(userId, position);
+  }
+
+  /** 0 when nothing is known. */
+  confirmedPositionOf({ instanceId }: Caller): number {
+    return this.confirmedPositions.get(instanceId) ?? 0;
   }
 
   /** The instance may have missed messages before it logged in. */
   handleLogIn({ instanceId }: Caller): void {
     this.upToDateInstances.delete(instanceId);
+  }
+
+  handleEnd({ instanceId }: Caller): void {
+    this.upToDateInstances.delete(instanceId);
+    this.confirmedPositions.delete(instanceId);
   }
 
   /** Call it before the database closes. */

@@ -48,6 +48,7 @@ export function createMessaging(database: Database): Messaging {
 
   const deliveries = new Deliveries(database);
   const logIns = new LogIns(database, positions);
+  logIns.onEnd((instance) => deliveries.handleEnd(instance));
   const pushes = new Pushes(database, positions, logIns, deliveries);
   const status = new OnlineStatus(database, profiles, logIns, pushes);
 

@@ -61,6 +61,16 @@ describe("offline messages", () => {
     expect(fetchAll("anna", cookie)).toMatchObject({ texts: ["1", "own"], unread: { ben: 0 } });
   });
 
+  it("are after a lost connection no messages that the client has confirmed", () => {
+    const { cookie } = fetchAll("anna");
+    messaging.say("ben", "anna", "pushed");
+    const anna = { userId: "anna", instanceId: 1 };
+    messaging.deliveries.handleConfirmed(anna, messaging.positions.newest());
+    messaging.deliveries.handleLogIn(anna);
+    messaging.say("ben", "anna", "missed");
+    expect(fetchAll("anna", cookie)).toMatchObject({ texts: ["missed"], unread: { ben: 2 } });
+  });
+
   it("come in pages that end although new messages keep arriving", () => {
     for (let number = 0; number < 450; number++) messaging.say("ben", "anna", String(number));
     const { texts, pages } = fetchAll("anna");

@@ -68,7 +68,7 @@ export class OfflineMessages implements Topic {
     request: Pick<CommandRequest<"openim.getmsg">, "Cookie" | "SyncFlag">,
     call: Caller,
   ): OfflineMessagesAnswer {
-    const { span, isFirstPage } = this.readPosition(request, call.userId);
+    const { span, isFirstPage } = this.readPosition(request, call);
     const { after, upTo, isForNewLogIn } = span;
 
     const page = this.readMessages.all(call.userId, after, upTo, isForNewLogIn ? 0 : 1);
@@ -100,7 +100,7 @@ export class OfflineMessages implements Topic {
    */
   private readPosition(
     { Cookie, SyncFlag }: Pick<CommandRequest<"openim.getmsg">, "Cookie" | "SyncFlag">,
-    userId: string,
+    caller: Caller,
   ): { span: Span; isFirstPage: boolean } {
     const [isOurs, after, upTo, newLogInMark] = COOKIE.exec(Cookie) ?? [];
     if (upTo && SyncFlag !== 0) {
@@ -108,7 +108,9 @@ export class OfflineMessages implements Topic {
       return { span, isFirstPage: false };
     }
     const span = {
-      after: isOurs ? Number(after) : this.deliveries.positionOf(userId),
+      after: isOurs
+        ? Math.max(Number(after), this.deliveries.confirmedPositionOf(caller))
+        : this.deliveries.positionOf(caller.userId),
       upTo: this.positions.newest(),
       isForNewLogIn: !isOurs,
     };
