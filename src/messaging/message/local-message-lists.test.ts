@@ -79,6 +79,11 @@ test("puts what was missed between the messages before and after the interruptio
   prepend(...[6, 7].map((number) => inGroup(number, { time: 50 })));
   expect(numbersOf("GROUPg")).toEqual([6, 7, 8]);
 
+  prepend(own(1, { time: 5 }));
+  expect(numbersOf("C2Cbob")).toEqual([1, 2, 4, 5, 1, 7]);
+  prepend(own(8, { time: 1 }));
+  expect(numbersOf("C2Cbob")).toEqual([8, 1, 2, 4, 5, 1, 7]);
+
   // Within one second only the page tells the order.
   const mine = own(3, { time: 60 });
   lists.storeConversationMessage(mine);

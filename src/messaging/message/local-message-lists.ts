@@ -154,9 +154,7 @@ export class MessageDataHandler {
     const known = messageList.map((message) => held?.get(getLocalKey(message)));
     const list = this.getLocalMessageList(conversationID);
     const lastKnown = known.findLast((message) => message !== undefined);
-    let end = lastKnown
-      ? list.lastIndexOf(lastKnown) + 1
-      : list.findLastIndex((message) => isNewer(messageList.at(-1)!, message)) + 1;
+    let end = lastKnown ? list.lastIndexOf(lastKnown) + 1 : findPlace(list, messageList.at(-1)!);
     for (let index = messageList.length - 1; index >= 0; index--) {
       const copy = known[index];
       if (copy) end = list.lastIndexOf(copy);
@@ -299,6 +297,17 @@ export class MessageDataHandler {
 function getLocalKey({ from, to, random, sequence, time }: MessageIdentity): string {
   // Joined, not a template: that would stay a chain of nine texts in memory, four times as large.
   return [from, to, random, sequence, time].join("-");
+}
+
+/**
+ * The index for messages of which the newest is given. Older history goes in front, also of messages of the same
+ * second; what was missed goes behind what was held before.
+ */
+function findPlace(list: readonly ChatMessage[], newest: ChatMessage): number {
+  const [first] = list;
+  if (!first || !isNewer(newest, first)) return 0;
+
+  return list.findLastIndex((message) => !isNewer(message, newest)) + 1;
 }
 
 /** Within one second the numbers of a group, or of one and the same sender, tell the order. */
