@@ -6,8 +6,8 @@ import { type CustomContent, CustomElement } from "./elements/custom-element.ts"
 import type { MessageElementClass } from "./elements/message-element.ts";
 import { type TextContent, TextElement } from "./elements/text-element.ts";
 
-export type TextMessageOptions = MessageOptions & { payload: string | Partial<TextContent> };
-export type CustomMessageOptions = MessageOptions & { payload: Partial<CustomContent> };
+type TextMessageOptions = MessageOptions & { payload: string | Partial<TextContent> };
+type CustomMessageOptions = MessageOptions & { payload: Partial<CustomContent> };
 
 /** Makes all messages, and knows the class of each element type. Plug-ins register the classes of theirs. */
 export class MessageFactory {

@@ -13,7 +13,7 @@ import { ChatMessage } from "./chat-message.ts";
 import { sendMessage, type SendMessageOptions, type SentMessage } from "./message-requests.ts";
 import { renameOwnMessages } from "./receiving/received-news.ts";
 
-export type SendProtocol = (
+type SendProtocol = (
   message: ChatMessage,
   options: SendMessageOptions,
 ) => Promise<SentMessage | null | undefined>;

@@ -1,6 +1,6 @@
 import { isPlainObject } from "../core/utils/value-kinds.ts";
 
-export interface ApnsOptions {
+interface ApnsOptions {
   readonly sound?: string;
   readonly ignoreIOSBadge?: boolean;
   readonly disableVoipPush?: boolean;
@@ -9,7 +9,7 @@ export interface ApnsOptions {
   readonly [field: string]: unknown;
 }
 
-export interface AndroidOptions {
+interface AndroidOptions {
   readonly sound?: string;
   readonly OPPOChannelID?: string;
   readonly FCMChannelID?: string;

@@ -164,7 +164,10 @@ export class MessageHistory {
     return this.completedHistoryConversations.has(conversationID);
   }
 
-  clearHistoryMessageListFetchAnchors(conversationID: string): void {
+  /** Nothing of the conversation is held any more: the next look at its messages asks the service. */
+  forgetConversation(conversationID: string): void {
+    ChatCore.message.messageDataHandler.deleteConversationMessageList(conversationID);
+    this.completedHistoryConversations.delete(conversationID);
     this.fetchAnchors.delete(conversationID);
   }
 

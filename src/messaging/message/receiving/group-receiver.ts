@@ -3,19 +3,14 @@ import { TYPES } from "../../core/constants/public-types.ts";
 import { InnerEvent, InnerEventSubType } from "../../core/events/event-names.ts";
 import { WorkflowManager } from "../../core/workflows/workflow-manager.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../../core/workflows/workflow-table.ts";
-import type {
-  GroupMessageRecord,
-  ModifiedGroupMessagePush,
-  NewGroupMessagePush,
-} from "../../protocol/index.ts";
-import type { ConversationUpdateEntry } from "../../records.ts";
+import type { ModifiedGroupMessagePush, NewGroupMessagePush } from "../../protocol/index.ts";
 import type { ChatMessage } from "../chat-message.ts";
 import { parseServerPushGroupModifyMessage } from "../parsing/modification-notice.ts";
-import { updateConversationFields } from "../parsing/received-messages.ts";
 import { createGroupMessage, readRecords } from "./received-message.ts";
 import {
   applyModification,
   emitMessages,
+  receiveMessages,
   type ReceivedMessages,
   renameOwnMessages,
 } from "./received-news.ts";
@@ -63,31 +58,14 @@ export class GroupMessageReceiver {
   }
 
   private handleNewMessages({ data }: { data: NewGroupMessagePush }): ReceivedMessages {
-    const messages: ChatMessage[] = [];
-    const updates = new Map<string, ConversationUpdateEntry>();
-    readRecords(data.GroupMsgArray, (record) => {
-      const message = this.receive(record, updates);
-      if (message) messages.push(message);
+    return receiveMessages(data.GroupMsgArray, (record) => {
+      const isHidden = record.GroupInfo?.NotVisible === 1;
+      if (isHidden) return undefined;
+
+      const message = createGroupMessage(record);
+      this.updateMessageProfile(message);
+      return message;
     });
-    return { conversationUpdateFieldList: [...updates.values()], messages };
-  }
-
-  /** Answers the message unless it is hidden from the user or this client has it already. */
-  private receive(
-    record: GroupMessageRecord,
-    conversationUpdateFields: Map<string, ConversationUpdateEntry>,
-  ): ChatMessage | undefined {
-    if (record.GroupInfo?.NotVisible === 1) return undefined;
-
-    const { messageDataHandler } = ChatCore.message;
-    const message = createGroupMessage(record);
-    this.updateMessageProfile(message);
-    if (messageDataHandler.isMessageSentByCurrentInstance(message)) return undefined;
-    if (message._onlineOnlyFlag) return message;
-    if (!messageDataHandler.storeConversationMessage(message)) return undefined;
-
-    updateConversationFields({ conversationUpdateFields, message });
-    return message;
   }
 
   private handleModifications({ GroupMsgModNotifys: notices }: ModifiedGroupMessagePush): void {

@@ -4,19 +4,14 @@ import { InnerEvent, InnerEventSubType } from "../../core/events/event-names.ts"
 import { getCurrentUserID } from "../../core/shared/instance-options.ts";
 import { WorkflowManager } from "../../core/workflows/workflow-manager.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../../core/workflows/workflow-table.ts";
-import type {
-  C2cMessageRecord,
-  ModifiedC2cMessagePush,
-  NewC2cMessagePush,
-} from "../../protocol/index.ts";
-import type { ConversationUpdateEntry, UserProfile } from "../../records.ts";
+import type { ModifiedC2cMessagePush, NewC2cMessagePush } from "../../protocol/index.ts";
+import type { UserProfile } from "../../records.ts";
 import type { ChatMessage } from "../chat-message.ts";
 import { parseServerPushC2CModifyMessage } from "../parsing/modification-notice.ts";
-import { updateConversationFields } from "../parsing/received-messages.ts";
 import { createC2cMessage, readRecords } from "./received-message.ts";
 import {
   applyModification,
-  emitReceived,
+  receiveMessages,
   type ReceivedMessages,
   renameOwnMessages,
 } from "./received-news.ts";
@@ -48,10 +43,8 @@ export class C2CMessageReceiver {
     workflows.registerWorkflowStep(
       SYNC_SERVER_INFO_AFTER_RE_ONLINE,
       EMIT_C2C_MESSAGE_EVENT,
-      ({ result }: StepInput<typeof UNREAD_MESSAGE_SYNC>) => {
-        emitReceived(result[UNREAD_MESSAGE_SYNC]?.messages);
-        this.waitingMessages.release();
-      },
+      ({ result }: StepInput<typeof UNREAD_MESSAGE_SYNC>) =>
+        this.waitingMessages.release(result[UNREAD_MESSAGE_SYNC]?.messages),
     );
 
     const { notificationCenter: news } = ChatCore;
@@ -59,11 +52,6 @@ export class C2CMessageReceiver {
     news.subscribeInnerEvent(MESSAGE_PUSH, C2C_MESSAGE_MODIFIED, this.handleModifications, this);
     news.subscribeInnerEvent(SOCKET_DISCONNECTED, this.handleDisconnect, this);
     news.subscribeInnerEvent(LOGOUT, this.handleLogout, this);
-  }
-
-  /** Also for messages that come another way than by a push. */
-  createMessage(record: C2cMessageRecord): ChatMessage {
-    return createC2cMessage(record);
   }
 
   /** A new name or picture of the sender goes to all messages that are held of the same sender. */
@@ -108,31 +96,11 @@ export class C2CMessageReceiver {
   }
 
   private handleNewMessages({ data }: { data: NewC2cMessagePush }): ReceivedMessages {
-    const messages: ChatMessage[] = [];
-    const updates = new Map<string, ConversationUpdateEntry>();
-    readRecords(data.C2cMsgArray, (record) => {
-      const message = this.receive(record, updates);
-      if (message) messages.push(message);
-    });
-    return { conversationUpdateFieldList: [...updates.values()], messages };
-  }
-
-  /** Answers the message unless this client has it already. */
-  private receive(
-    record: C2cMessageRecord,
-    conversationUpdateFields: Map<string, ConversationUpdateEntry>,
-  ): ChatMessage | undefined {
-    const { messageDataHandler } = ChatCore.message;
-    const message = createC2cMessage(record);
-    this.updateMessageProfile(message);
-    if (messageDataHandler.isMessageSentByCurrentInstance(message)) return undefined;
-    if (message._onlineOnlyFlag) return message;
-
-    if (messageDataHandler.storeConversationMessage(message)) {
-      updateConversationFields({ conversationUpdateFields, message });
+    return receiveMessages(data.C2cMsgArray, (record) => {
+      const message = createC2cMessage(record);
+      this.updateMessageProfile(message);
       return message;
-    }
-    return messageDataHandler.isInMessageList(message) ? undefined : message;
+    });
   }
 
   private handleModifications({ C2cMsgModNotifys: notices }: ModifiedC2cMessagePush): void {

@@ -3,11 +3,37 @@ import type { MessageModification } from "../parsing/modification-notice.ts";
 import { EVENT } from "../../core/events/event-names.ts";
 import type { ConversationUpdateEntry } from "../../records.ts";
 import type { ChatMessage } from "../chat-message.ts";
+import { updateConversationFields } from "../parsing/received-messages.ts";
+import { readRecords } from "./received-message.ts";
 
 /** What the steps behind the receiving of messages go by. */
 export interface ReceivedMessages {
   readonly conversationUpdateFieldList: ConversationUpdateEntry[];
   readonly messages: ChatMessage[];
+}
+
+/**
+ * Takes in the new messages of a push: keeps them, and sums up what they change in each conversation. Those that
+ * this client has already, and those of which nothing is made, are left out.
+ */
+export function receiveMessages<WireRecord>(
+  records: readonly WireRecord[],
+  createMessage: (record: WireRecord) => ChatMessage | undefined,
+): ReceivedMessages {
+  const { messageDataHandler } = ChatCore.message;
+  const messages: ChatMessage[] = [];
+  const conversationUpdateFields = new Map<string, ConversationUpdateEntry>();
+  readRecords(records, (record) => {
+    const message = createMessage(record);
+    if (!message || messageDataHandler.isMessageSentByCurrentInstance(message)) return;
+
+    if (!message._onlineOnlyFlag) {
+      if (!messageDataHandler.storeConversationMessage(message)) return;
+      updateConversationFields({ conversationUpdateFields, message });
+    }
+    messages.push(message);
+  });
+  return { conversationUpdateFieldList: [...conversationUpdateFields.values()], messages };
 }
 
 /** What the service pushes with a version is told as a changed message. */
@@ -21,7 +47,7 @@ export function emitMessages(messages: readonly ChatMessage[] = []): void {
 }
 
 /** For messages that are new to the application in any case, though they may have been changed meanwhile. */
-export function emitReceived(messages: readonly ChatMessage[] = []): void {
+export function emitReceived(messages: readonly ChatMessage[]): void {
   if (messages.length > 0) emit(EVENT.MESSAGE_RECEIVED, messages);
 }
 

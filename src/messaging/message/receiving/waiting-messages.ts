@@ -35,8 +35,8 @@ export class WaitingMessages {
     this.messages.push(...messages);
   }
 
-  release(): void {
-    emitReceived(this.drop());
+  release(missed: readonly ChatMessage[] = []): void {
+    emitReceived([...missed, ...this.drop()]);
   }
 
   drop(): readonly ChatMessage[] {

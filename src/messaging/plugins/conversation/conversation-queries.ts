@@ -7,7 +7,7 @@ import type { ChatConversation } from "./chat-conversation.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
 
 /** A field that is left out, or that is of another kind, lets every conversation through. */
-export interface ConversationFilter {
+interface ConversationFilter {
   readonly type?: string;
   /** 0 finds those without a mark. */
   readonly markType?: number;
@@ -17,7 +17,7 @@ export interface ConversationFilter {
   readonly hasGroupAtInfo?: boolean;
 }
 
-export interface ConversationListResult {
+interface ConversationListResult {
   readonly conversationList: ChatConversation[];
   /** False while the service's list is still on its way. */
   readonly isSyncCompleted: boolean;

@@ -8,7 +8,7 @@ import type { ChatResponse } from "../../records.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
 import { CONVERSATION_ERROR } from "./plugin-errors.ts";
 
-export interface DeleteOptions {
+interface DeleteOptions {
   /** Only the first 100 are deleted. */
   readonly conversationIDList: readonly string[];
   /** The messages too, for this user alone. True unless given. */
@@ -98,13 +98,10 @@ export class DeleteConversation {
 
   /** Answers those that were on the list. */
   private deleteLocally(conversationIDs: readonly string[]): string[] {
-    const { messageDataHandler, messageHistory } = this.core.message;
     const listedIDs = conversationIDs.filter((id) => this.list.hasLocalConversation(id));
     for (const conversationID of listedIDs) {
       this.list.deleteLocalConversation(conversationID);
-      messageDataHandler.deleteConversationMessageList(conversationID);
-      // The next look at its history asks the service again.
-      messageHistory.completedHistoryConversations.delete(conversationID);
+      this.core.message.messageHistory.forgetConversation(conversationID);
     }
     if (listedIDs.length > 0) this.list.emitConversationListUpdate();
     return listedIDs;

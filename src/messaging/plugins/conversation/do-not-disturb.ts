@@ -6,7 +6,7 @@ import type { DoNotDisturb } from "../../protocol/index.ts";
 import type { ChatResponse } from "../../records.ts";
 import { listen } from "./subscriptions.ts";
 
-export interface QuietTimeOptions {
+interface QuietTimeOptions {
   readonly messageRemindType?: string;
   /** When the time begins today, on the device's clock. */
   readonly startHour?: number;
@@ -18,7 +18,7 @@ export interface QuietTimeOptions {
   readonly isRepeated?: boolean;
 }
 
-export interface QuietTime {
+interface QuietTime {
   readonly messageRemindType: string;
   /** Seconds since the epoch, like the end. */
   readonly startTime: number;

@@ -4,7 +4,7 @@ import type { ChatConversation } from "./chat-conversation.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
 import { CONVERSATION_ERROR } from "./plugin-errors.ts";
 
-export interface DraftOptions {
+interface DraftOptions {
   readonly conversationID: string;
   /** The empty text removes the draft. */
   readonly draftText: string;

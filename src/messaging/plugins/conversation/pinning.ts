@@ -8,7 +8,7 @@ import type { ChatResponse } from "../../records.ts";
 import { ChatConversation } from "./chat-conversation.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
 
-export interface PinOptions {
+interface PinOptions {
   readonly conversationID: string;
   readonly isPinned: boolean;
 }

@@ -9,14 +9,14 @@ import type { ChatResponse } from "../../records.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
 import { setC2CMessageRemindType, setGroupMessageRemindType } from "./remind-type-requests.ts";
 
-export interface RemindTypeOptions {
+interface RemindTypeOptions {
   /** Wins when users are given too. */
   readonly groupID?: string;
   readonly userIDList?: readonly string[];
   readonly messageRemindType: string;
 }
 
-export type RemindTypeResult =
+type RemindTypeResult =
   | { readonly groupID: string; readonly messageRemindType: string }
   | {
       readonly successUserIDList: readonly { readonly userID: string }[];

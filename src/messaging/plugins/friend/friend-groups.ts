@@ -14,7 +14,7 @@ interface GroupMembers {
   readonly userIDList: readonly string[];
 }
 
-export interface FriendGroupChange {
+interface FriendGroupChange {
   readonly friendGroup: FriendGroup;
   readonly failureUserIDList: UserFailure[];
 }

@@ -24,7 +24,7 @@ interface UserList {
   readonly userIDList: readonly string[];
 }
 
-export interface AddFriendOptions {
+interface AddFriendOptions {
   readonly to: string;
   readonly source: string;
   readonly wording?: string;
@@ -33,7 +33,7 @@ export interface AddFriendOptions {
   readonly groupName?: string;
 }
 
-export interface UpdateFriendOptions {
+interface UpdateFriendOptions {
   readonly userID: string;
   readonly remark?: string;
   readonly friendCustomField?: readonly ProfileCustomField[];

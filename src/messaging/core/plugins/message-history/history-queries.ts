@@ -125,9 +125,7 @@ export class HistoryMessageQuery {
       throw toChatError("clearHistoryMessage", error, details);
     }
 
-    message.messageDataHandler.deleteConversationMessageList(conversationID);
-    message.messageHistory.completedHistoryConversations.delete(conversationID);
-    message.messageHistory.clearHistoryMessageListFetchAnchors(conversationID);
+    message.messageHistory.forgetConversation(conversationID);
     const lastMessage = common.buildLastMessage();
     conversationStore.updateConversation(conversationID, { lastMessage }, { needSort: true });
     return answerWithLog({ conversationID }, `convID:${conversationID}`);

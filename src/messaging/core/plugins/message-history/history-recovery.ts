@@ -173,8 +173,7 @@ export class HistoryMessageRecovery {
   ): Promise<void> {
     const { messageDataHandler, messageHistory } = this.core.message;
     const held = messageDataHandler.getLocalMessageList(conversationID);
-    messageDataHandler.deleteConversationMessageList(conversationID);
-    messageHistory.completedHistoryConversations.delete(conversationID);
+    messageHistory.forgetConversation(conversationID);
 
     const page = await messageHistory.getGroupRoamingMessagesByAnchor({
       conversationID,

@@ -111,7 +111,6 @@ test("a login fetches all pages, and one broken entry costs only itself", async 
     ],
     revokedMessageList: [revoked],
     groupTipList: [{ Event: 12 }],
-    isInstantMessage: false,
   });
 });
 

@@ -1,11 +1,11 @@
 import { readNumber } from "#common";
 
 import type { ChatMessage } from "../../../message/chat-message.ts";
-import { readRecords } from "../../../message/receiving/received-message.ts";
+import { createC2cMessage, readRecords } from "../../../message/receiving/received-message.ts";
 import type {
   C2cMessageRecord,
+  Flag,
   OfflineMessagesAnswer,
-  OfflineMessagesRequest,
   PushBody,
   RevokedC2cMessage,
   RevokedC2cMessagePush,
@@ -13,7 +13,7 @@ import type {
 import type { PluginCore } from "../../plugin-services.ts";
 import { showLatest } from "../message-history/latest-message.ts";
 
-const UnreadSyncFlag = { START_SYNC: 0, SYNCING: 1, SYNC_COMPLETE: 2 } as const;
+const UnreadSyncFlag = { START_SYNC: 0, SYNCING: 1 } as const;
 const UnreadSyncTrigger = { LOGIN_SUCCESS: 0, NEW_MESSAGE_RECEIVED: 1 } as const;
 
 type Trigger = (typeof UnreadSyncTrigger)[keyof typeof UnreadSyncTrigger];
@@ -37,7 +37,6 @@ export interface UnreadSyncResult {
   readonly groupTipList: unknown[];
   /** After a reconnection: what the application has not heard of. */
   readonly messages?: ChatMessage[];
-  readonly isInstantMessage?: boolean;
 }
 
 /** Fetches what happened one to one while the client was not connected, and how much of it is unread. */
@@ -83,9 +82,8 @@ class UnreadMessageSync {
     notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this._reset, this);
   }
 
-  private async _syncUnreadDBMessageAfterLogin(): Promise<UnreadSyncResult> {
-    const result = await this._syncUnreadMessage(UnreadSyncTrigger.LOGIN_SUCCESS);
-    return { ...result, isInstantMessage: false };
+  private _syncUnreadDBMessageAfterLogin(): Promise<UnreadSyncResult> {
+    return this._syncUnreadMessage(UnreadSyncTrigger.LOGIN_SUCCESS);
   }
 
   private async _syncUnreadDBMessageAfterReOnline(): Promise<UnreadSyncResult> {
@@ -102,12 +100,9 @@ class UnreadMessageSync {
   }: {
     data: Pick<PushBody, "Flag">;
   }): Promise<UnreadSyncResult> | undefined {
-    if (data.Flag !== 1) return undefined;
-
-    return this._syncUnreadMessage(UnreadSyncTrigger.NEW_MESSAGE_RECEIVED).then((result) => ({
-      ...result,
-      isInstantMessage: true,
-    }));
+    return data.Flag === 1
+      ? this._syncUnreadMessage(UnreadSyncTrigger.NEW_MESSAGE_RECEIVED)
+      : undefined;
   }
 
   private _syncUnreadMessage(
@@ -127,26 +122,31 @@ class UnreadMessageSync {
     const conversations = new Map<string, UnreadConversation>();
     const revokedMessageList: RevokedC2cMessage[] = [];
     const groupTipList: unknown[] = [];
-    let syncFlag: number = UnreadSyncFlag.START_SYNC;
-    let lastCookie: string;
-    do {
-      lastCookie = this._cookie;
-      const page = await this.fetchUnreadMessages(lastCookie, syncFlag, trigger);
+    const { START_SYNC, SYNCING } = UnreadSyncFlag;
+    let hasMore = true;
+    for (let syncFlag: Flag = START_SYNC; hasMore; syncFlag = SYNCING) {
+      const lastCookie = this._cookie;
+      const page = await this.fetchUnreadMessages(syncFlag, trigger);
       if (!page) break;
 
-      this._cookie = page.cookie;
-      syncFlag = page.syncFlag;
-      for (const message of page.unreadMessageList) {
-        // After a reconnection the service tells again what has been received since the login.
+      this._cookie = page.Cookie || "";
+      // A service that repeats its cookie would be asked for ever.
+      hasMore = readNumber(page.SyncFlag) === SYNCING && !["", lastCookie].includes(this._cookie);
+
+      const messages: ChatMessage[] = [];
+      readRecords(page.MsgList, (record) => {
+        if (isRevokeNotice(record)) revokedMessageList.push(...readRevokedMessages(record));
+        else messages.push(createC2cMessage(record));
+      });
+      for (const message of messages) {
+        // The service may tell again what it has pushed.
         const isHeld = this.core.message.messageDataHandler.isInMessageList(message);
         if (!isHeld) this._unreadDBMessageMap.set(message.ID, message);
       }
-      revokedMessageList.push(...page.revokedMessageList);
-      groupTipList.push(...page.groupTipList);
+      groupTipList.push(...(page.EventArray ?? []));
       this.countUnread(page, conversations);
-      handlePage?.(page.unreadMessageList);
-      // A service that repeats its cookie would be asked for ever.
-    } while (syncFlag === UnreadSyncFlag.SYNCING && this._cookie && this._cookie !== lastCookie);
+      handlePage?.(messages);
+    }
 
     return {
       conversationUpdateFieldList: [...conversations.values()],
@@ -156,14 +156,16 @@ class UnreadMessageSync {
     };
   }
 
-  private async fetchUnreadMessages(cookie: string, syncFlag: number, trigger: Trigger) {
-    let answer: OfflineMessagesAnswer | undefined;
+  private async fetchUnreadMessages(
+    syncFlag: Flag,
+    trigger: Trigger,
+  ): Promise<OfflineMessagesAnswer | undefined> {
     try {
-      answer = await this.core.common.buildAndSendPacket({
+      return await this.core.common.buildAndSendPacket({
         servcmd: "openim.getmsg",
         data: {
-          Cookie: cookie,
-          SyncFlag: syncFlag as OfflineMessagesRequest["SyncFlag"],
+          Cookie: this._cookie,
+          SyncFlag: syncFlag,
           IsOnlineSync: trigger,
           NeedAbstract: 1,
           NeedSignaling: 1,
@@ -172,35 +174,18 @@ class UnreadMessageSync {
       });
     } catch (error) {
       console.warn("The unread messages could not be fetched:", error);
+      return undefined;
     }
-    if (!answer) return undefined;
-
-    const unreadMessageList: ChatMessage[] = [];
-    const revokedMessageList: RevokedC2cMessage[] = [];
-    const { c2cMessageReceiver } = this.core.message.messageReceiver;
-    readRecords(answer.MsgList, (record) => {
-      if (isRevokeNotice(record)) revokedMessageList.push(...readRevokedMessages(record));
-      else unreadMessageList.push(c2cMessageReceiver.createMessage(record));
-    });
-    return {
-      syncFlag: readNumber(answer.SyncFlag) ?? UnreadSyncFlag.SYNC_COMPLETE,
-      cookie: answer.Cookie || "",
-      unreadMessageList,
-      revokedMessageList,
-      unreadCountList: answer.C2CPairUnreadCount ?? [],
-      overflowUnreadCountList: answer.C2CRemainingUnreadCount ?? [],
-      groupTipList: answer.EventArray ?? [],
-    };
   }
 
   /** The numbers hold for this very moment: what is received or read while further pages come changes them. */
   private countUnread(
-    { unreadCountList, overflowUnreadCountList }: UnreadCounts,
+    { C2CPairUnreadCount: counts, C2CRemainingUnreadCount: overflows }: OfflineMessagesAnswer,
     conversations: Map<string, UnreadConversation>,
   ): void {
     const { conversationStore } = this.core.appStore;
     const { CONV_C2C, CONV_SYSTEM } = this.core.OuterConstant;
-    readRecords(unreadCountList, ({ From_Account: userID, UnreadCount }) => {
+    readRecords(counts, ({ From_Account: userID, UnreadCount }) => {
       const conversationID = `${CONV_C2C}${userID}`;
       const unreadCount = readNumber(UnreadCount);
       if (userID === CONV_SYSTEM || unreadCount === undefined) return;
@@ -212,7 +197,7 @@ class UnreadMessageSync {
         conversationStore.updateConversation(conversationID, { unreadCount });
       }
     });
-    readRecords(overflowUnreadCountList, ({ From_Account: userID, LastMsgTime }) => {
+    readRecords(overflows, ({ From_Account: userID, LastMsgTime }) => {
       const conversationID = `${CONV_C2C}${userID}`;
       if (userID === CONV_SYSTEM || conversations.has(conversationID)) return;
 
@@ -278,11 +263,6 @@ export const UnreadMessageSynchronizer = {
 
   install: (core: PluginCore): void => new UnreadMessageSync(core).start(),
 };
-
-interface UnreadCounts {
-  readonly unreadCountList: NonNullable<OfflineMessagesAnswer["C2CPairUnreadCount"]>;
-  readonly overflowUnreadCountList: NonNullable<OfflineMessagesAnswer["C2CRemainingUnreadCount"]>;
-}
 
 function isRevokeNotice(record: C2cMessageRecord | RevokeNotice): record is RevokeNotice {
   const [first] = ("EventArray" in record && record.EventArray) || [];
