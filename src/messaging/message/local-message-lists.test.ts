@@ -91,6 +91,14 @@ test("puts what was missed between the messages before and after the interruptio
   expect(numbersOf("C2Cbob").slice(-3)).toEqual([10, 3, 11]);
 });
 
+test("takes missed messages for read when the user has read a later one", () => {
+  lists.storeConversationMessage(message(7, { isRead: true }));
+  lists.storeConversationMessage(message(8));
+  prepend(message(5), message(6));
+  const unread = lists.getLocalMessageList("C2Cbob").filter(({ isRead }) => !isRead);
+  expect(unread.map(({ sequence }) => sequence)).toEqual([8]);
+});
+
 test("keeps one copy of a message that seemed to have failed and has arrived all the same", () => {
   lists.storeConversationMessage(own(3, { status: "fail" }));
   lists.storeConversationMessage(message(4));

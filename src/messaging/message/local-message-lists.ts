@@ -160,6 +160,9 @@ export class MessageDataHandler {
       if (copy) end = list.lastIndexOf(copy);
       else list.splice(end, 0, messageList[index]);
     }
+    // Whoever has read a message has read those before it.
+    const lastRead = list.findLastIndex(({ flow, isRead }) => flow === "in" && isRead);
+    for (const message of list.slice(0, lastRead + 1)) message.setIsRead(true);
     this.replaceList(conversationID, list);
     return added;
   }

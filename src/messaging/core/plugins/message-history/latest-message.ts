@@ -18,5 +18,9 @@ export function showLatest(
   if (!isNewer) return;
 
   const lastMessage = common.buildLastMessage(newest);
-  appStore.conversationStore.updateConversation(conversationID, { lastMessage });
+  appStore.conversationStore.updateConversation(
+    conversationID,
+    { lastMessage },
+    { needSort: true },
+  );
 }
