@@ -1,5 +1,6 @@
 import { randomBytes, scrypt, timingSafeEqual, type ScryptOptions } from "node:crypto";
 import { promisify } from "node:util";
+import { useSpareThread } from "../spare-threads.ts";
 
 const SALT_BYTES = 16;
 const HASH_BYTES = 32;
@@ -7,7 +8,7 @@ const COST = 16384;
 const BLOCK_SIZE = 8;
 const PARALLELIZATION = 1;
 
-const deriveKey = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
+const runScrypt = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
 
 /** Answers "cost:block size:parallelization:salt:hash". */
 export async function hashPassword(password: string): Promise<string> {
@@ -42,3 +43,7 @@ const HASH_OF_NOBODY = [
   "00".repeat(SALT_BYTES),
   "00".repeat(HASH_BYTES),
 ].join(":");
+
+function deriveKey(password: string, salt: Buffer, length: number, cost: ScryptOptions) {
+  return useSpareThread(() => runScrypt(password, salt, length, cost));
+}

@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { extname, join, normalize, sep } from "node:path";
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
+import { useSpareThread } from "../spare-threads.ts";
 import type { WebReply, WebRequest } from "../web/web-request.ts";
 
 const MEDIA_TYPES = new Map([
@@ -32,6 +33,8 @@ const PAGE = "/index.html";
 /** Pictures and sounds are compressed as they are. */
 const COMPRESSIBLE = /^text|json|svg/;
 
+const MISSING_FILE_CODES = new Set(["ENOENT", "EISDIR", "ENOTDIR", "ENAMETOOLONG"]);
+
 const compress = promisify(gzip);
 
 /** Serves the built page. Paths that the page itself understands, such as /home, answer the page. */
@@ -60,7 +63,7 @@ export class PageFiles {
 
     return {
       headers: { ...reply.headers, "Content-Encoding": "gzip" },
-      body: await compress(body),
+      body: await useSpareThread(() => compress(body)),
     };
   }
 
@@ -69,7 +72,7 @@ export class PageFiles {
       return await readFile(join(this.folder, file));
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
-      if (code === "ENOENT" || code === "EISDIR" || code === "ENOTDIR") return undefined;
+      if (code && MISSING_FILE_CODES.has(code)) return undefined;
       throw error;
     }
   }

@@ -1,0 +1,15 @@
+import { readFile } from "node:fs/promises";
+import { expect, it } from "vitest";
+import { isRightPassword } from "./accounts/passwords.ts";
+
+it("leaves the disk a free thread while many people log in", async () => {
+  const done: string[] = [];
+  const logIns = Array.from({ length: 12 }, async () => {
+    await isRightPassword("guess", undefined);
+    done.push("log-in");
+  });
+  await readFile(import.meta.filename);
+  done.push("disk");
+  await Promise.all(logIns);
+  expect(done[0]).toBe("disk");
+});
