@@ -3,8 +3,9 @@ import type { Database } from "../database/database.ts";
 const POSITIONS_PER_SECOND = 2 ** 20;
 
 /**
- * The one count that rises with every message and every change, and the clock that goes with it: a position holds its
- * second and the count within it, so that "since then" is one comparison for messages and times alike.
+ * The one count that rises with every message and every change, and the clock that goes with it: a position is a time
+ * in very small steps, so that "since then" is one comparison for messages and times alike. After a restart it goes on
+ * behind every position that clients know, whether it was stored or not.
  */
 export class Positions {
   private last: number;
@@ -20,7 +21,7 @@ export class Positions {
   }
 
   next(): number {
-    this.last = Math.max(this.last + 1, firstPositionAt(clockSeconds()));
+    this.last = Math.max(this.last + 1, Math.floor((Date.now() / 1000) * POSITIONS_PER_SECOND));
     return this.last;
   }
 
@@ -31,7 +32,7 @@ export class Positions {
 
   /** Seconds of the service's clock, which never runs behind a position. */
   now(): number {
-    return Math.max(timeOf(this.last), clockSeconds());
+    return Math.max(timeOf(this.last), Math.floor(Date.now() / 1000));
   }
 }
 
@@ -41,8 +42,4 @@ export function timeOf(position: number): number {
 
 export function firstPositionAt(seconds: number): number {
   return seconds * POSITIONS_PER_SECOND;
-}
-
-function clockSeconds(): number {
-  return Math.floor(Date.now() / 1000);
 }
