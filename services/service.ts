@@ -2,7 +2,6 @@ import type { AddressInfo } from "node:net";
 import { KickType, ProfileTag } from "#messaging/protocol";
 import { Accounts } from "./accounts/accounts.ts";
 import { Avatars } from "./accounts/avatars.ts";
-import { TalkPermissions } from "./accounts/permissions.ts";
 import { AccountRoutes, type AccountServices } from "./accounts/routes.ts";
 import { Sessions } from "./accounts/sessions.ts";
 import { readSignatureKey, UserSignatures } from "./accounts/user-signature.ts";
@@ -25,10 +24,10 @@ export interface Service {
 /** Starts everything on one port: the page, the account service and the messaging sockets. */
 export async function startService(settings: Settings): Promise<Service> {
   const database = openDatabase(settings.dataFolder);
-  const messaging = createMessaging(database);
-  const { profiles, logIns, status, pushes, deliveries, commands } = messaging;
+  const accounts = new Accounts(database);
+  const messaging = createMessaging(database, accounts);
+  const { profiles, permissions, logIns, status, pushes, commands } = messaging;
 
-  const accounts = new Accounts(database, profiles);
   const sessions = new Sessions(database, settings.sessionLifetimeSeconds * 1000);
   const signatures = new UserSignatures(
     readSignatureKey(settings.dataFolder),
@@ -41,7 +40,7 @@ export async function startService(settings: Settings): Promise<Service> {
     sessions,
     signatures,
     avatars,
-    permissions: new TalkPermissions(database, accounts, profiles),
+    permissions,
     profiles,
     async cancelAccount(userId) {
       const outcome = commands.run(
@@ -93,8 +92,6 @@ export async function startService(settings: Settings): Promise<Service> {
       webServer.closeAllConnections();
       await closed;
       status.stop();
-      pushes.save();
-      deliveries.save();
       await database.close();
     },
   };

@@ -1,5 +1,4 @@
 import type { Database, Statement } from "../database/database.ts";
-import type { Profiles } from "../messaging/people/profiles.ts";
 import { AccountRefusal } from "./account-refusal.ts";
 import { hashPassword, isRightPassword } from "./passwords.ts";
 
@@ -20,10 +19,7 @@ export class Accounts {
   private readonly insert: Statement;
   private readonly removePassword: Statement;
 
-  constructor(
-    private readonly database: Database,
-    private readonly profiles: Profiles,
-  ) {
+  constructor(private readonly database: Database) {
     this.find = database.prepare(
       "SELECT user_id AS userId, password_hash AS passwordHash FROM accounts WHERE user_id = ?",
     );
@@ -35,8 +31,11 @@ export class Accounts {
     );
   }
 
-  /** Answers the new user ID, which keeps the spelling of the registration. */
-  async register({ username, password, nickname }: Registration): Promise<string> {
+  /** Answers the new user ID, which keeps the spelling of the registration. Both profile and account are made, or none. */
+  async register(
+    { username, password, nickname }: Registration,
+    createProfile: (userId: string, nick: string) => void,
+  ): Promise<string> {
     const userId = username.trim();
     const nick = nickname.trim();
     checkRegistration({ username: userId, password, nickname: nick });
@@ -47,14 +46,16 @@ export class Accounts {
       // Somebody else may have taken the name in the meantime.
       this.refuseTaken(userId);
       this.insert.run(userId, passwordHash);
-      this.profiles.create(userId, nick);
+      createProfile(userId, nick);
     });
     return userId;
   }
 
   async logIn(username: string, password: string): Promise<string> {
     const account = this.find.get(username.trim());
-    if (!(await isRightPassword(password, account?.passwordHash)) || !account) {
+    const isRight = await isRightPassword(password, account?.passwordHash);
+    // Somebody may have cancelled the account in the meantime.
+    if (!account || !isRight || !this.isActive(account.userId)) {
       throw new AccountRefusal(401, "用户名或密码错误");
     }
     return account.userId;

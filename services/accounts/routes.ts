@@ -1,12 +1,12 @@
 import { isRecord, parseRecord, type JsonRecord } from "#common";
 import type { Database } from "../database/database.ts";
 import type { Profiles } from "../messaging/people/profiles.ts";
+import type { TalkPermissions } from "../messaging/people/talk-permissions.ts";
 import { MESSAGING_APP_ID } from "../settings.ts";
 import { BodyTooLarge, type WebReply, type WebRequest } from "../web/web-request.ts";
 import { AccountRefusal } from "./account-refusal.ts";
 import type { Accounts } from "./accounts.ts";
 import { MAX_AVATAR_BYTES, type Avatars } from "./avatars.ts";
-import type { TalkPermissions } from "./permissions.ts";
 import type { Session, Sessions } from "./sessions.ts";
 import type { UserSignatures } from "./user-signature.ts";
 
@@ -67,12 +67,9 @@ export class AccountRoutes {
   }
 
   private async register(request: WebRequest): Promise<JsonRecord> {
-    const { username, password, nickname } = await readTexts(request, [
-      "username",
-      "password",
-      "nickname",
-    ]);
-    const userId = await this.services.accounts.register({ username, password, nickname });
+    const registration = await readTexts(request, ["username", "password", "nickname"]);
+    const { accounts, profiles } = this.services;
+    const userId = await accounts.register(registration, (id, nick) => profiles.create(id, nick));
     return this.sessionRecord(this.services.sessions.start(userId));
   }
 

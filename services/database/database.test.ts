@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Database } from "./database.ts";
 
 let folder: string;
@@ -49,6 +49,25 @@ it("tells in the order of asking, and only when another reader of the file sees 
   await database.saved();
   expect(told).toEqual(["nothing to wait for", "first, others see 1", "second"]);
   await other.close();
+});
+
+it("does what may wait at the latest when it closes", async () => {
+  database.changeLater(() => add("anna"));
+  expect(names()).toEqual([]);
+  await database.close();
+
+  database = new Database(join(folder, "test.sqlite"));
+  expect(names()).toEqual([{ name: "anna" }]);
+});
+
+it("tells everybody who waits, also when one of them fails", async () => {
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+  database.change(() => add("anna"));
+  database.whenSaved(() => {
+    throw new Error("on purpose");
+  });
+  await database.saved();
+  expect(logged).toHaveBeenCalledOnce();
 });
 
 it("tells whoever keeps copies that a change was undone", () => {

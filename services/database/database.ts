@@ -7,6 +7,9 @@ export const IN_MEMORY = ":memory:";
 /** A thread of its own empties the log. When it can't keep up, the log is emptied at this many pages in any case. */
 const MAX_LOG_PAGES = 16_000;
 
+/** How long a change may wait that nobody waits for. */
+const LATER_DELAY_MS = 1000;
+
 export type SqlValue = string | number | null | Uint8Array;
 
 /** A prepared statement; values are always bound, never part of the text. */
@@ -41,6 +44,8 @@ export class Database {
   private changeCount = 0;
 
   private readonly rollbackListeners: (() => void)[] = [];
+  private laterChanges: (() => void)[] = [];
+  private laterTimer: NodeJS.Timeout | undefined;
   private isCommitPlanned = false;
   /** The log, which holds the newest changes. It is there after the first one. */
   private logFile: number | undefined;
@@ -92,6 +97,29 @@ export class Database {
     }
   }
 
+  /** Does a change together with others, soon. Only for what may be missing after a crash. */
+  changeLater(work: () => void): void {
+    this.laterChanges.push(work);
+    this.laterTimer ??= setTimeout(() => this.doLaterChanges(), LATER_DELAY_MS).unref();
+  }
+
+  /** Does now what was put off. */
+  doLaterChanges(): void {
+    clearTimeout(this.laterTimer);
+    this.laterTimer = undefined;
+    const changes = this.laterChanges;
+    if (changes.length === 0) return;
+
+    this.laterChanges = [];
+    try {
+      this.change(() => {
+        for (const work of changes) work();
+      });
+    } catch (error) {
+      console.error("Changes that had time are lost:", error);
+    }
+  }
+
   /** Calls back when everything so far is on disk, in the order of the calls; at once when that is so already. */
   whenSaved(listener: CommitListener): void {
     const queue = this.isCommitPlanned ? this.waiting : (this.written ?? this.syncing);
@@ -112,6 +140,7 @@ export class Database {
   }
 
   async close(): Promise<void> {
+    this.doLaterChanges();
     this.commitChanges();
     await this.saved();
     await this.logThread?.stop();
@@ -197,6 +226,13 @@ export class Database {
   }
 }
 
+/** One that fails keeps no other from hearing of it. */
 function tell(listeners: readonly CommitListener[], failure?: Error): void {
-  for (const listener of listeners) listener(failure);
+  for (const listener of listeners) {
+    try {
+      listener(failure);
+    } catch (error) {
+      console.error("What follows a saved change failed:", error);
+    }
+  }
 }

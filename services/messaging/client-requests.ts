@@ -3,6 +3,7 @@ import { ErrorCode, type AnswerStatus, type LogInAnswer } from "#messaging/proto
 import type { SignatureCheck } from "../accounts/user-signature.ts";
 import type { Database } from "../database/database.ts";
 import type { ClientConnection, ClientRequest, RequestHandler } from "./connection.ts";
+import { packetFrame } from "./frame.ts";
 import type { Instance } from "./log-ins.ts";
 import type { Messaging } from "./messaging.ts";
 import { Refusal } from "./refusal.ts";
@@ -10,6 +11,9 @@ import { ownValue } from "./request-checks.ts";
 
 /** Answered to everybody, since they come before a log-in or without a name. */
 const OPEN_COMMANDS = new Set(["heartbeat.alive", "imopenstat.kov_web_report_v2"]);
+
+/** They show the signature again where all others show the session key. */
+const UPLOAD_COMMAND = /^im_bvs_msg\./;
 
 export interface LogInSettings {
   readonly presenceIntervalSeconds: number;
@@ -75,19 +79,21 @@ export class ClientRequests implements RequestHandler {
     }
 
     const { answer, pushes } = this.messaging.commands.run(command, body, instance);
+    const frame = packetFrame(command, sequence, answer);
     const deliver = this.messaging.pushes.prepare(pushes);
     this.database.whenSaved((failure) => {
       if (failure) {
         connection.answer(request, { ErrorCode: ErrorCode.SERVICE_FAULT });
         return;
       }
-      instance.answers.add(command, sequence, connection.answer(request, answer));
+      instance.answers.add(command, sequence, frame);
+      connection.send(frame);
       deliver();
     });
   }
 
   private logIn(connection: ClientConnection, request: ClientRequest): void {
-    const { logIns, deliveries, pushes } = this.messaging;
+    const { logIns, deliveries, pushes, status } = this.messaging;
     const { instance, key } = this.enter(connection, request);
     const answer = this.welcome(instance, key);
 
@@ -96,6 +102,8 @@ export class ClientRequests implements RequestHandler {
         connection.answer(request, { ErrorCode: ErrorCode.SERVICE_FAULT });
         return;
       }
+      // The client may have left meanwhile, and nothing would tell that it is gone.
+      if (!connection.isOpen) return;
       if (connection.instance !== instance) this.handleClosed(connection);
       connection.instance = instance;
       connection.sessionKey = key;
@@ -104,6 +112,7 @@ export class ClientRequests implements RequestHandler {
       deliveries.handleLogIn(instance);
       logIns.connect(instance, connection);
       pushes.resendKept(instance);
+      status.handleLogIn(instance);
     });
   }
 
@@ -112,12 +121,21 @@ export class ClientRequests implements RequestHandler {
     connection: ClientConnection,
     request: ClientRequest,
   ): { instance: Instance; key: string } {
-    const { a2, identifier: userId, usersig: signature, sdkappid: appId } = request.head;
-    if (typeof a2 === "string") {
+    const { a2: key } = request.head;
+    if (typeof key === "string") {
       const instance = this.identify(connection, request);
       this.refuseWhenTold(instance.userId);
-      return { instance, key: a2 };
+      return { instance, key };
     }
+
+    const { userId, expiresAt } = this.readSignature(request);
+    this.refuseWhenTold(userId);
+    const { clientId, platform } = connection;
+    return this.messaging.logIns.create({ userId, clientId, platform, expiresAt });
+  }
+
+  private readSignature({ head }: ClientRequest): { userId: string; expiresAt: number } {
+    const { identifier: userId, usersig: signature, sdkappid: appId } = head;
     if (typeof userId !== "string" || typeof signature !== "string" || typeof appId !== "number") {
       throw new Refusal(ErrorCode.NOT_LOGGED_IN);
     }
@@ -127,13 +145,7 @@ export class ClientRequests implements RequestHandler {
       const hasExpired = check.state === "expired";
       throw new Refusal(hasExpired ? ErrorCode.SIGNATURE_EXPIRED : ErrorCode.SIGNATURE_REFUSED);
     }
-    this.refuseWhenTold(userId);
-    return this.messaging.logIns.create({
-      userId,
-      clientId: connection.clientId,
-      platform: connection.platform,
-      expiresAt: Math.ceil(check.expiresAtMs / 1000),
-    });
+    return { userId, expiresAt: Math.ceil(check.expiresAtMs / 1000) };
   }
 
   private welcome(instance: Instance, key: string): AnswerStatus & LogInAnswer {
@@ -183,8 +195,11 @@ export class ClientRequests implements RequestHandler {
   }
 
   /** After a reconnection requests may come before the log-in; the session key says whose they are. */
-  private identify(connection: ClientConnection, { head }: ClientRequest): Instance {
-    const { a2: key, identifier } = head;
+  private identify(connection: ClientConnection, request: ClientRequest): Instance {
+    const { a2: key, identifier } = request.head;
+    if (key === undefined && UPLOAD_COMMAND.test(request.command)) {
+      return this.identifyUploader(connection, request);
+    }
     if (typeof key !== "string") throw new Refusal(ErrorCode.NOT_LOGGED_IN);
     if (identifier !== undefined) {
       throw new Refusal(ErrorCode.BAD_REQUEST, "identifier and a2 exclude each other");
@@ -202,6 +217,14 @@ export class ClientRequests implements RequestHandler {
     }
     logIns.handleSeen(instance);
     return instance;
+  }
+
+  private identifyUploader({ clientId }: ClientConnection, request: ClientRequest): Instance {
+    const { userId } = this.readSignature(request);
+    for (const instance of this.messaging.logIns.instancesOf(userId)) {
+      if (instance.clientId === clientId) return instance;
+    }
+    throw new Refusal(ErrorCode.NOT_LOGGED_IN);
   }
 
   private answerWhenSaved(

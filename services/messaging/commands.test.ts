@@ -60,6 +60,12 @@ describe("CommandTable", () => {
       { From_Account: "bob", To_Account: [] },
       ErrorCode.FOREIGN_ACCOUNT,
     ],
+    [
+      "somebody else's name in a list",
+      "sns.friend_delete",
+      { Add_Account: ["alice", "bob"], To_Account: [] },
+      ErrorCode.FOREIGN_ACCOUNT,
+    ],
   ])("refuses %s", (_case, name, body, code) => {
     expect(createTable().table.run(name, body, alice).answer.ErrorCode).toBe(code);
   });

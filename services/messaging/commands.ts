@@ -47,12 +47,20 @@ export interface Outcome {
 }
 
 interface CommandOptions {
-  /** The accounts at the top of the request name a message, not who acts: the handler checks them itself. */
+  /** `From_Account` names the sender of a message, not who acts: the handler checks it itself. */
   readonly accountsNameMessage?: boolean;
 }
 
 /** Fields that name who acts. They come from outside, so they have to name the caller. */
-const ACTING_ACCOUNT_FIELDS = ["From_Account", "Deleter_Account", "Handle_Account"];
+const ACTING_ACCOUNT_FIELDS = [
+  "Add_Account",
+  "Del_Account",
+  "Deleter_Account",
+  "Handle_Account",
+  "Pinner_Account",
+  "UnPinner_Account",
+  "str_user_id",
+];
 
 export function command<
   Name extends CommandName,
@@ -64,10 +72,13 @@ export function command<
   { accountsNameMessage = false }: CommandOptions = {},
 ): Command {
   const fields = Object.entries(checks) as [string, Check<unknown>][];
+  const actingFields = accountsNameMessage
+    ? ACTING_ACCOUNT_FIELDS
+    : ["From_Account", ...ACTING_ACCOUNT_FIELDS];
   return {
     name,
     answer(body, call) {
-      if (!accountsNameMessage) refuseForeignAccounts(body, call.userId);
+      for (const field of actingFields) refuseForeignAccount(ownValue(body, field), call.userId);
       for (const [field, check] of fields) {
         if (!check(ownValue(body, field))) {
           throw new Refusal(ErrorCode.BAD_REQUEST, `${field} of ${name} is missing or malformed`);
@@ -78,10 +89,11 @@ export function command<
   };
 }
 
-function refuseForeignAccounts(body: Record<string, unknown>, userId: string): void {
-  for (const field of ACTING_ACCOUNT_FIELDS) {
-    const account = ownValue(body, field);
-    if (account !== undefined && account !== userId) throw new Refusal(ErrorCode.FOREIGN_ACCOUNT);
+/** Some fields hold the account in a list. */
+function refuseForeignAccount(named: unknown, userId: string): void {
+  if (named === undefined || named === userId) return;
+  if (!Array.isArray(named) || named.some((account) => account !== userId)) {
+    throw new Refusal(ErrorCode.FOREIGN_ACCOUNT);
   }
 }
 

@@ -61,14 +61,16 @@ export class ClientConnection implements Connection {
     return this.lastFrameAt < time;
   }
 
-  answer(request: ClientRequest, body: AnswerStatus): OutgoingFrame {
-    const frame = packetFrame(request.command, request.sequence, body);
-    this.send(frame);
-    return frame;
+  get isOpen(): boolean {
+    return this.webSocket.readyState === WebSocket.OPEN;
+  }
+
+  answer({ command, sequence }: ClientRequest, body: AnswerStatus): void {
+    this.send(packetFrame(command, sequence, body));
   }
 
   send(frame: OutgoingFrame): void {
-    if (this.webSocket.readyState !== WebSocket.OPEN) return;
+    if (!this.isOpen) return;
     if (this.webSocket.bufferedAmount > MAX_WAITING_BYTES) {
       this.webSocket.terminate();
       return;

@@ -1,18 +1,15 @@
 import type { Database, Statement } from "../database/database.ts";
 import type { Caller } from "./call.ts";
 
-/** After a crash a few messages count as undelivered and come once more, which clients expect. */
-const WRITE_DELAY_MS = 1000;
-
 /** Keeps up to where each user's one-to-one messages have reached at least one of the user's instances. */
 export class Deliveries {
+  /** After a crash a few messages count as undelivered and come once more, which clients expect. */
   private readonly unwritten = new Map<string, number>();
   private readonly upToDateInstances = new Set<number>();
   /** Up to where each instance has everything, also what it was pushed after it had asked last. */
   private readonly confirmedPositions = new Map<number, number>();
   private readonly read: Statement<{ position: number }>;
   private readonly write: Statement;
-  private timer: NodeJS.Timeout | undefined;
 
   constructor(private readonly database: Database) {
     this.read = database.prepare(
@@ -57,22 +54,16 @@ export class Deliveries {
     this.confirmedPositions.delete(instanceId);
   }
 
-  /** Call it before the database closes. */
-  save(): void {
-    clearTimeout(this.timer);
-    this.timer = undefined;
-    if (this.unwritten.size === 0) return;
-
-    this.database.change(() => {
-      for (const [userId, position] of this.unwritten) this.write.run(position, userId);
-    });
-    this.unwritten.clear();
-  }
-
   private raise(userId: string, position: number): void {
     if (position <= this.positionOf(userId)) return;
 
+    if (this.unwritten.size === 0) this.database.changeLater(() => this.save());
     this.unwritten.set(userId, position);
-    this.timer ??= setTimeout(() => this.save(), WRITE_DELAY_MS).unref();
+  }
+
+  private save(): void {
+    const positions = [...this.unwritten];
+    this.unwritten.clear();
+    for (const [userId, position] of positions) this.write.run(position, userId);
   }
 }

@@ -45,6 +45,14 @@ export const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<
   ],
 
   [ErrorCode.SIGNATURE_EXPIRED, { chinese: "登录已过期", english: "The log-in has expired" }],
+  ...[
+    ErrorCode.KICKED_BY_ADMINISTRATION,
+    ErrorCode.KICKED_BY_OTHER_ACCOUNT_LOG_IN,
+    ErrorCode.KICKED_BY_OTHER_DEVICE_LOG_IN,
+  ].map((code): [number, ErrorText] => [
+    code,
+    { chinese: "您已被下线，请重新登录", english: "You were logged out. Please log in again" },
+  ]),
   [ErrorCode.SIGNATURE_REFUSED, { chinese: "登录信息无效", english: "The log-in is invalid" }],
   [ErrorCode.NOT_LOGGED_IN, { chinese: "请先登录", english: "Please log in first" }],
   [
@@ -69,6 +77,10 @@ export const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<
   ],
   [ErrorCode.NOT_ALLOWED, { chinese: "没有操作权限", english: "You aren't allowed to do this" }],
 
+  [
+    ErrorCode.MESSAGE_TOO_LONG,
+    { chinese: "消息长度不要超过 12K", english: "The message is longer than 12K" },
+  ],
   [ErrorCode.MESSAGE_NOT_FOUND, { chinese: "消息不存在", english: "The message doesn't exist" }],
   [
     ErrorCode.MESSAGE_NOT_DELIVERABLE,

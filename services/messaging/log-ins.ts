@@ -115,7 +115,9 @@ export class LogIns {
   /** The clients that a user is logged in with, connected or away. */
   *instancesOf(userId: string): Iterable<Instance> {
     for (const instance of this.instancesByUser.get(userId) ?? []) {
-      if (instance.endCode === null) yield instance;
+      // One that is away and has expired can't come back.
+      const isHere = instance.connection !== undefined || !this.hasExpired(instance);
+      if (instance.endCode === null && isHere) yield instance;
     }
   }
 
@@ -133,7 +135,7 @@ export class LogIns {
 
     instance.connection = undefined;
     this.handleSeen(instance);
-    this.save(instance);
+    this.database.changeLater(() => this.save(instance));
     this.tellPresence(instance.userId);
   }
 

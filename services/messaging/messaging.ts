@@ -1,3 +1,4 @@
+import type { Accounts } from "../accounts/accounts.ts";
 import type { Database } from "../database/database.ts";
 import { CommandTable } from "./commands.ts";
 import { Configuration } from "./configuration.ts";
@@ -23,6 +24,7 @@ import { FriendRequests } from "./people/friend-requests.ts";
 import { Friends } from "./people/friends.ts";
 import { Profiles } from "./people/profiles.ts";
 import { OnlineStatus } from "./people/status.ts";
+import { TalkPermissions } from "./people/talk-permissions.ts";
 import { Positions } from "./positions.ts";
 import { Pushes } from "./pushes.ts";
 
@@ -30,6 +32,7 @@ import { Pushes } from "./pushes.ts";
 export interface Messaging {
   readonly positions: Positions;
   readonly profiles: Profiles;
+  readonly permissions: TalkPermissions;
   readonly conversations: Conversations;
   readonly status: OnlineStatus;
   readonly deliveries: Deliveries;
@@ -39,12 +42,13 @@ export interface Messaging {
 }
 
 /** Creates the topics and hands each what it needs of the others. */
-export function createMessaging(database: Database): Messaging {
+export function createMessaging(database: Database, accounts: Accounts): Messaging {
   const positions = new Positions(database);
   const friendLists = new FriendLists(database, positions);
   const profiles = new Profiles(database, friendLists);
   const friendGroups = new FriendGroups(database, friendLists);
   const blacklist = new Blacklist(database, positions, profiles);
+  const permissions = new TalkPermissions(database, accounts, profiles, blacklist);
 
   const deliveries = new Deliveries(database);
   const logIns = new LogIns(database, positions);
@@ -58,11 +62,11 @@ export function createMessaging(database: Database): Messaging {
   const mentions = new Mentions(database);
 
   const commands = new CommandTable(database, [
-    new OneToOneMessages(positions, profiles, blacklist, conversations, messages),
+    new OneToOneMessages(positions, profiles, permissions, conversations, messages),
     new GroupMessages(positions, profiles, groups, conversations, messages, mentions),
     new MessageHistory(positions, profiles, groups, conversations, messages),
     new OfflineMessages(database, positions, deliveries, profiles, conversations, mentions),
-    new MessageModification(groups, conversations, messages),
+    new MessageModification(permissions, groups, conversations, messages),
     mentions,
     new ConversationList(
       database,
@@ -78,11 +82,29 @@ export function createMessaging(database: Database): Messaging {
     new RemindTypes(database, positions, groups, conversations),
     profiles,
     new Friends(profiles, friendLists, friendGroups),
-    new FriendRequests(database, positions, profiles, friendLists, friendGroups, blacklist),
+    new FriendRequests(
+      database,
+      positions,
+      profiles,
+      friendLists,
+      friendGroups,
+      blacklist,
+      permissions,
+    ),
     friendGroups,
     blacklist,
     status,
     new Configuration(),
   ]);
-  return { positions, profiles, conversations, status, deliveries, logIns, pushes, commands };
+  return {
+    positions,
+    profiles,
+    permissions,
+    conversations,
+    status,
+    deliveries,
+    logIns,
+    pushes,
+    commands,
+  };
 }

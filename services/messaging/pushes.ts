@@ -9,17 +9,12 @@ import type { Positions } from "./positions.ts";
 /** A client that leaves more unconfirmed has to log in anew, which brings it everything afresh. */
 const MAX_KEPT_PUSHES = 1000;
 
-/** Confirmed pushes are removed together. After a crash a few come once more, which clients expect. */
-const REMOVE_DELAY_MS = 1000;
-
 /** `SessionData` names what a confirmation confirms: a one-to-one message or a kept push. */
 const MESSAGE_MARK = "m";
 const KEPT_MARK = "k";
 
 /** Builds pushes and delivers them; what nothing else brings is kept until the client has confirmed it. */
 export class Pushes {
-  private readonly confirmed: { instanceId: number; position: number }[] = [];
-  private timer: NodeJS.Timeout | undefined;
   private lastFrame: { readonly item: PushItem; readonly frame: OutgoingFrame } | undefined;
 
   private readonly keep: Statement;
@@ -64,9 +59,11 @@ export class Pushes {
 
   /** Sends again what a client missed or has not confirmed. */
   resendKept(instance: Instance): void {
-    this.save();
+    this.database.doLaterChanges();
+    const kept = this.readKept.all(instance.instanceId);
+    instance.keptPushes = kept.length;
     instance.resentPosition = this.positions.newest();
-    for (const { position, item } of this.readKept.all(instance.instanceId)) {
+    for (const { position, item } of kept) {
       instance.connection?.send(eventFrame(item, KEPT_MARK + position));
     }
   }
@@ -78,22 +75,11 @@ export class Pushes {
     if (sessionData.startsWith(MESSAGE_MARK)) {
       this.deliveries.handleConfirmed(instance, position);
     } else if (sessionData.startsWith(KEPT_MARK)) {
-      instance.keptPushes--;
-      this.confirmed.push({ instanceId: instance.instanceId, position });
-      this.timer ??= setTimeout(() => this.save(), REMOVE_DELAY_MS).unref();
+      // After a crash a few come once more, which clients expect.
+      this.database.changeLater(() => {
+        if (this.removeKept.run(instance.instanceId, position).changes === 1) instance.keptPushes--;
+      });
     }
-  }
-
-  /** Call it before the database closes. */
-  save(): void {
-    clearTimeout(this.timer);
-    this.timer = undefined;
-    const confirmed = this.confirmed.splice(0);
-    if (confirmed.length === 0) return;
-
-    this.database.change(() => {
-      for (const { instanceId, position } of confirmed) this.removeKept.run(instanceId, position);
-    });
   }
 
   private preparePush(push: Push): () => void {

@@ -7,8 +7,15 @@ export type Check<Value> = (value: unknown) => value is Value;
 /** User and group IDs, tags and other short texts that end up in the database's keys. */
 const MAX_ID_LENGTH = 512;
 
+/** Names, greetings and other texts that people get to read in lists. */
+const MAX_SHORT_TEXT_LENGTH = 1024;
+
 export function isText(value: unknown): value is string {
   return typeof value === "string";
+}
+
+export function isShortText(value: unknown): value is string {
+  return isText(value) && value.length <= MAX_SHORT_TEXT_LENGTH;
 }
 
 export function isId(value: unknown): value is string {

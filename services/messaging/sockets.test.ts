@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
+import { createConnection } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
 import {
   AllowType,
@@ -106,6 +107,37 @@ describe("logging in", () => {
     expect((await setCustomStatus(client, "x")).ErrorCode).toBe(ErrorCode.NOT_LOGGED_IN);
   });
 
+  it("knows who uploads by the signature, which takes the place of the session key there", async () => {
+    const { client, userId, session } = await enter("anna");
+    const { session: bens } = await enter("ben");
+    const ask = async (asking: TestClient, { userID, userSig }: Record<string, string>) => {
+      const head = { a2: undefined, tinyid: undefined, identifier: userID, usersig: userSig };
+      const command = "im_bvs_msg.no_such_command" as CommandName;
+      return (await asking.ask(command, {} as never, head)).ErrorCode;
+    };
+    expect(await ask(client, session)).toBe(ErrorCode.UNKNOWN_COMMAND);
+    expect(await ask(client, { ...bens, userID: userId })).toBe(ErrorCode.SIGNATURE_REFUSED);
+    expect(await ask(await connect(), session)).toBe(ErrorCode.NOT_LOGGED_IN);
+
+    // Asked again after a lost connection, before the log-in.
+    client.close();
+    expect(await ask(await connect(client.clientId), session)).toBe(ErrorCode.UNKNOWN_COMMAND);
+  });
+
+  it("does not take a client for present that left while it logged in", async () => {
+    const { client } = await enter("anna");
+    const session = await service.register(`ben-${randomUUID().slice(0, 8)}`);
+    const leaving = await connect();
+    void leaving.logIn({ userID: session.userID, userSig: session.userSig });
+    leaving.socket.close();
+    await once(leaving.socket, "close");
+
+    const { UserStatusList } = await client.ask("im_open_status.ws_get_user_status", {
+      To_Account: [session.userID],
+    });
+    expect(UserStatusList).toMatchObject([{ Detail: [] }]);
+  });
+
   it("kicks every client of a user, those that are away as well", async () => {
     const { client, userId, session, answer } = await enter("anna");
     const away = await connect();
@@ -201,6 +233,14 @@ describe("bad input", () => {
     const { client } = await enter("anna");
     const hello = client.ask("im_open_status.wshello", { isWebUniapp: 0 }, head);
     expect((await hello).ErrorCode).toBe(code);
+  });
+
+  it("outlives a stranger who asks for a socket elsewhere and hangs up", async () => {
+    const socket = createConnection(service.port, "127.0.0.1");
+    await once(socket, "connect");
+    socket.write("GET /x HTTP/1.1\r\nHost: x\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n\r\n");
+    socket.resetAndDestroy();
+    expect((await enter("anna")).answer.ErrorCode).toBe(0);
   });
 
   it("answers an unknown command at once and a business command with success", async () => {

@@ -5,6 +5,7 @@ import {
   type CommandRequest,
   type PushItem,
 } from "#messaging/protocol";
+import { Accounts } from "../accounts/accounts.ts";
 import type { Database } from "../database/database.ts";
 import { openDatabaseInMemory } from "../database/open.ts";
 import { createMessaging, type Messaging } from "./messaging.ts";
@@ -34,7 +35,7 @@ interface Outcome<Name extends CommandName> {
 
 export function createTestMessaging(...userIds: readonly string[]): TestMessaging {
   const database = openDatabaseInMemory();
-  const messaging = createMessaging(database);
+  const messaging = createMessaging(database, new Accounts(database));
   database.change(() => {
     for (const userId of userIds) messaging.profiles.create(userId, `Nick of ${userId}`);
   });

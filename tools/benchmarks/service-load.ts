@@ -72,10 +72,11 @@ function registerUsers(service: LocalService): Promise<User[]> {
 
 /** Writes them into the file of the stopped service: sending so many would take minutes. */
 async function storeMessages(dataFolder: string, users: readonly User[], count: number) {
+  const { Accounts } = await import("../../services/accounts/accounts.ts");
   const { openDatabase } = await import("../../services/database/open.ts");
   const { createMessaging } = await import("../../services/messaging/messaging.ts");
   const database = openDatabase(dataFolder);
-  const { conversations, positions } = createMessaging(database);
+  const { conversations, positions } = createMessaging(database, new Accounts(database));
 
   const all = users.map(({ userID }) => userID);
   const chats = database.change(() =>

@@ -1,4 +1,10 @@
-import type { Flag, MessageElement, SendControlOption } from "#messaging/protocol";
+import {
+  ErrorCode,
+  type Flag,
+  type MessageElement,
+  type SendControlOption,
+} from "#messaging/protocol";
+import { Refusal } from "../refusal.ts";
 import {
   isAnything,
   isListOf,
@@ -12,6 +18,10 @@ import {
 
 const MAX_ELEMENTS = 100;
 
+/** Readers get hundreds of messages at once. Files and long forwards travel beside them. */
+const MAX_BODY_BYTES = 12 * 1024;
+const MAX_ATTACHED_LENGTH = 64 * 1024;
+
 const isElementList = isListOf<MessageElement>(
   isRecordOf({ MsgType: isText, MsgContent: isAnything }),
   MAX_ELEMENTS,
@@ -21,11 +31,15 @@ const isElementList = isListOf<MessageElement>(
 export const isMessageBody: Check<MessageElement[]> = (value): value is MessageElement[] =>
   isElementList(value) && value.length > 0;
 
+/** Data that clients attach to a message, such as the list of its replies. */
+export const isAttachedData: Check<string> = (value): value is string =>
+  isText(value) && value.length <= MAX_ATTACHED_LENGTH;
+
 /** The fields that one-to-one and group messages are sent with alike. */
 export const SEND_CHECKS = {
   MsgBody: isMessageBody,
-  CloudCustomData: isOptional(isText),
-  InnerSdkCustomData: isOptional(isText),
+  CloudCustomData: isOptional(isAttachedData),
+  InnerSdkCustomData: isOptional(isAttachedData),
   MsgClientTime: isWholeNumber,
   SendMsgControl: isOptional(
     isListOf(isOneOf<SendControlOption>("NoUnread", "NoLastMsg", "NoMsgCheck")),
@@ -47,7 +61,7 @@ export function sentContent(request: SendFields) {
   const { SendMsgControl: control = [] } = request;
   return {
     clientTime: request.MsgClientTime,
-    body: JSON.stringify(request.MsgBody),
+    body: bodyText(request.MsgBody),
     cloudData: request.CloudCustomData ?? "",
     quoteData: request.InnerSdkCustomData ?? "",
     version: 0,
@@ -59,6 +73,13 @@ export function sentContent(request: SendFields) {
     revoker: null,
     revokeReason: null,
   };
+}
+
+/** Elements as they are stored. */
+export function bodyText(elements: readonly MessageElement[]): string {
+  const text = JSON.stringify(elements);
+  if (Buffer.byteLength(text) > MAX_BODY_BYTES) throw new Refusal(ErrorCode.MESSAGE_TOO_LONG);
+  return text;
 }
 
 export function flag(isSet: boolean): Flag {

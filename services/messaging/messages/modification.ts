@@ -11,17 +11,18 @@ import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
 import type { Groups } from "../groups/groups.ts";
+import type { TalkPermissions } from "../people/talk-permissions.ts";
 import { firstPositionAt, timeOf } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
-import { isId, isOptional, isText, isWholeNumber } from "../request-checks.ts";
-import { isMessageBody } from "./message-content.ts";
+import { isId, isOptional, isWholeNumber } from "../request-checks.ts";
+import { bodyText, isAttachedData, isMessageBody } from "./message-content.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 const CHANGE_CHECKS = {
   MsgVersion: isWholeNumber,
   MsgSeq: isWholeNumber,
   MsgBody: isOptional(isMessageBody),
-  CloudCustomData: isOptional(isText),
+  CloudCustomData: isOptional(isAttachedData),
 };
 
 const ONE_TO_ONE_FIELDS = {
@@ -54,6 +55,7 @@ export class MessageModification implements Topic {
   ];
 
   constructor(
+    private readonly permissions: TalkPermissions,
     private readonly groups: Groups,
     private readonly conversations: Conversations,
     private readonly messages: StoredMessages,
@@ -64,6 +66,7 @@ export class MessageModification implements Topic {
     if (sender !== call.userId && receiver !== call.userId) {
       throw new Refusal(ErrorCode.FOREIGN_ACCOUNT);
     }
+    this.permissions.checkMessage(call.userId, sender === call.userId ? receiver : sender);
 
     const conversation = this.conversations.findWithPeer(sender, receiver);
     const message =
@@ -120,7 +123,7 @@ export class MessageModification implements Topic {
     };
     this.messages.modify(
       message,
-      JSON.stringify(answer.MsgBody),
+      bodyText(answer.MsgBody),
       answer.CloudCustomData,
       answer.MsgVersion,
     );

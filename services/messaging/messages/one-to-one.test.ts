@@ -111,6 +111,7 @@ describe("sending", () => {
     ["no content", { MsgBody: [] }, ErrorCode.BAD_REQUEST],
     ["content without a type", { MsgBody: [{ MsgContent: {} }] }, ErrorCode.BAD_REQUEST],
     ["a number that is text", { MsgRandom: "1" }, ErrorCode.BAD_REQUEST],
+    ["more text than a message holds", { MsgBody: [textElement("长".repeat(5000))] }, 8001],
     ["a number beyond all bounds", { MsgClientTime: 1e300 }, ErrorCode.BAD_REQUEST],
   ])("refuses %s", (_case, details, code) => {
     const { answer, pushes } = messaging.say("anna", "ben", "Hello", details as object);
@@ -126,6 +127,18 @@ describe("sending", () => {
     );
     expect(messaging.say("carl", "ben", "Hello").answer.ErrorCode).toBe(0);
     expect(messaging.say("ben", "anna", "Hello").answer.ErrorCode).toBe(0);
+  });
+
+  it("refuses what can't be delivered: to people who may not talk, and to cancelled accounts", () => {
+    const code = (from: string, to: string) => messaging.say(from, to, "Hello").answer.ErrorCode;
+    messaging.permissions.forbid("anna", "ben");
+    expect(code("anna", "ben")).toBe(ErrorCode.MESSAGE_NOT_DELIVERABLE);
+    expect(code("ben", "anna")).toBe(ErrorCode.MESSAGE_NOT_DELIVERABLE);
+    expect(code("anna", "carl")).toBe(0);
+
+    // A cancelled account is one without a password.
+    messaging.database.execute("INSERT INTO accounts (user_id, created_at) VALUES ('carl', 1)");
+    expect(code("anna", "carl")).toBe(ErrorCode.MESSAGE_NOT_DELIVERABLE);
   });
 });
 
@@ -159,6 +172,14 @@ describe("changing a message", () => {
     expect(historyOf("ben", "anna")).toMatchObject([
       { MsgBody, MsgVersion: 2, CloudCustomData: "reply" },
     ]);
+  });
+
+  it("refuses new words from somebody who has been blocked since", () => {
+    messaging.say("anna", "ben", "Hello");
+    messaging.ask("ben", "sns.black_list_add", { From_Account: "ben", To_Account: ["anna"] });
+    expect(change("anna", { MsgBody: [textElement("Insult")] }).answer.ErrorCode).toBe(
+      ErrorCode.BLOCKED_BY_RECEIVER,
+    );
   });
 
   it.each([

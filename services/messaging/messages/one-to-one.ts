@@ -1,5 +1,4 @@
 import {
-  ErrorCode,
   RemindTypeNumber,
   type C2cMessageRecord,
   type CommandRequest,
@@ -9,10 +8,9 @@ import {
 import type { Call, PushOptions } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Conversation, Conversations } from "../conversations/conversations.ts";
-import type { Blacklist } from "../people/blacklist.ts";
 import type { Profiles } from "../people/profiles.ts";
+import type { TalkPermissions } from "../people/talk-permissions.ts";
 import { timeOf, type Positions } from "../positions.ts";
-import { Refusal } from "../refusal.ts";
 import { isFlag, isId, isOneOf, isOptional, isWholeNumber } from "../request-checks.ts";
 import { oneToOneRecord, syncRecord } from "./message-records.ts";
 import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
@@ -38,18 +36,14 @@ export class OneToOneMessages implements Topic {
   constructor(
     private readonly positions: Positions,
     private readonly profiles: Profiles,
-    private readonly blacklist: Blacklist,
+    private readonly permissions: TalkPermissions,
     private readonly conversations: Conversations,
     private readonly messages: StoredMessages,
   ) {}
 
   private send(request: SendRequest, call: Call): SendMessageAnswer {
     const { To_Account: receiverId, MsgSeq: sequence } = request;
-    if (!this.profiles.briefOf(receiverId)) throw new Refusal(ErrorCode.UNKNOWN_USER);
-    if (this.blacklist.hasBlocked(receiverId, call.userId)) {
-      throw new Refusal(ErrorCode.BLOCKED_BY_RECEIVER);
-    }
-
+    this.permissions.checkMessage(call.userId, receiverId);
     const receiving = this.conversations.withPeer(receiverId, call.userId);
     const message = newMessage(request, call.userId, receiving.chat);
     if (request.MsgLifeTime === 0) {

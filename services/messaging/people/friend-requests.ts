@@ -18,7 +18,7 @@ import {
   isOneOf,
   isOptional,
   isRecordOf,
-  isText,
+  isShortText,
   isWholeNumber,
 } from "../request-checks.ts";
 import { accountResult } from "./account-result.ts";
@@ -26,6 +26,7 @@ import type { Blacklist } from "./blacklist.ts";
 import type { FriendGroups } from "./friend-groups.ts";
 import type { FriendLists } from "./friend-lists.ts";
 import type { Profiles } from "./profiles.ts";
+import type { TalkPermissions } from "./talk-permissions.ts";
 
 /** A request as one of its two sides keeps it; each may delete it alone. */
 interface FriendRequest {
@@ -50,10 +51,10 @@ export class FriendRequests implements Topic {
         AddFriendItem: isListOf(
           isRecordOf({
             To_Account: isId,
-            AddSource: isOptional(isText),
-            AddWording: isOptional(isText),
-            GroupName: isOptional(isText),
-            Remark: isOptional(isText),
+            AddSource: isOptional(isShortText),
+            AddWording: isOptional(isShortText),
+            GroupName: isOptional(isShortText),
+            Remark: isOptional(isShortText),
           }),
         ),
         AddType: isOptional(isOneOf(...Object.values(FriendAddType))),
@@ -93,7 +94,7 @@ export class FriendRequests implements Topic {
           isRecordOf({
             To_Account: isId,
             ResponseAction: isOneOf(...Object.values(FriendResponse)),
-            Remark: isOptional(isText),
+            Remark: isOptional(isShortText),
           }),
         ),
       },
@@ -149,6 +150,7 @@ export class FriendRequests implements Topic {
     private readonly friendLists: FriendLists,
     private readonly friendGroups: FriendGroups,
     private readonly blacklist: Blacklist,
+    private readonly permissions: TalkPermissions,
   ) {
     this.insert = database.prepare(
       `INSERT OR REPLACE INTO friend_requests
@@ -185,7 +187,9 @@ export class FriendRequests implements Topic {
     if (isFriend && (isFriendOfOther || !isForBoth)) return ErrorCode.OK;
 
     const allowType = this.profiles.allowTypeOf(otherId);
-    if (allowType === AllowType.ALLOW_TYPE_DENY_ANY) return ErrorCode.FRIEND_REQUEST_DENIED;
+    if (allowType === AllowType.ALLOW_TYPE_DENY_ANY || !this.permissions.mayTalk(userId, otherId)) {
+      return ErrorCode.FRIEND_REQUEST_DENIED;
+    }
     if (allowType === AllowType.ALLOW_TYPE_NEED_CONFIRM) {
       this.apply(wanted, call);
       return ErrorCode.FRIEND_REQUEST_WAITS;

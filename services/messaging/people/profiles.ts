@@ -1,6 +1,7 @@
 import {
   AllowType,
   CUSTOM_PROFILE_TAG_PREFIX,
+  ErrorCode,
   ProfileTag,
   type CommandRequest,
   type ProfilePush,
@@ -9,11 +10,12 @@ import {
 import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
-import { isId, isListOf, isRecordOf, type Check } from "../request-checks.ts";
+import { Refusal } from "../refusal.ts";
+import { isId, isListOf, isRecordOf, isShortText, type Check } from "../request-checks.ts";
 import type { FriendLists } from "./friend-lists.ts";
 
 const MAX_ASKED_PROFILES = 100;
-const MAX_VALUE_LENGTH = 1024;
+const MAX_FIELDS = 100;
 
 const KNOWN_TAGS: ReadonlySet<string> = new Set(Object.values(ProfileTag));
 
@@ -30,7 +32,7 @@ const isProfileTag: Check<string> = (value): value is string =>
   isId(value) && (KNOWN_TAGS.has(value) || value.startsWith(CUSTOM_PROFILE_TAG_PREFIX));
 
 const isProfileValue: Check<ProfileValue> = (value): value is ProfileValue =>
-  typeof value === "string" ? value.length <= MAX_VALUE_LENGTH : Number.isFinite(value);
+  isShortText(value) || Number.isFinite(value);
 
 /** Owns the profiles of everybody who can get messages. */
 export class Profiles implements Topic {
@@ -119,6 +121,7 @@ export class Profiles implements Topic {
   ): Record<never, never> {
     const { userId } = call;
     for (const { tag, value } of fields) this.setField.run(userId, tag, value);
+    if (this.readFields.all(userId).length > MAX_FIELDS) throw new Refusal(ErrorCode.BAD_REQUEST);
     this.briefs.delete(userId);
 
     const item: ProfilePush = {

@@ -1,11 +1,11 @@
 import { ErrorCode, UserStatus, type StatusError, type StatusPush } from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
-import type { Push } from "../call.ts";
+import type { Caller, Push } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import { errorText } from "../error-texts.ts";
 import type { LogIns } from "../log-ins.ts";
 import type { Pushes } from "../pushes.ts";
-import { isId, isListOf, isOneOf, isOptional, isText } from "../request-checks.ts";
+import { isId, isListOf, isOneOf, isOptional, isShortText } from "../request-checks.ts";
 import type { Profiles } from "./profiles.ts";
 
 /** Most lost connections are back before anybody has to hear of them. */
@@ -19,11 +19,15 @@ export class OnlineStatus implements Topic {
   readonly commands = [
     command("im_open_status.wshello", {}, () => ({})),
 
-    command("im_open_status.ws_set_custom_status", { CustomStatus: isText }, (request, call) => {
-      this.updateCustomStatus.run(request.CustomStatus, call.userId);
-      call.pushes.push(...this.pushesAbout(call.userId));
-      return {};
-    }),
+    command(
+      "im_open_status.ws_set_custom_status",
+      { CustomStatus: isShortText },
+      (request, call) => {
+        this.updateCustomStatus.run(request.CustomStatus, call.userId);
+        call.pushes.push(...this.pushesAbout(call.userId));
+        return {};
+      },
+    ),
 
     command(
       "im_open_status.ws_get_user_status",
@@ -68,13 +72,15 @@ export class OnlineStatus implements Topic {
 
   /** What subscribers were told last. */
   private readonly toldStatus = new Map<string, UserStatus>();
-  private readonly delays = new Map<string, NodeJS.Timeout>();
+  /** By the user whose status may have changed, or the instance that may have missed something. */
+  private readonly delays = new Map<string | number, NodeJS.Timeout>();
 
   private readonly readCustomStatus: Statement<{ text: string }>;
   private readonly updateCustomStatus: Statement;
   private readonly insertSubscription: Statement;
   private readonly deleteSubscription: Statement;
   private readonly deleteAllSubscriptions: Statement;
+  private readonly readSubscriptions: Statement<{ userId: string }>;
   private readonly readSubscribers: Statement<{ userId: string; instanceId: number }>;
 
   constructor(
@@ -98,6 +104,9 @@ export class OnlineStatus implements Topic {
     this.deleteAllSubscriptions = database.prepare(
       "DELETE FROM status_subscriptions WHERE instance_id = ?",
     );
+    this.readSubscriptions = database.prepare(
+      "SELECT user_id AS userId FROM status_subscriptions WHERE instance_id = ?",
+    );
     this.readSubscribers = database.prepare(
       `SELECT i.user_id AS userId, i.id AS instanceId
        FROM status_subscriptions s JOIN instances i ON i.id = s.instance_id WHERE s.user_id = ?`,
@@ -114,23 +123,43 @@ export class OnlineStatus implements Topic {
     return Buffer.from(this.readCustomStatus.get(userId)?.text ?? "").toString("base64");
   }
 
+  /** A client that was away doesn't ask who came and went. By the time it is told, others have come back as well. */
+  handleLogIn({ userId, instanceId }: Caller): void {
+    const followed = this.readSubscriptions.all(instanceId);
+    if (followed.length === 0) return;
+
+    this.doLater(instanceId, () =>
+      this.pushes.send(
+        followed.map((user) => ({
+          userId,
+          onlyInstanceId: instanceId,
+          item: this.newsOf(user.userId),
+        })),
+      ),
+    );
+  }
+
   /** Tells nothing any more. */
   stop(): void {
     for (const delay of this.delays.values()) clearTimeout(delay);
   }
 
   private handlePresenceChange(userId: string): void {
-    clearTimeout(this.delays.get(userId));
-    if (this.presentStatusOf(userId) !== UserStatus.USER_STATUS_OFFLINE) this.tellChange(userId);
-    else
-      this.delays.set(
-        userId,
-        setTimeout(() => this.tellChange(userId), OFFLINE_DELAY_MS),
-      );
+    const isAway = this.presentStatusOf(userId) === UserStatus.USER_STATUS_OFFLINE;
+    if (isAway) this.doLater(userId, () => this.tellChange(userId));
+    else this.tellChange(userId);
+  }
+
+  private doLater(key: string | number, work: () => void): void {
+    clearTimeout(this.delays.get(key));
+    const delay = setTimeout(() => {
+      this.delays.delete(key);
+      work();
+    }, OFFLINE_DELAY_MS);
+    this.delays.set(key, delay);
   }
 
   private tellChange(userId: string): void {
-    this.delays.delete(userId);
     const status = this.presentStatusOf(userId);
     if (this.toldStatus.get(userId) === status) return;
 
@@ -160,7 +189,16 @@ export class OnlineStatus implements Topic {
     const subscribers = this.readSubscribers.all(userId);
     if (subscribers.length === 0) return [];
 
-    const item: StatusPush = {
+    const item = this.newsOf(userId);
+    return subscribers.map((subscriber) => ({
+      userId: subscriber.userId,
+      onlyInstanceId: subscriber.instanceId,
+      item,
+    }));
+  }
+
+  private newsOf(userId: string): StatusPush {
+    return {
       UserStatusList: [
         {
           To_Account: userId,
@@ -170,11 +208,6 @@ export class OnlineStatus implements Topic {
         },
       ],
     };
-    return subscribers.map((subscriber) => ({
-      userId: subscriber.userId,
-      onlyInstanceId: subscriber.instanceId,
-      item,
-    }));
   }
 
   private errorsOfUnknown(userIds: readonly string[]): StatusError[] {

@@ -1,8 +1,11 @@
-import type { Database, Statement } from "../database/database.ts";
-import type { Profiles } from "../messaging/people/profiles.ts";
-import type { Accounts } from "./accounts.ts";
+import { ErrorCode } from "#messaging/protocol";
+import type { Accounts } from "../../accounts/accounts.ts";
+import type { Database, Statement } from "../../database/database.ts";
+import { Refusal } from "../refusal.ts";
+import type { Blacklist } from "./blacklist.ts";
+import type { Profiles } from "./profiles.ts";
 
-/** Says which users may open a chat with each other. Friendship is not asked here: the app has found it already. */
+/** Says who may talk to whom. Friendship is not asked here: the app has found it already. */
 export class TalkPermissions {
   private readonly isForbidden: Statement;
   private readonly insert: Statement;
@@ -11,6 +14,7 @@ export class TalkPermissions {
     private readonly database: Database,
     private readonly accounts: Accounts,
     private readonly profiles: Profiles,
+    private readonly blacklist: Blacklist,
   ) {
     this.isForbidden = database.prepare(
       "SELECT 1 FROM forbidden_talks WHERE user_id = ? AND other_id = ?",
@@ -24,6 +28,15 @@ export class TalkPermissions {
   mayTalk(userId: string, otherId: string): boolean {
     if (!this.profiles.briefOf(otherId) || this.accounts.isCancelled(otherId)) return false;
     return !this.isForbidden.get(userId, otherId);
+  }
+
+  /** Refuses what a sender writes to somebody who can't or doesn't want to get it. */
+  checkMessage(senderId: string, receiverId: string): void {
+    if (!this.profiles.briefOf(receiverId)) throw new Refusal(ErrorCode.UNKNOWN_USER);
+    if (this.blacklist.hasBlocked(receiverId, senderId)) {
+      throw new Refusal(ErrorCode.BLOCKED_BY_RECEIVER);
+    }
+    if (!this.mayTalk(senderId, receiverId)) throw new Refusal(ErrorCode.MESSAGE_NOT_DELIVERABLE);
   }
 
   forbid(userId: string, otherId: string): void {
