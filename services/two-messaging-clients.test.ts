@@ -2,18 +2,22 @@ import { once } from "node:events";
 import { type AddressInfo, createServer } from "node:net";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 
+import { TestLine } from "./test-line.ts";
 import { TestService } from "./test-service.ts";
 
 type Messaging = typeof import("#messaging");
 
 /** One person's client with what it has heard, each with modules of its own as on another device. */
 class Person {
-  static async logIn(service: TestService, name: string): Promise<Person> {
-    const session = await service.register(name);
+  static async register(service: TestService, name: string): Promise<Person> {
+    return Person.logIn(await service.register(name), service.port);
+  }
+
+  static async logIn(session: Record<string, string>, port: number): Promise<Person> {
     vi.resetModules();
     // oxlint-disable-next-line no-restricted-imports -- Here the service meets its real client.
     const messaging = await import("#messaging");
-    const person = new Person(session.userID, messaging, service.port);
+    const person = new Person(session, messaging, port);
     await person.client.login({ userID: session.userID, userSig: session.userSig });
     await vi.waitFor(() => expect(person.client.isReady()).toBe(true));
     return person;
@@ -24,7 +28,7 @@ class Person {
   readonly connectionStates: string[] = [];
 
   private constructor(
-    readonly userID: string,
+    readonly session: Record<string, string>,
     private readonly messaging: Messaging,
     port: number,
   ) {
@@ -38,6 +42,10 @@ class Person {
     this.client.on(EVENT.NET_STATE_CHANGE, ({ data }: { data: { state: string } }) =>
       this.connectionStates.push(data.state),
     );
+  }
+
+  get userID(): string {
+    return this.session.userID;
   }
 
   async say(text: string, to: Person): Promise<void> {
@@ -55,6 +63,11 @@ class Person {
     const { unreadCount, lastMessage } = data.conversation;
     return { unreadCount, lastText: lastMessage.messageForShow };
   }
+
+  async textsWith(other: Person): Promise<string[]> {
+    const { data } = await this.client.getMessageList({ conversationID: `C2C${other.userID}` });
+    return data.messageList.map(({ payload }) => (payload as { text: string }).text);
+  }
 }
 
 let service: TestService;
@@ -64,8 +77,8 @@ let robert: Person;
 beforeAll(async () => {
   // People come back to the address that they know.
   service = await TestService.start({ PORT: String(await findFreePort()) });
-  annika = await Person.logIn(service, "annika");
-  robert = await Person.logIn(service, "robert");
+  annika = await Person.register(service, "annika");
+  robert = await Person.register(service, "robert");
 });
 
 afterAll(async () => {
@@ -109,6 +122,35 @@ test("a service that fails in mid-conversation costs no message and doubles none
   expect(await robert.conversationWith(annika)).toEqual({ unreadCount: 14, lastText: "number 11" });
   expect(await annika.conversationWith(robert)).toMatchObject({ lastText: "number 11" });
 }, 40_000);
+
+test("a device that was away shows the same as one that stayed and one that is new", async () => {
+  const phone = await Person.register(service, "sandra");
+  const line = await TestLine.open(service.port);
+  const laptop = await Person.logIn(phone.session, line.port);
+  expect(await laptop.textsWith(annika)).toEqual([]);
+
+  line.cut();
+  await vi.waitFor(() => expect(laptop.connectionStates.at(-1)).toBe("disconnected"));
+  await annika.say("Hi", phone);
+  await phone.say("Hello", annika);
+  await phone.client.setMessageRead({ conversationID: `C2C${annika.userID}` });
+  await annika.say("How are you?", phone);
+  line.mend();
+  await vi.waitFor(() => expect(laptop.received).toHaveLength(3), 10_000);
+
+  const newcomer = await Person.logIn(phone.session, service.port);
+  for (const device of [phone, laptop, newcomer]) {
+    await vi.waitFor(async () =>
+      expect(await device.conversationWith(annika)).toEqual({
+        unreadCount: 1,
+        lastText: "How are you?",
+      }),
+    );
+    expect(await device.textsWith(annika)).toEqual(["Hi", "Hello", "How are you?"]);
+    await device.client.destroy();
+  }
+  line.close();
+}, 20_000);
 
 async function findFreePort(): Promise<number> {
   const server = createServer().listen(0, "127.0.0.1");
