@@ -156,6 +156,29 @@ test("a refused message says why, and goes out again when the other no longer mi
   await expect(messages(ben.page)).toHaveText(["在吗", "你在吗？"]);
 });
 
+test("a message that can't be delivered says so and keeps its mark", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  const field = await openChat(anna, ben);
+  await service.post("/test/forbid-talk", { userIDs: [anna.userID, ben.userID] });
+  await field.fill("你在吗？");
+  await field.press("Enter");
+  await expect(page.getByText("无法发送该消息", { exact: true })).toBeVisible();
+
+  const mark = page.getByRole("button", { name: "发送失败" });
+  await expect(mark).toBeVisible();
+  await service.post("/test/send-text", { from: anna.userID, to: anna.userID, text: "备忘" });
+  await page.getByText("备忘").click();
+  await expect(messages(page)).toHaveText(["备忘"]);
+  await page.getByText("Ben", { exact: true }).click();
+  await expect(messages(page)).toHaveText(["在吗", "你在吗？"]);
+  await expect(mark).toBeVisible();
+  await expect(messages(ben.page)).toHaveCount(0);
+});
+
 async function openChat(person: Person, other: Person) {
   await person.page.getByText(other.nickname, { exact: true }).click();
   await expect(messages(person.page).first()).toBeVisible();
