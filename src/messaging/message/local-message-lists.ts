@@ -40,7 +40,7 @@ export class MessageDataHandler {
     const { conversationID } = message;
     if (!conversationID) return false;
 
-    this.forgetFailedCopies([message]);
+    this.forgetFailedCopy(message);
     const key = getLocalKey(message);
     const list = this.getOrCreateList(conversationID);
     const held = list.get(key);
@@ -149,7 +149,7 @@ export class MessageDataHandler {
     const added = messageList.filter((message) => !this.isInMessageList(message));
     if (added.length === 0) return [];
 
-    this.forgetFailedCopies(added);
+    for (const message of added) this.forgetFailedCopy(message);
     const held = this.getList(conversationID);
     const known = messageList.map((message) => held?.get(getLocalKey(message)));
     const list = this.getLocalMessageList(conversationID);
@@ -263,16 +263,14 @@ export class MessageDataHandler {
    * A message counts as failed when no answer has come. The service may have taken it all the same, or the user
    * sends it again: then it is here with another time.
    */
-  private forgetFailedCopies(messages: readonly ChatMessage[]): void {
-    if (this.keysOfFailedMessages.size === 0) return;
+  private forgetFailedCopy(message: ChatMessage): void {
+    if (this.keysOfFailedMessages.size === 0 || message.status === "fail") return;
 
-    for (const { ID, conversationID, status } of messages) {
-      const key = this.keysOfFailedMessages.get(ID);
-      if (key === undefined || status === "fail") continue;
+    const key = this.keysOfFailedMessages.get(message.ID);
+    if (key === undefined) return;
 
-      this.getList(conversationID)?.delete(key);
-      this.keysOfFailedMessages.delete(ID);
-    }
+    this.getList(message.conversationID)?.delete(key);
+    this.keysOfFailedMessages.delete(message.ID);
   }
 
   private rememberLatest(conversationID: string, message: ChatMessage): void {

@@ -5,12 +5,12 @@ import { getCurrentUserID } from "../../core/shared/instance-options.ts";
 import { WorkflowManager } from "../../core/workflows/workflow-manager.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../../core/workflows/workflow-table.ts";
 import type { ModifiedC2cMessagePush, NewC2cMessagePush } from "../../protocol/index.ts";
-import type { UserProfile } from "../../records.ts";
 import type { ChatMessage } from "../chat-message.ts";
 import { parseServerPushC2CModifyMessage } from "../parsing/modification-notice.ts";
 import { createC2cMessage, readRecords } from "./received-message.ts";
 import {
   applyModification,
+  isRenamed,
   receiveMessages,
   type ReceivedMessages,
   renameOwnMessages,
@@ -64,10 +64,8 @@ export class C2CMessageReceiver {
     const { conversationID, nick, avatar } = message;
     if (!conversationID) return;
 
-    const isRenamed = (known?: Partial<UserProfile>) =>
-      known !== undefined && (known.nick !== nick || known.avatar !== avatar);
     const { messageDataHandler } = ChatCore.message;
-    if (isRenamed(messageDataHandler.getLatestMsgSentByPeer(conversationID))) {
+    if (isRenamed(messageDataHandler.getLatestMsgSentByPeer(conversationID), message)) {
       messageDataHandler.updateNickAndAvatarOfSentMessage({
         conversationID,
         latestNick: nick,
@@ -77,7 +75,7 @@ export class C2CMessageReceiver {
     }
     const { conversationStore } = ChatCore.appStore;
     const profile = conversationStore.getConversation(conversationID)?.userProfile;
-    if (isRenamed(profile)) {
+    if (isRenamed(profile, message)) {
       const userProfile = { ...profile, nick, avatar };
       conversationStore.updateConversation(conversationID, { userProfile });
     }

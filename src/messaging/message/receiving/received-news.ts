@@ -1,7 +1,7 @@
 import { ChatCore } from "../../core/client-hub.ts";
 import type { MessageModification } from "../parsing/modification-notice.ts";
 import { EVENT } from "../../core/events/event-names.ts";
-import type { ConversationUpdateEntry } from "../../records.ts";
+import type { ConversationUpdateEntry, UserProfile } from "../../records.ts";
 import type { ChatMessage } from "../chat-message.ts";
 import { updateConversationFields } from "../parsing/received-messages.ts";
 import { readRecords } from "./received-message.ts";
@@ -70,16 +70,26 @@ export function applyModification(
 }
 
 /** When the user has a new name or picture, all messages that the user has sent here show it. */
-export function renameOwnMessages({ conversationID, nick, avatar }: ChatMessage): void {
+export function renameOwnMessages(message: ChatMessage): void {
   const { messageDataHandler } = ChatCore.message;
-  const latest = messageDataHandler.getLatestMsgSentByMe(conversationID ?? "");
-  if (!latest || (latest.nick === nick && latest.avatar === avatar)) return;
+  const { conversationID, nick, avatar } = message;
+  if (!conversationID) return;
 
-  messageDataHandler.updateNickAndAvatarOfSentMessage({
-    conversationID: conversationID ?? "",
-    latestNick: nick,
-    latestAvatar: avatar,
-  });
+  if (isRenamed(messageDataHandler.getLatestMsgSentByMe(conversationID), message)) {
+    messageDataHandler.updateNickAndAvatarOfSentMessage({
+      conversationID,
+      latestNick: nick,
+      latestAvatar: avatar,
+    });
+  }
+}
+
+/** Whether a message brings another name or picture of its sender than the one that is known. */
+export function isRenamed(
+  known: Partial<Pick<UserProfile, "nick" | "avatar">> | undefined,
+  { nick, avatar }: ChatMessage,
+): boolean {
+  return known !== undefined && (known.nick !== nick || known.avatar !== avatar);
 }
 
 function isModified(message: ChatMessage): boolean {
