@@ -63,7 +63,6 @@ export interface ChatInstance extends ConversationOperations, FriendOperations {
   getMessageList(options: {
     conversationID: string;
     nextReqMessageID?: string;
-    count?: number;
   }): Promise<ChatResponse<MessageListPage>>;
   /** A page around some older message. The next one begins at the sequence or time that comes with it. */
   getMessageListHopping(options: HoppingOptions): Promise<ChatResponse<HoppingPage>>;
