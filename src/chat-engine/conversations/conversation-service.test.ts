@@ -1,5 +1,5 @@
 import { EVENT, TYPES, type ChatConversation } from "#messaging";
-import { beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 
 import { QEPChatEngine, QEPConversationService, QEPStore } from "../index.ts";
 import { FakeChatClient, sampleConversation, sampleMessage } from "../testing/index.ts";
@@ -28,6 +28,13 @@ beforeEach(async () => {
   await engine.login({ chat: fake.client, SDKAppID: 1, userID: "alice", userSig: "signature" });
   await vi.advanceTimersByTimeAsync(0);
 });
+
+/** Until then, reports of what has been read wait. */
+function nextFrame(): Promise<unknown> {
+  return vi.advanceTimersByTimeAsync(100);
+}
+
+afterEach(nextFrame);
 
 function conversation(conversationID: string, fields: Partial<ChatConversation> = {}) {
   return sampleConversation({ conversationID, ...fields });
@@ -65,7 +72,7 @@ describe("the list", () => {
     for (let count = 0; count < 1000; count++) announce(bob, carol);
     announce(team);
     expect(reads).toBe(1);
-    await vi.advanceTimersByTimeAsync(100);
+    await nextFrame();
     expect(reads).toBe(2);
     expect(listedIDs()).toEqual(["GROUPteam"]);
   });
@@ -74,7 +81,7 @@ describe("the list", () => {
     fake.emit(EVENT.CONVERSATION_LIST_UPDATED, [bob]);
     fake.emit(EVENT.CONVERSATION_LIST_UPDATED, [bob, carol]);
     engine.forgetUser();
-    await vi.advanceTimersByTimeAsync(100);
+    await nextFrame();
     expect(listedIDs()).toEqual([]);
   });
 
@@ -96,12 +103,14 @@ describe("the list", () => {
 describe("opening a conversation", () => {
   test("marks the one before and the new one as read and starts with no messages", async () => {
     await service.switchConversation("C2Cbob");
+    await nextFrame();
     store.update("chat", "messageList", [sampleMessage()]);
     const opened = await service.switchConversation("GROUPteam");
 
     expect(opened).toBe(store.getConversationModel("GROUPteam"));
     expect(store.getData("conversation", "currentConversation")).toBe(opened);
     expect(store.getData("chat", "messageList")).toEqual([]);
+    await nextFrame();
     expect(fake.callsOf("setMessageRead").map(([options]) => options)).toEqual([
       { conversationID: "C2Cbob" },
       { conversationID: "C2Cbob" },
@@ -151,24 +160,29 @@ describe("opening a conversation", () => {
 
   test("once more answers so and marks it as read again", async () => {
     await service.switchConversation("C2Cbob");
+    await nextFrame();
     expect(await service.switchConversation("C2Cbob")).toMatchObject({ code: -100002 });
+    await nextFrame();
     expect(fake.callsOf("setMessageRead")).toHaveLength(2);
   });
 });
 
 test("what the client finds unread in the open conversation is read, unless the view stands elsewhere", async () => {
   await service.switchConversation("C2Cbob");
-  await vi.advanceTimersByTimeAsync(100);
+  await nextFrame();
   const reports = () => fake.callsOf("setMessageRead").length;
   const before = reports();
+  fake.hold("getMessageListHopping");
   fake.emit(EVENT.CONVERSATION_LIST_UPDATED, [conversation("C2Cbob", { unreadCount: 2 }), carol]);
+  await nextFrame();
   expect(reports()).toBe(before + 1);
 
-  await vi.advanceTimersByTimeAsync(100);
   store.update("chat", "messageSource", sampleMessage({ conversationID: "C2Cbob" }));
   fake.emit(EVENT.CONVERSATION_LIST_UPDATED, [conversation("C2Cbob", { unreadCount: 3 }), carol]);
+  await nextFrame();
   expect(reports()).toBe(before + 1);
   store.update("chat", "messageSource", undefined);
+  await nextFrame();
   expect(reports()).toBe(before + 2);
 });
 

@@ -29,6 +29,10 @@ export class OncePerFrame {
   }
 }
 
+export function nextFrame(): Promise<void> {
+  return new Promise((resolve) => void waitForFrame(resolve));
+}
+
 function waitForFrame(callback: () => void): () => void {
   const stop = () => {
     clearTimeout(timer);

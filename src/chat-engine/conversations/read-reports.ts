@@ -1,4 +1,5 @@
 import { ClientAccess } from "../engine/client-access.ts";
+import { nextFrame } from "./once-per-frame.ts";
 
 /** Tells the service what the user has read. A report covers all that has come by then, so one at a time will do. */
 export class ReadReports extends ClientAccess {
@@ -13,6 +14,9 @@ export class ReadReports extends ClientAccess {
 
     this.conversationsOnTheirWay.add(conversationID);
     try {
+      // What has come is drawn first. One report covers all that a frame brings.
+      await nextFrame();
+      this.conversationsWithNews.delete(conversationID);
       do await this.client.setMessageRead({ conversationID });
       while (this.conversationsWithNews.delete(conversationID));
     } catch (error) {

@@ -55,7 +55,7 @@ function inGroup(ID: string, sequence: number, fields: Partial<ChatMessage> = {}
 }
 
 describe("the list of the open conversation", () => {
-  test("takes in its own messages, in order and once each, and all go out as news", () => {
+  test("takes in its own messages, in order and once each, and all go out as news", async () => {
     const [early, late, elsewhere] = [
       sampleMessage({ time: 10 }),
       sampleMessage({ time: 20 }),
@@ -67,7 +67,9 @@ describe("the list of the open conversation", () => {
 
     expect(shownIDs()).toEqual([early.ID, late.ID]);
     expect(store.getData("chat", "newMessageList")).toEqual([late]);
-    expect(fake.callsOf("setMessageRead")[0]).toEqual([{ conversationID: "C2Cbob" }]);
+    await vi.waitFor(() =>
+      expect(fake.callsOf("setMessageRead")).toEqual([[{ conversationID: "C2Cbob" }]]),
+    );
   });
 
   test("keeps a group's unsent messages in place while the others go by sequence", async () => {

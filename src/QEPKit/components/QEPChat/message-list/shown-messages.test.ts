@@ -31,7 +31,7 @@ test("a new, a changed and a deleted message each change one block of a long cha
   expect(changedBlocks(received, changed)).toBe(1);
 
   const [first, second] = opened[3].messages;
-  first.model.isDeleted = true;
+  first.model.updateProperties(sampleMessage({ ID: first.model.ID, isDeleted: true }));
   const deleted = shown.update(list);
   expect(deleted[3]).toMatchObject({ key: opened[3].key });
   expect(deleted[3].messages[0].model).toBe(second.model);

@@ -21,49 +21,68 @@ const MOST_MESSAGES_PER_BLOCK = 64;
  * same records, so that a screen which compares them draws only what is new.
  */
 export class ShownMessages {
+  private blocks: readonly MessageBlock[] = [];
+  /** Where each block ends in the list. */
+  private ends: readonly number[] = [];
+  /** The list at the last update, and the revisions of its messages. */
+  private models: readonly MessageModel[] = [];
+  private revisions: readonly number[] = [];
+
   /** By the message that a block begins with. It goes on beginning one, whatever is put in front of it. */
-  private readonly blocks = new WeakMap<MessageModel, MessageBlock>();
+  private readonly blocksByFirst = new WeakMap<MessageModel, MessageBlock>();
   private readonly shown = new WeakMap<MessageModel, ShownMessage>();
   private lastKey = 0;
 
   /** Deleted messages are left out, and have no time that a later one could be compared with. */
   update(list: readonly MessageModel[]): readonly MessageBlock[] {
-    const blocks: MessageBlock[] = [];
-    let start = 0;
-    let previousTime = 0;
+    const unchangedCount = this.countUnchanged(list);
+    if (unchangedCount === list.length && unchangedCount === this.models.length) return this.blocks;
+
+    // The last block before a change can take in what follows.
+    const keptCount = this.ends.filter((end) => end < unchangedCount).length;
+    const blocks = this.blocks.slice(0, keptCount);
+    const ends = this.ends.slice(0, keptCount);
+    let start = ends.at(-1) ?? 0;
+    let previousTime = blocks.at(-1)?.messages.at(-1)?.model.time ?? 0;
     let keyOfDeleted: number | undefined;
 
     while (start < list.length) {
       const first = list[start];
       if (first.isDeleted) {
         // The message behind it begins the block from now on.
-        keyOfDeleted = this.blocks.get(first)?.key ?? keyOfDeleted;
-        this.blocks.delete(first);
+        keyOfDeleted = this.blocksByFirst.get(first)?.key ?? keyOfDeleted;
+        this.blocksByFirst.delete(first);
         start += 1;
         continue;
       }
-      const { block, end } =
-        this.findUnchanged(list, start, previousTime) ??
-        this.arrange(list, start, previousTime, keyOfDeleted);
+      const { block, end } = this.arrange(list, start, previousTime, keyOfDeleted);
       blocks.push(block);
+      ends.push(end);
       start = end;
       previousTime = block.messages.at(-1)?.model.time ?? 0;
       keyOfDeleted = undefined;
     }
+
+    this.models = [...list];
+    this.revisions = list.map(({ revision }) => revision);
+    this.blocks = blocks;
+    this.ends = ends;
     return blocks;
   }
 
-  /** With thousands of messages almost all blocks end here, so it makes nothing and looks nothing up. */
-  private findUnchanged(list: readonly MessageModel[], start: number, previousTime: number) {
-    const block = this.blocks.get(list[start]);
-    if (!block || block.messages[0].previousTime !== previousTime) return undefined;
-
-    let end = start;
-    for (const { model, revision } of block.messages) {
-      if (list[end] !== model || model.revision !== revision) return undefined;
-      end += 1;
+  /** Goes through thousands of messages for each new one, so it looks at nothing but them. */
+  private countUnchanged(list: readonly MessageModel[]): number {
+    const { models, revisions } = this;
+    const length = Math.min(list.length, models.length);
+    let count = 0;
+    while (
+      count < length &&
+      list[count] === models[count] &&
+      list[count].revision === revisions[count]
+    ) {
+      count += 1;
     }
-    return this.isEnd(list, end, block.messages) ? { block, end } : undefined;
+    return count;
   }
 
   private arrange(
@@ -72,7 +91,7 @@ export class ShownMessages {
     previousTime: number,
     keyOfDeleted: number | undefined,
   ) {
-    const known = this.blocks.get(list[start]);
+    const known = this.blocksByFirst.get(list[start]);
     const messages: ShownMessage[] = [];
     let end = start;
     let timeBefore = previousTime;
@@ -89,7 +108,7 @@ export class ShownMessages {
       messages.every((shown, index) => shown === known.messages[index]);
     const key = known?.key ?? keyOfDeleted ?? ++this.lastKey;
     const block = isSame ? known : { key, messages };
-    this.blocks.set(list[start], block);
+    this.blocksByFirst.set(list[start], block);
     return { block, end };
   }
 
@@ -99,7 +118,7 @@ export class ShownMessages {
     messages: readonly ShownMessage[],
   ): boolean {
     const isFull = messages.length === MOST_MESSAGES_PER_BLOCK;
-    return isFull || end === list.length || this.blocks.has(list[end]);
+    return isFull || end === list.length || this.blocksByFirst.has(list[end]);
   }
 
   private take(model: MessageModel, previousTime: number): ShownMessage {
