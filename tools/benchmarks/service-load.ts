@@ -2,6 +2,8 @@
  * How fast the local service delivers one-to-one messages between many connected clients, with every message on disk
  * before it is answered. The clients run in threads of their own and check that nothing is lost, doubled or reordered.
  */
+import { open } from "node:fs/promises";
+import { join } from "node:path";
 import { isMainThread, parentPort, Worker, workerData } from "node:worker_threads";
 
 import { TestClient } from "../../services/test-client.ts";
@@ -51,7 +53,12 @@ async function main(): Promise<void> {
     console.log(`\n${CLIENT_COUNT} clients, ${storedCount.toLocaleString("en")} stored messages`);
     const threads = startThreads(Number(new URL(service.address).port), users);
     await Promise.all(threads.map(nextMessage));
-    for (const load of LOADS) print(load, await measure(threads, load));
+    for (const load of LOADS) {
+      const results = measure(threads, load);
+      const diskDelay = await measureDisk(service.dataFolder, results);
+      print(load, await results);
+      console.log(`  (one bare write took the disk ${diskDelay.toFixed(2)} ms meanwhile)`);
+    }
 
     await Promise.all(threads.map((thread) => thread.terminate()));
     await service.stop();
@@ -115,6 +122,23 @@ async function measure(threads: readonly Worker[], load: Load): Promise<Result[]
   const results = Promise.all(threads.map((thread) => nextMessage<Result>(thread)));
   for (const thread of threads) thread.postMessage(load);
   return results;
+}
+
+/** The median of what every message has to wait for at least. On a busy machine it explains the other figures. */
+async function measureDisk(folder: string, end: Promise<unknown>): Promise<number> {
+  let hasEnded = false;
+  void end.finally(() => (hasEnded = true));
+  const delays: number[] = [];
+  const file = await open(join(folder, "bare-writes"), "w");
+  while (!hasEnded) {
+    const start = performance.now();
+    await file.write("x");
+    await file.datasync();
+    delays.push(performance.now() - start);
+    await pause(10);
+  }
+  await file.close();
+  return delays.sort((one, other) => one - other)[delays.length >> 1];
 }
 
 function nextMessage<Message>(thread: Worker): Promise<Message> {
