@@ -4,20 +4,17 @@ import {
   COMPRESSED_FRAME_MARK,
   PushCommand,
   REQUEST_HEAD_CONSTANTS,
+  type AnswerHead,
   type AnswerBody,
   type CommandName,
   type CommandRequest,
+  type Packet,
   type PushBody,
   type PushItem,
 } from "#messaging/protocol";
 import { WebSocket } from "ws";
 
 const COMPRESSED_MARK = Buffer.from(COMPRESSED_FRAME_MARK);
-
-interface Packet {
-  head: { servcmd: string; seq: number };
-  body: unknown;
-}
 
 /** A messaging client of few words: one socket, numbered requests, confirmed pushes. */
 export class TestClient {
@@ -35,7 +32,7 @@ export class TestClient {
   /** Items of all pushes, in the order of arrival. */
   readonly items: PushItem[] = [];
   /** Other pushes. */
-  readonly packets: Packet[] = [];
+  readonly packets: Packet<AnswerHead, unknown>[] = [];
   readonly identity: Record<string, unknown> = { sdkappid: 1600000001 };
   confirmsPushes = true;
   onPush: (item: PushItem) => void = () => {};
@@ -114,7 +111,7 @@ export class TestClient {
   private handleFrame(bytes: Buffer): void {
     const isCompressed = bytes.subarray(0, 4).equals(COMPRESSED_MARK);
     const text = (isCompressed ? inflateSync(bytes.subarray(4)) : bytes).toString();
-    const packet = JSON.parse(text) as Packet;
+    const packet = JSON.parse(text) as Packet<AnswerHead, unknown>;
 
     const resolve = this.waiting.get(`${packet.head.seq}${packet.head.servcmd}`);
     if (resolve) {

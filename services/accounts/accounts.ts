@@ -7,7 +7,7 @@ const MAX_NICKNAME_LENGTH = 32;
 const MIN_PASSWORD_LENGTH = 6;
 const MAX_PASSWORD_LENGTH = 1024;
 
-export interface Registration {
+interface Registration {
   readonly username: string;
   readonly password: string;
   readonly nickname: string;

@@ -15,7 +15,7 @@ const OPEN_COMMANDS = new Set(["heartbeat.alive", "imopenstat.kov_web_report_v2"
 /** They show the signature again where all others show the session key. */
 const UPLOAD_COMMAND = /^im_bvs_msg\./;
 
-export interface LogInSettings {
+interface LogInSettings {
   readonly presenceIntervalSeconds: number;
   checkSignature(signature: string, userId: string, appId: number): SignatureCheck;
 }
@@ -219,6 +219,7 @@ export class ClientRequests implements RequestHandler {
     return instance;
   }
 
+  /** After a reconnection this may come before the log-in, too; the client's own name leads to the log-in that it has. */
   private identifyUploader({ clientId }: ClientConnection, request: ClientRequest): Instance {
     const { userId } = this.readSignature(request);
     for (const instance of this.messaging.logIns.instancesOf(userId)) {

@@ -9,10 +9,7 @@ interface ErrorText {
  * What users read. The client downloads these texts and prefers them to what an answer says.
  * "$replacement1" and "$replacement2" are filled in by the client.
  */
-export const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<
-  number | string,
-  ErrorText
->([
+const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | string, ErrorText>([
   ["RepeatLogin", { chinese: "您已登录", english: "You are already logged in" }],
   [2024, { chinese: "请先登录", english: "Please log in first" }],
   [2025, { chinese: "正在登录，请稍候", english: "Log-in is under way" }],

@@ -1,6 +1,6 @@
 import { crc32, deflateSync } from "node:zlib";
-import { isRecord, type JsonRecord } from "#common";
-import { COMPRESSED_FRAME_MARK } from "#messaging/protocol";
+import { isRecord } from "#common";
+import { COMPRESSED_FRAME_MARK, type AnswerHead, type RequestHead } from "#messaging/protocol";
 
 /** Smaller frames gain nothing from it. */
 const COMPRESS_FROM_BYTES = 2048;
@@ -9,7 +9,8 @@ const BODY_START = Buffer.from(',"body":');
 const COMPRESSED_MARK = Buffer.from(COMPRESSED_FRAME_MARK);
 
 export interface RequestFrame {
-  readonly head: JsonRecord;
+  /** It comes from outside: the fields may hold anything. */
+  readonly head: { readonly [Field in keyof RequestHead]?: unknown };
   readonly body: unknown;
 }
 
@@ -55,5 +56,6 @@ function compressWhenLarge(bytes: Buffer): Buffer {
 }
 
 export function packetFrame(command: string, sequence: number, body: object): OutgoingFrame {
-  return new OutgoingFrame(JSON.stringify({ head: { servcmd: command, seq: sequence }, body }));
+  const head: AnswerHead = { servcmd: command, seq: sequence };
+  return new OutgoingFrame(JSON.stringify({ head, body }));
 }

@@ -144,10 +144,10 @@ export class Pushes {
 }
 
 /**
- * After a lost connection the client asks for messages, friends and mentions by itself. Nothing asks for all other
- * news.
+ * After a lost connection the client asks for messages and mentions by itself, and is told who is online. Nothing
+ * brings all other news.
  */
-export function isFetchedAfterReconnect(item: PushItem): boolean {
+function isFetchedAfterReconnect(item: PushItem): boolean {
   if ("C2cMsgArray" in item || "GroupMsgArray" in item || "UserStatusList" in item) return true;
   if ("C2cNotifyMsgArray" in item) return "WithdrawC2cMsgNotify" in item.C2cNotifyMsgArray[0];
   return (

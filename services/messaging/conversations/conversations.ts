@@ -13,7 +13,7 @@ import { timeOf, type Positions } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
 import { isOneOf } from "../request-checks.ts";
 
-export type Kind = (typeof ConversationKind)[keyof typeof ConversationKind];
+type Kind = (typeof ConversationKind)[keyof typeof ConversationKind];
 
 /** What one user has of one chat. */
 export interface Conversation {

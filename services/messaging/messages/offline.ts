@@ -137,7 +137,7 @@ export class OfflineMessages implements Topic {
 }
 
 /** The same news that connected clients got. */
-export function revokedPush(message: StoredMessage): RevokedC2cMessagePush {
+function revokedPush(message: StoredMessage): RevokedC2cMessagePush {
   const revoked = {
     From_Account: message.sender,
     To_Account: message.receiver!,

@@ -35,7 +35,7 @@ export interface StoredMessage {
 }
 
 /** Who reads a chat, and from where on. */
-export interface Reader {
+interface Reader {
   readonly userId: string;
   readonly chat: number;
   /** The reader sees nothing up to here. */

@@ -56,9 +56,3 @@ export const ErrorCode = {
   FRIEND_GROUP_NOT_FOUND: 32208,
 } as const;
 export type ErrorCode = ValueOf<typeof ErrorCode>;
-
-/** Refused sends with a code in one of these ranges are not kept in the client's message list. */
-export const NOT_KEPT_SEND_ERRORS = [
-  { from: 10100, to: 10200 },
-  { from: 120001, to: 130000 },
-] as const;
