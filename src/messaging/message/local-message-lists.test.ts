@@ -89,6 +89,8 @@ test("puts what was missed between the messages before and after the interruptio
   lists.storeConversationMessage(mine);
   prepend(message(10, { time: 60 }), mine, message(11, { time: 60 }));
   expect(numbersOf("C2Cbob").slice(-3)).toEqual([10, 3, 11]);
+  prepend(message(11, { time: 60 }), message(10, { time: 60 }));
+  expect(numbersOf("C2Cbob").slice(-3)).toEqual([3, 11, 10]);
 });
 
 test("takes missed messages for read when the user has read a later one", () => {

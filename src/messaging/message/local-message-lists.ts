@@ -134,8 +134,8 @@ export class MessageDataHandler {
 
   /**
    * Takes in messages that the service has kept, oldest first and without gaps: a page of the history, or what was
-   * missed while there was no connection. Those that are held already show where the others belong; without any,
-   * the times do. Answers those that were new.
+   * missed while there was no connection. The page knows the order of its messages better than their times do.
+   * Answers those that were new.
    */
   prependLocalMessageList({
     messageList,
@@ -144,26 +144,27 @@ export class MessageDataHandler {
     messageList: readonly ChatMessage[];
     conversationID: string;
   }): ChatMessage[] {
-    if (IN_NODE) return [...messageList];
+    if (IN_NODE || messageList.length === 0) return [...messageList];
 
     const added = messageList.filter((message) => !this.isInMessageList(message));
-    if (added.length === 0) return [];
-
     for (const message of added) this.forgetFailedCopy(message);
-    const held = this.getList(conversationID);
-    const known = messageList.map((message) => held?.get(getLocalKey(message)));
-    const list = this.getLocalMessageList(conversationID);
-    const lastKnown = known.findLast((message) => message !== undefined);
-    let end = lastKnown ? list.lastIndexOf(lastKnown) + 1 : findPlace(list, messageList.at(-1)!);
-    for (let index = messageList.length - 1; index >= 0; index--) {
-      const copy = known[index];
-      if (copy) end = list.lastIndexOf(copy);
-      else list.splice(end, 0, messageList[index]);
-    }
+
+    const held = this.getList(conversationID) ?? new Map<string, ChatMessage>();
+    const page = messageList.map((message) => held.get(getLocalKey(message)) ?? message);
+    const list = [...held.values()];
+    const firstHeld = page.find((message) => !added.includes(message));
+    const place = firstHeld ? list.indexOf(firstHeld) : findPlace(list, page.at(-1)!);
+    const ofPage = new Set(page);
+    const isOther = (message: ChatMessage) => !ofPage.has(message);
+    const messages = [
+      ...list.slice(0, place).filter(isOther),
+      ...page,
+      ...list.slice(place).filter(isOther),
+    ];
     // Whoever has read a message has read those before it.
-    const lastRead = list.findLastIndex(({ flow, isRead }) => flow === "in" && isRead);
-    for (const message of list.slice(0, lastRead + 1)) message.setIsRead(true);
-    this.replaceList(conversationID, list);
+    const lastRead = messages.findLastIndex(({ flow, isRead }) => flow === "in" && isRead);
+    for (const message of messages.slice(0, lastRead + 1)) message.setIsRead(true);
+    this.replaceList(conversationID, messages);
     return added;
   }
 
