@@ -216,6 +216,17 @@ test("acknowledges a push that asks for it before anybody hears of it", async ()
   expect(body).toEqual({ SessionData: (pushed[1] as { SessionData: string }).SessionData });
 });
 
+test("tells a push once that comes again because its acknowledgement was lost", async () => {
+  const hear = vi.fn();
+  notificationCenter.subscribeInnerEvent("test.push", hear);
+  await logIn();
+  for (const SessionData of ["a", "a", "b"]) {
+    server.push("test.push", { NeedAck: 1, SessionData });
+  }
+  await server.received("openim.ws_msg_push_ack", 3);
+  await until(() => hear.mock.calls.length === 2);
+});
+
 test("keeps the order of frames, though large ones come compressed", async () => {
   const sizes: number[] = [];
   notificationCenter.subscribeInnerEvent("test.push", ({ body }: ProtocolData<{ text: string }>) =>

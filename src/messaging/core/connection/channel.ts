@@ -1,3 +1,4 @@
+import { RecentKeys } from "#common";
 import type { AnswerStatus } from "../../protocol/index.ts";
 import type { FailedRequest } from "../../records.ts";
 import { ChatCore } from "../client-hub.ts";
@@ -24,6 +25,9 @@ const HEARTBEAT_TIMEOUT_MS = 3_000;
 const PAUSE_AFTER_USELESS_CONNECTION_MS = 5_000;
 /** Platforms wait up to two minutes for an address that does not answer at all. */
 const FIRST_CONNECTION_TIMEOUT_MS = 10_000;
+
+/** The service holds no more unconfirmed pushes for one client than this. */
+const REMEMBERED_PUSHES = 1_000;
 
 const HEARTBEAT_COMMAND = "heartbeat.alive";
 
@@ -61,6 +65,8 @@ export class ChatChannel {
     getMiniApp()?.silenceBeforeHeartbeatMs ?? SILENCE_BEFORE_HEARTBEAT_MS;
   private _nextHeartbeatAt = 0;
   private _isHeartbeatInProgress = false;
+  /** A push comes again when the connection was lost before its acknowledgement arrived. */
+  private acknowledgedPushes = new RecentKeys(REMEMBERED_PUSHES);
   private _connectionStartTime = 0;
   private _connectionEstablishedTime = 0;
   private readonly _beforeSendInterceptors: ((command: string) => void)[] = [];
@@ -100,6 +106,7 @@ export class ChatChannel {
     this.disconnect();
     this._socketAdapter = undefined;
     this._url = "";
+    this.acknowledgedPushes = new RecentKeys(REMEMBERED_PUSHES);
     this._pendingRequests.rejectWhere(() => true, failure("NETWORK_ERROR"));
   }
 
@@ -181,8 +188,9 @@ export class ChatChannel {
     return answer;
   }
 
-  /** Ends every waiting request of a user who is logged out. */
+  /** Ends every waiting request of a user who is logged out, and forgets the news that they were told. */
   rejectPendingRequests(): void {
+    this.acknowledgedPushes = new RecentKeys(REMEMBERED_PUSHES);
     this._pendingRequests.rejectWhere(belongsToUser, failure("LOGGED_OUT"));
   }
 
@@ -241,6 +249,7 @@ export class ChatChannel {
           data: { SessionData: SessionData ?? "" },
         }),
       );
+      if (SessionData && !this.acknowledgedPushes.add(SessionData)) return;
     }
     ChatCore.notificationCenter.emitInnerEvent(packet.head.servcmd, packet);
   }
