@@ -21,6 +21,8 @@ export class TestHooks {
     ["befriend", (body) => this.befriend(...pair(body))],
   ]);
 
+  private sentCount = 0;
+
   constructor(
     private readonly accounts: AccountServices,
     private readonly messaging: Messaging,
@@ -64,7 +66,8 @@ export class TestHooks {
     const random = Math.floor(Math.random() * 2 ** 32);
     this.run(from, "openim.sendmsg", {
       To_Account: text(body, "to"),
-      MsgSeq: random,
+      // Clients number what they send, and tell the order of messages of one second by it.
+      MsgSeq: ++this.sentCount,
       MsgRandom: random,
       MsgClientTime: Math.floor(Date.now() / 1000),
       MsgBody: [{ MsgType: ElementType.MSG_TEXT, MsgContent: { Text: text(body, "text") } }],
