@@ -51,7 +51,8 @@ export class MessageList extends ClientAccess {
     this.store.update("chat", "userInfo", withoutPrototype(known, changes));
 
     const list = this.store.getData("chat", "messageList");
-    if (updateLocalMessage(list, changes)) this.announce();
+    const changed = list.filter((model) => updateSender(model, changes));
+    if (changed.length > 0) this.store.refreshMessages(changed);
   }
 
   private isShown(message: ListEntry): boolean {
@@ -91,7 +92,7 @@ export class MessageList extends ClientAccess {
     if (added.length === 0 || listed.length > 0) this.refresh(listed);
     if (added.length === 0) return;
 
-    updateLocalMessage(added, this.store.getData("chat", "userInfo"));
+    this.updateSenders(added);
     const { length } = this.store.getData("chat", "messageList");
     if (length === 0) this.sortedCount = 0;
     if (change === "received") {
@@ -116,10 +117,15 @@ export class MessageList extends ClientAccess {
 
   private addPage(messages: readonly ListEntry[]): void {
     const added = messages.filter((message) => !this.isListed(message));
-    updateLocalMessage(added, this.store.getData("chat", "userInfo"));
+    this.updateSenders(added);
     const list = sortMessageList([...added, ...this.store.getData("chat", "messageList")]);
     this.sortedCount = list.length;
     this.store.update("chat", "messageList", list);
+  }
+
+  private updateSenders(messages: readonly ListEntry[]): void {
+    const infoByUserID = this.store.getData("chat", "userInfo");
+    for (const message of messages) updateSender(message, infoByUserID);
   }
 
   private isListed({ ID }: ListEntry): boolean {
@@ -127,24 +133,17 @@ export class MessageList extends ClientAccess {
   }
 }
 
-/** Answers whether a message has changed. */
-function updateLocalMessage(
-  entries: readonly ListEntry[],
-  infoByUserID: ChatState["userInfo"],
-): boolean {
+/** Answers whether the message has changed. */
+function updateSender(entry: ListEntry, infoByUserID: ChatState["userInfo"]): boolean {
+  const info = infoByUserID[entry.from ?? ""];
   let hasChanged = false;
-  for (const entry of entries) {
-    const info = infoByUserID[entry.from ?? ""];
-    if (!info) continue;
+  for (const field of SENDER_FIELDS) {
+    const value = info?.[field];
+    if (!value || entry[field] === value) continue;
 
-    const message = entry instanceof MessageModel ? entry.getMessage() : entry;
-    for (const field of SENDER_FIELDS) {
-      const value = info[field];
-      if (!value || message[field] === value) continue;
-      message[field] = value;
-      hasChanged = true;
-    }
-    if (entry instanceof MessageModel) entry.updateProperties(message);
+    entry[field] = value;
+    if (entry instanceof MessageModel) entry.getMessage()[field] = value;
+    hasChanged = true;
   }
   return hasChanged;
 }

@@ -51,8 +51,6 @@ export class MessageModel extends EngineServiceBase {
   /** How much of a file has been uploaded, from 0 to 1. */
   progress = 0;
   reactionList: MessageReaction[] = [];
-  /** Grows with every change, so that a screen sees at a glance which messages to draw again. */
-  revision = 0;
   _message: ChatMessage;
   private _signalingInfo?: { readonly answer: object | undefined };
 
@@ -63,7 +61,6 @@ export class MessageModel extends EngineServiceBase {
   }
 
   updateProperties(message: ChatMessage): void {
-    this.revision += 1;
     this._message = message;
     copyPublicFields(message, this);
   }

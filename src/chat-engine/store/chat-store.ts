@@ -53,6 +53,8 @@ const KEYS_KEPT_FOR_THE_PAGE: readonly (keyof ChatState)[] = [
 export class ChatStore extends SubStore<ChatState, ChatChanges> {
   /** The listed messages by ID; a message that came without one is not in here. */
   private modelsByID = new Map<string, MessageModel>();
+  /** The listed messages that have changed since the screen took them. */
+  private changed = new Set<MessageModel>();
 
   constructor() {
     super(() => ({
@@ -85,11 +87,20 @@ export class ChatStore extends SubStore<ChatState, ChatChanges> {
 
   override reset(keys: readonly (keyof ChatState)[]): void {
     super.reset(keys.filter((key) => !KEYS_KEPT_FOR_THE_PAGE.includes(key)));
-    if (keys.includes("messageList")) this.modelsByID = new Map();
+    if (!keys.includes("messageList")) return;
+
+    this.modelsByID = new Map();
+    this.changed = new Set();
   }
 
   getModel(messageID: string): MessageModel | undefined {
     return this.modelsByID.get(messageID);
+  }
+
+  takeChanged(): ReadonlySet<MessageModel> {
+    const { changed } = this;
+    this.changed = new Set();
+    return changed;
   }
 
   /** Adds messages to the end of the list in force, at a cost that does not grow with the list. */
@@ -109,8 +120,8 @@ export class ChatStore extends SubStore<ChatState, ChatChanges> {
   /** Takes over what has changed in listed messages; others are ignored. */
   refresh(messages: readonly (ChatMessage | MessageModel)[]): void {
     for (const message of messages) {
-      if (message instanceof MessageModel) message.revision += 1;
-      else this.getModel(message.ID)?.updateProperties(message);
+      if (message instanceof MessageModel) this.changed.add(message);
+      else this.updateModel(message);
     }
   }
 
@@ -124,9 +135,16 @@ export class ChatStore extends SubStore<ChatState, ChatChanges> {
   private toModel(message: ChatMessage | MessageModel): MessageModel {
     if (message instanceof MessageModel) return message;
 
+    return this.updateModel(message) ?? new MessageModel(message);
+  }
+
+  private updateModel(message: ChatMessage): MessageModel | undefined {
     const listed = this.getModel(message.ID);
-    listed?.updateProperties(message);
-    return listed ?? new MessageModel(message);
+    if (!listed) return undefined;
+
+    listed.updateProperties(message);
+    this.changed.add(listed);
+    return listed;
   }
 
   /** Should an ID occur twice, the first message answers to it. */

@@ -173,6 +173,14 @@ export class QEPStore {
     this.notify("chat", "messageList");
   }
 
+  /**
+   * The listed messages that have changed since the last call. The list's watchers are told of every change, and a
+   * screen that shows thousands of messages asks here which of them to draw again.
+   */
+  takeChangedMessages(): ReadonlySet<MessageModel> {
+    return this.chat.takeChanged();
+  }
+
   private read(subStore: string, key: string): unknown {
     return this.subStores.get(subStore)?.getData(key);
   }

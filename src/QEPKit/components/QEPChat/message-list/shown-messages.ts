@@ -3,7 +3,6 @@ import type { MessageModel } from "#chat-engine";
 /** One message in one state. A change of the message, or of what stands before it, gives a new record. */
 export interface ShownMessage {
   readonly model: MessageModel;
-  readonly revision: number;
   /** When the message before was written, in seconds; 0 for the first. */
   readonly previousTime: number;
 }
@@ -24,9 +23,8 @@ export class ShownMessages {
   private blocks: readonly MessageBlock[] = [];
   /** Where each block ends in the list. */
   private ends: readonly number[] = [];
-  /** The list at the last update, and the revisions of its messages. */
+  /** The list at the last update. */
   private models: readonly MessageModel[] = [];
-  private revisions: readonly number[] = [];
 
   /** By the message that a block begins with. It goes on beginning one, whatever is put in front of it. */
   private readonly blocksByFirst = new WeakMap<MessageModel, MessageBlock>();
@@ -34,8 +32,12 @@ export class ShownMessages {
   private lastKey = 0;
 
   /** Deleted messages are left out, and have no time that a later one could be compared with. */
-  update(list: readonly MessageModel[]): readonly MessageBlock[] {
-    const unchangedCount = this.countUnchanged(list);
+  update(
+    list: readonly MessageModel[],
+    changed: ReadonlySet<MessageModel>,
+  ): readonly MessageBlock[] {
+    for (const model of changed) this.shown.delete(model);
+    const unchangedCount = this.countUnchanged(list, changed);
     if (unchangedCount === list.length && unchangedCount === this.models.length) return this.blocks;
 
     // The last block before a change can take in what follows.
@@ -64,23 +66,21 @@ export class ShownMessages {
     }
 
     this.models = [...list];
-    this.revisions = list.map(({ revision }) => revision);
     this.blocks = blocks;
     this.ends = ends;
     return blocks;
   }
 
-  /** Goes through thousands of messages for each new one, so it looks at nothing but them. */
-  private countUnchanged(list: readonly MessageModel[]): number {
-    const { models, revisions } = this;
-    const length = Math.min(list.length, models.length);
+  /** At the beginning of the list. With thousands of messages a look into each one would take too long. */
+  private countUnchanged(
+    list: readonly MessageModel[],
+    changed: ReadonlySet<MessageModel>,
+  ): number {
     let count = 0;
-    while (
-      count < length &&
-      list[count] === models[count] &&
-      list[count].revision === revisions[count]
-    ) {
-      count += 1;
+    while (count < list.length && list[count] === this.models[count]) count += 1;
+    for (const model of changed) {
+      const index = list.lastIndexOf(model);
+      if (index >= 0) count = Math.min(count, index);
     }
     return count;
   }
@@ -122,11 +122,10 @@ export class ShownMessages {
   }
 
   private take(model: MessageModel, previousTime: number): ShownMessage {
-    const { revision } = model;
     const known = this.shown.get(model);
-    if (known?.revision === revision && known.previousTime === previousTime) return known;
+    if (known?.previousTime === previousTime) return known;
 
-    const shown = { model, revision, previousTime };
+    const shown = { model, previousTime };
     this.shown.set(model, shown);
     return shown;
   }

@@ -1,4 +1,4 @@
-import { QEPChatService, type MessageModel } from "#chat-engine";
+import { QEPChatService, QEPStore, type MessageModel } from "#chat-engine";
 import {
   computed,
   nextTick,
@@ -55,7 +55,7 @@ export function useMessageScrolling({ list, content, isReadingOlder, blink }: Sc
   });
 
   function handleMessages(messages: readonly MessageModel[]): void {
-    blocks.value = shownMessages.update(messages);
+    blocks.value = shownMessages.update(messages, QEPStore.getInstance().takeChangedMessages());
     const newest = blocks.value.at(-1)?.messages.at(-1)?.model;
     const isNews = newestMessage.handleUpdate(newest, isReadingOlder());
 
