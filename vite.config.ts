@@ -1,5 +1,7 @@
-import { writeFile } from "node:fs/promises";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
+import { brotliCompress } from "node:zlib";
 import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vite";
 
@@ -37,6 +39,7 @@ export default defineConfig({
     async buildApp(builder) {
       const { client, service } = builder.environments;
       await Promise.all([builder.build(client), builder.build(service)]);
+      await compressAssets();
       await writeBuildRecord();
     },
   },
@@ -45,6 +48,18 @@ export default defineConfig({
     proxy: { [SERVICE_PATHS]: { target: SERVICE_ADDRESS, ws: true } },
   },
 });
+
+/** Once and well, so that the service has no work with it: a sixth less than what it could do for each request. */
+async function compressAssets(): Promise<void> {
+  const folder = projectPath("dist/page/assets/");
+  const files = (await readdir(folder)).filter((file) => /\.(js|css)$/.test(file));
+  const compress = promisify(brotliCompress);
+  await Promise.all(
+    files.map(async (file) =>
+      writeFile(`${folder}${file}.br`, await compress(await readFile(folder + file))),
+    ),
+  );
+}
 
 /** Comes last: an open page that sees a new build ID reloads at once, and must find the new page complete. */
 async function writeBuildRecord(): Promise<void> {

@@ -37,7 +37,10 @@ const MISSING_FILE_CODES = new Set(["ENOENT", "EISDIR", "ENOTDIR", "ENAMETOOLONG
 
 const compress = promisify(gzip);
 
-/** Serves the built page. Paths that the page itself understands, such as /home, answer the page. */
+/**
+ * Serves the built page. Paths that the page itself understands, such as /home, answer the page. Beside its larger
+ * files the build leaves compressed ones for browsers that read them.
+ */
 export class PageFiles {
   constructor(private readonly folder: string) {}
 
@@ -57,9 +60,14 @@ export class PageFiles {
       },
       body,
     };
-    const isCompressed =
-      COMPRESSIBLE.test(mediaType) && /\bgzip\b/.test(String(headers["accept-encoding"]));
-    if (!isCompressed) return reply;
+    if (!COMPRESSIBLE.test(mediaType)) return reply;
+
+    const encodings = String(headers["accept-encoding"]);
+    const compressed = /\bbr\b/.test(encodings) && (await this.read(`${file}.br`));
+    if (compressed) {
+      return { headers: { ...reply.headers, "Content-Encoding": "br" }, body: compressed };
+    }
+    if (!/\bgzip\b/.test(encodings)) return reply;
 
     return {
       headers: { ...reply.headers, "Content-Encoding": "gzip" },

@@ -1,20 +1,20 @@
 import { QEPStore } from "#chat-engine";
 import { isH5 } from "#QEPKit";
-import { Capacitor } from "@capacitor/core";
 
+import { isNativeShell } from "../native/native-shell.ts";
 import { settings } from "../settings.ts";
 import { playAlertBeep, resumeSound, vibrate } from "./alert-sound.ts";
 import { isMessageNeedNotification, type ReceivedMessage } from "./alertable-message.ts";
 import { NotificationManager } from "./notification-manager.ts";
 
 /** Push notices take their place in the native shell. */
-const hasSystemNotices = !Capacitor.isNativePlatform();
+const hasSystemNotices = !isNativeShell();
 
 let isInstalled = false;
 
 /** On phones, lets the user hear, feel and see that a message has come while they are elsewhere. */
 export function installMessageAlerts(): void {
-  if (isInstalled || typeof window === "undefined" || !(isH5 || Capacitor.isNativePlatform())) {
+  if (isInstalled || typeof window === "undefined" || !(isH5 || isNativeShell())) {
     return;
   }
   isInstalled = true;

@@ -2,17 +2,13 @@ import { beforeEach, expect, test, vi } from "vitest";
 
 import { registerNativePush } from "./register-push.ts";
 
-const { isNativePlatform, plugin } = vi.hoisted(() => ({
-  isNativePlatform: vi.fn(),
+const { plugin } = vi.hoisted(() => ({
   plugin: { isAvailable: vi.fn(), registerPush: vi.fn() },
 }));
-vi.mock("@capacitor/core", () => ({
-  Capacitor: { isNativePlatform },
-  registerPlugin: () => plugin,
-}));
+vi.mock("@capacitor/core", () => ({ registerPlugin: () => plugin }));
 
 beforeEach(() => {
-  isNativePlatform.mockReturnValue(true);
+  vi.stubGlobal("androidBridge", {});
   plugin.isAvailable.mockReset().mockResolvedValue({ ready: true });
   plugin.registerPush.mockReset().mockResolvedValue({ ok: true });
 });
@@ -21,7 +17,7 @@ test("the logged-in user is registered, in the native shell only", async () => {
   await registerNativePush("alice");
   expect(plugin.registerPush).toHaveBeenCalledWith({ userID: "alice", sdkAppId: 1600000001 });
 
-  isNativePlatform.mockReturnValue(false);
+  vi.stubGlobal("androidBridge", undefined);
   await registerNativePush("alice");
   expect(plugin.isAvailable).toHaveBeenCalledOnce();
 });
