@@ -46,14 +46,14 @@ function rowTexts(): (string | null)[] {
   return [...document.querySelectorAll("li")].map((row) => row.textContent);
 }
 
-test("a row tells how much is unread, and of a draft unless its chat is open", async () => {
+test("a row tells how much is unread, and of a draft, unless its chat is open", async () => {
   const draftText = '{"abstract":"to do"}';
   await show(
     conversationWith("bob", { unreadCount: 99 }),
     conversationWith("bo", { unreadCount: 100 }),
     conversationWith("b", { unreadCount: 3, messageRemindType: MSG_REMIND_ACPT_NOT_NOTE }),
     conversationWith("lin", { draftText }),
-    conversationWith("open", { draftText }),
+    conversationWith("open", { draftText, unreadCount: 2 }),
   );
 
   expect(rowTexts()).toEqual([
