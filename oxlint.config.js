@@ -14,11 +14,19 @@ const ALLOWED_IMPORTS_OF_SERVICES = ["messaging/protocol"];
 
 const DEEPEST_FOLDER = 6;
 
+/** The messaging client's core knows its topics by their types alone: each topic brings its own code to the core. */
+const TOPICS_OF_MESSAGING = "conversations|files|friends|groups|messages|search|signaling|users";
+const CORE_RULE = {
+  regex: `^(\\.\\./)+(${TOPICS_OF_MESSAGING})/`,
+  allowTypeImports: true,
+  message: "The core imports only types of a topic; create-client.ts joins them.",
+};
+
 /** The rule for the files of one folder depth: there, that many "../" would lead out of the room. */
-function roomRule(folder, allowed, depth) {
-  const doors = ["common", ...allowed].map((room) => `#${room}`);
+function roomRule(room, allowed, depth, { inside = "*/".repeat(depth), patterns = [] } = {}) {
+  const doors = ["common", ...allowed].map((name) => `#${name}`);
   return {
-    files: [`${folder}/${"*/".repeat(depth)}*.{ts,vue}`],
+    files: [`${room}/${inside}*.{ts,vue}`],
     rules: {
       "no-restricted-imports": [
         "error",
@@ -30,12 +38,13 @@ function roomRule(folder, allowed, depth) {
                 "\\#*/**",
                 ...doors.flatMap((door) => [`!${door}`, `!${door}/testing`]),
               ],
-              message: `${folder} may import ${doors.join(", ")} and nothing behind these doors.`,
+              message: `${room} may import ${doors.join(", ")} and nothing behind these doors.`,
             },
             {
               regex: `^(\\./)?(\\.\\./){${depth + 1}}`,
               message: "Other rooms are imported through their doors, such as #common.",
             },
+            ...patterns,
           ],
         },
       ],
@@ -43,8 +52,17 @@ function roomRule(folder, allowed, depth) {
   };
 }
 
-function roomRules(folder, allowed) {
-  return Array.from({ length: DEEPEST_FOLDER }, (_, depth) => roomRule(folder, allowed, depth));
+function roomRules(room, allowed) {
+  return Array.from({ length: DEEPEST_FOLDER }, (_, depth) => roomRule(room, allowed, depth));
+}
+
+function coreRules() {
+  return Array.from({ length: DEEPEST_FOLDER - 1 }, (_, depth) =>
+    roomRule("src/messaging", ALLOWED_IMPORTS.messaging, depth + 1, {
+      inside: `core/${"*/".repeat(depth)}`,
+      patterns: [CORE_RULE],
+    }),
+  );
 }
 
 export default {
@@ -61,6 +79,7 @@ export default {
     // The event hub takes a method and its object apart.
     "typescript/unbound-method": "off",
     "unicorn/no-useless-spread": "off",
+    "import/no-cycle": ["error", { ignoreTypes: true }],
     "no-control-regex": "off",
     "no-empty-pattern": "off",
   },
@@ -69,6 +88,7 @@ export default {
     ...Object.entries(ALLOWED_IMPORTS).flatMap(([room, allowed]) =>
       roomRules(`src/${room}`, allowed),
     ),
+    ...coreRules(),
     ...roomRules("services", ALLOWED_IMPORTS_OF_SERVICES),
   ],
 };

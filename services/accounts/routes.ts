@@ -1,7 +1,7 @@
 import { isRecord, parseRecord, type JsonRecord } from "#common";
 import type { Database } from "../database/database.ts";
-import type { Profiles } from "../messaging/people/profiles.ts";
-import type { TalkPermissions } from "../messaging/people/talk-permissions.ts";
+import type { Profiles } from "../messaging/users/profiles.ts";
+import type { TalkPermissions } from "../messaging/friends/talk-permissions.ts";
 import { MESSAGING_APP_ID } from "../settings.ts";
 import { BodyTooLarge, type WebReply, type WebRequest } from "../web/web-request.ts";
 import { AccountRefusal } from "./account-refusal.ts";

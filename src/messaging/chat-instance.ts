@@ -1,16 +1,13 @@
-import type {
-  HoppingOptions,
-  HoppingPage,
-} from "./core/plugins/message-history/history-queries.ts";
+import type { HoppingOptions, HoppingPage } from "./messages/history/history-queries.ts";
 import type { EventListener } from "./core/events/event-emitter.ts";
 import type { ChatPlugin } from "./core/plugin-manager.ts";
 import type { LoginOptions, LoginResult } from "./core/session/login.ts";
-import type { ChatMessage } from "./message/chat-message.ts";
-import type { SendMessageOptions } from "./message/message-requests.ts";
-import type { SendResult } from "./message/message-sender.ts";
-import type { UserStatus } from "./message/users/user-status.ts";
-import type { ConversationOperations } from "./plugins/conversation/conversation-operations.ts";
-import type { FriendOperations } from "./plugins/friend/friend-operations.ts";
+import type { ChatMessage } from "./messages/chat-message.ts";
+import type { SendMessageOptions } from "./messages/message-requests.ts";
+import type { SendResult } from "./messages/message-sender.ts";
+import type { UserStatus } from "./users/user-status.ts";
+import type { ConversationOperations } from "./conversations/conversation-operations.ts";
+import type { FriendOperations } from "./friends/friend-operations.ts";
 import type { ChatResponse, MessagePriority, UserFailure, UserProfile } from "./records.ts";
 
 export interface CreateMessageOptions<Payload> {

@@ -8,7 +8,7 @@ import {
 import type { Database, Statement } from "../../database/database.ts";
 import type { Groups } from "../groups/groups.ts";
 import { isVisibleTo } from "../messages/stored-messages.ts";
-import type { Profiles } from "../people/profiles.ts";
+import type { Profiles } from "../users/profiles.ts";
 import { timeOf, type Positions } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
 import { isOneOf } from "../request-checks.ts";

@@ -24,8 +24,8 @@ import {
   type StoredMessage,
   type StoredMessages,
 } from "../messages/stored-messages.ts";
-import type { FriendLists } from "../people/friend-lists.ts";
-import type { Profiles } from "../people/profiles.ts";
+import type { FriendLists } from "../friends/friend-lists.ts";
+import type { Profiles } from "../users/profiles.ts";
 import { timeOf, type Positions } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
 import {

@@ -11,7 +11,7 @@ import {
   type Conversations,
 } from "../conversations/conversations.ts";
 import type { Groups } from "../groups/groups.ts";
-import type { Profiles } from "../people/profiles.ts";
+import type { Profiles } from "../users/profiles.ts";
 import { firstPositionAt, timeOf, type Positions } from "../positions.ts";
 import { isFlag, isId, isListOf, isOptional, isText, isWholeNumber } from "../request-checks.ts";
 import { elementsFor, groupRecord, oneToOneRecord } from "./message-records.ts";

@@ -12,7 +12,7 @@ import {
   type SendControl,
 } from "#messaging/protocol";
 import type { Group } from "../groups/groups.ts";
-import type { UserBrief } from "../people/profiles.ts";
+import type { UserBrief } from "../users/profiles.ts";
 import { timeOf } from "../positions.ts";
 import type { StoredMessage } from "./stored-messages.ts";
 

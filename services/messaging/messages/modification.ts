@@ -11,7 +11,7 @@ import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
 import type { Groups } from "../groups/groups.ts";
-import type { TalkPermissions } from "../people/talk-permissions.ts";
+import type { TalkPermissions } from "../friends/talk-permissions.ts";
 import { firstPositionAt, timeOf } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
 import { isId, isOptional, isWholeNumber } from "../request-checks.ts";

@@ -11,7 +11,7 @@ import type { Caller } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
 import type { Deliveries } from "../deliveries.ts";
-import type { Profiles } from "../people/profiles.ts";
+import type { Profiles } from "../users/profiles.ts";
 import type { Positions } from "../positions.ts";
 import { isFlag, isText } from "../request-checks.ts";
 import type { Mentions } from "./mentions.ts";

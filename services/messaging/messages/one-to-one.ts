@@ -8,8 +8,8 @@ import {
 import type { Call, PushOptions } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Conversation, Conversations } from "../conversations/conversations.ts";
-import type { Profiles } from "../people/profiles.ts";
-import type { TalkPermissions } from "../people/talk-permissions.ts";
+import type { Profiles } from "../users/profiles.ts";
+import type { TalkPermissions } from "../friends/talk-permissions.ts";
 import { timeOf, type Positions } from "../positions.ts";
 import { isFlag, isId, isOneOf, isOptional, isWholeNumber } from "../request-checks.ts";
 import { oneToOneRecord, syncRecord } from "./message-records.ts";

@@ -1,6 +1,6 @@
-import type { ConversationModule } from "../message/conversation-module.ts";
-import type { MessageModule } from "../message/message-module.ts";
-import type { UserModule } from "../message/users/user-module.ts";
+import type { ConversationModule } from "../conversations/conversation-module.ts";
+import type { MessageModule } from "../messages/message-module.ts";
+import type { UserModule } from "../users/user-module.ts";
 import type { ChatChannel } from "./connection/channel.ts";
 import { NotificationCenter } from "./events/notification-center.ts";
 import type { SSOLogModule } from "./report-log/report-log.ts";

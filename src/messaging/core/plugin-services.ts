@@ -31,7 +31,7 @@ import {
   getCommonHead,
   getRequestId,
 } from "./packets/packet-builder.ts";
-import { buildAndSendPacket } from "./shared/community-requests.ts";
+import { buildAndSendPacket } from "./shared/service-requests.ts";
 import { isC2CConv, isCommunity, isGroupConv, isTopic } from "./shared/conversation-ids.ts";
 import { deepMerge } from "./shared/counting-merge.ts";
 import { updateGroupAtInfo } from "./shared/group-mentions.ts";

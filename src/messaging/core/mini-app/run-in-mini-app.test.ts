@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { ScriptedServer } from "../../testing/index.ts";
 import { ChatCore } from "../client-hub.ts";
-import { create } from "../create-client.ts";
+import { create } from "../../create-client.ts";
 import { httpRequest } from "../utils/http-request.ts";
 import { runInMiniApp } from "./run-in-mini-app.ts";
 

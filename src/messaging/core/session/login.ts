@@ -10,7 +10,7 @@ import { getErrorMessage } from "../errors/error-text-lookup.ts";
 import { toChatError } from "../errors/operation-failure.ts";
 import { EVENT, InnerEvent } from "../events/event-names.ts";
 import { generateProtocolData, getRequestId } from "../packets/packet-builder.ts";
-import { buildAndSendPacket } from "../shared/community-requests.ts";
+import { buildAndSendPacket } from "../shared/service-requests.ts";
 import { WorkflowManager } from "../workflows/workflow-manager.ts";
 import { WORKFLOW_NAME } from "../workflows/workflow-table.ts";
 import { startPresence, stopPresence } from "./presence.ts";

@@ -1,6 +1,6 @@
 import type { FailedRequest } from "../../records.ts";
 import { ChatCore } from "../client-hub.ts";
-import { buildAndSendPacket } from "../shared/community-requests.ts";
+import { buildAndSendPacket } from "../shared/service-requests.ts";
 import { readPositiveNumber } from "../utils/positive-number.ts";
 
 const TASK_ID = "login_online_presence_task";

@@ -5,7 +5,7 @@ import { ChatCore } from "../client-hub.ts";
 import { TYPES } from "../constants/public-types.ts";
 import type { ProtocolData } from "../packets/packet.ts";
 import type { ChatChannel } from "../connection/channel.ts";
-import { buildAndSendPacket } from "./community-requests.ts";
+import { buildAndSendPacket } from "./service-requests.ts";
 import { isEqualIgnoringKeys } from "./equality.ts";
 import { updateGroupAtInfo } from "./group-mentions.ts";
 import { setGroupTipsUserInfo } from "./group-tip-author.ts";

@@ -1,4 +1,4 @@
-import type { ChatConversation } from "../../plugins/conversation/chat-conversation.ts";
+import type { ChatConversation } from "../../conversations/chat-conversation.ts";
 import { InnerEvent } from "../events/event-names.ts";
 import type { NotificationCenter } from "../events/notification-center.ts";
 

@@ -1,4 +1,4 @@
-import type { ChatMessage } from "../../message/chat-message.ts";
+import type { ChatMessage } from "../../messages/chat-message.ts";
 import { InnerEvent } from "../events/event-names.ts";
 import type { NotificationCenter } from "../events/notification-center.ts";
 import { isTopic } from "../shared/conversation-ids.ts";

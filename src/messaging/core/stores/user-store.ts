@@ -1,4 +1,4 @@
-import type { FriendProfile } from "../../plugins/friend/friend-profile.ts";
+import type { FriendProfile } from "../../friends/friend-profile.ts";
 import type { UserProfile } from "../../records.ts";
 
 /** The profiles of the current user and of friends, and the friends themselves, by user ID. */

@@ -1,0 +1,281 @@
+import {
+  AllowType,
+  ErrorCode,
+  FriendAddType,
+  FriendApplicationType,
+  FriendResponse,
+  type AddFriendsRequest,
+  type AnswerFriendApplicationsRequest,
+  type Flag,
+} from "#messaging/protocol";
+import type { Database, Statement } from "../../database/database.ts";
+import type { Call } from "../call.ts";
+import { command, type Topic } from "../commands.ts";
+import type { Positions } from "../positions.ts";
+import {
+  isId,
+  isListOf,
+  isOneOf,
+  isOptional,
+  isRecordOf,
+  isShortText,
+  isWholeNumber,
+} from "../request-checks.ts";
+import { accountResult } from "./account-result.ts";
+import type { Blacklist } from "./blacklist.ts";
+import type { FriendGroups } from "./friend-groups.ts";
+import type { FriendLists } from "./friend-lists.ts";
+import type { Profiles } from "../users/profiles.ts";
+import type { TalkPermissions } from "./talk-permissions.ts";
+
+/** A request as one of its two sides keeps it; each may delete it alone. */
+interface FriendRequest {
+  readonly otherId: string;
+  readonly isIncoming: Flag;
+  readonly createdAt: number;
+  readonly source: string;
+  readonly wording: string;
+  /** What the applicant wants to call the other, and the friend group to put them in. */
+  readonly remark: string;
+  readonly friendGroup: string;
+}
+
+type WantedFriend = AddFriendsRequest["AddFriendItem"][number];
+
+/** Makes friends: at once, or when the other side agrees. */
+export class FriendRequests implements Topic {
+  readonly commands = [
+    command(
+      "sns.friend_add",
+      {
+        AddFriendItem: isListOf(
+          isRecordOf({
+            To_Account: isId,
+            AddSource: isOptional(isShortText),
+            AddWording: isOptional(isShortText),
+            GroupName: isOptional(isShortText),
+            Remark: isOptional(isShortText),
+          }),
+        ),
+        AddType: isOptional(isOneOf(...Object.values(FriendAddType))),
+      },
+      ({ AddFriendItem: wanted, AddType = FriendAddType.SNS_ADD_TYPE_BOTH }, call) => ({
+        ResultItem: wanted.map((friend) => {
+          const isForBoth = AddType === FriendAddType.SNS_ADD_TYPE_BOTH;
+          return accountResult(friend.To_Account, this.add(friend, isForBoth, call));
+        }),
+      }),
+    ),
+
+    command("sns.pendency_get", {}, (_request, { userId }) => ({
+      PendencyItem: this.readAll.all(userId).map((request) => {
+        const { nick, avatar } = this.profiles.senderOf(request.otherId);
+        return {
+          To_Account: request.otherId,
+          AddTime: request.createdAt,
+          AddSource: request.source,
+          AddWording: request.wording,
+          Nick: nick,
+          Image: avatar,
+          PendencyType: request.isIncoming
+            ? FriendApplicationType.SNS_APPLICATION_SENT_TO_ME
+            : FriendApplicationType.SNS_APPLICATION_SENT_BY_ME,
+        };
+      }),
+      UnreadPendencyCount: this.countUnread.get(userId)!.count,
+      StartTime: 0,
+      CurrentSequence: 0,
+    })),
+
+    command(
+      "sns.friend_response",
+      {
+        ResponseFriendItem: isListOf(
+          isRecordOf({
+            To_Account: isId,
+            ResponseAction: isOneOf(...Object.values(FriendResponse)),
+            Remark: isOptional(isShortText),
+          }),
+        ),
+      },
+      ({ ResponseFriendItem: responses }, call) => ({
+        ResultItem: responses.map((response) =>
+          accountResult(response.To_Account, this.respond(response, call)),
+        ),
+      }),
+    ),
+
+    command(
+      "sns.pendency_delete",
+      {
+        To_Account: isListOf(isId),
+        PendencyType: isOneOf(...Object.values(FriendApplicationType)),
+      },
+      ({ To_Account: otherIds, PendencyType: type }, call) => ({
+        ResultItem: otherIds.map((otherId) => {
+          const directions: Flag[] = [];
+          if (type !== FriendApplicationType.SNS_APPLICATION_SENT_BY_ME) directions.push(1);
+          if (type !== FriendApplicationType.SNS_APPLICATION_SENT_TO_ME) directions.push(0);
+          const removed = directions.filter((direction) =>
+            this.removeOneSide(call.userId, otherId, direction, call),
+          );
+          const code = removed.length > 0 ? ErrorCode.OK : ErrorCode.FRIEND_REQUEST_NOT_FOUND;
+          return accountResult(otherId, code);
+        }),
+      }),
+    ),
+
+    command(
+      "sns.pendency_report",
+      { LatestPendencyTimeStamp: isWholeNumber },
+      ({ LatestPendencyTimeStamp: time }, call) => {
+        this.updateReadTime.run(time, call.userId);
+        call.pushToOwnOthers({ FriendListMod: [{ From_Account: call.userId, ReportTime: time }] });
+        return {};
+      },
+    ),
+  ];
+
+  private readonly insert: Statement;
+  private readonly delete: Statement;
+  private readonly readOne: Statement<FriendRequest>;
+  private readonly readAll: Statement<FriendRequest>;
+  private readonly countUnread: Statement<{ count: number }>;
+  private readonly updateReadTime: Statement;
+
+  constructor(
+    database: Database,
+    private readonly positions: Positions,
+    private readonly profiles: Profiles,
+    private readonly friendLists: FriendLists,
+    private readonly friendGroups: FriendGroups,
+    private readonly blacklist: Blacklist,
+    private readonly permissions: TalkPermissions,
+  ) {
+    this.insert = database.prepare(
+      `INSERT OR REPLACE INTO friend_requests
+         (user_id, other_id, is_incoming, created_at, source, wording, remark, friend_group)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+    );
+    this.delete = database.prepare(
+      "DELETE FROM friend_requests WHERE user_id = ? AND other_id = ? AND is_incoming = ?",
+    );
+    const select = `SELECT other_id AS otherId, is_incoming AS isIncoming, created_at AS createdAt, source, wording,
+      remark, friend_group AS friendGroup FROM friend_requests WHERE user_id = ?`;
+    this.readOne = database.prepare(`${select} AND other_id = ? AND is_incoming = 1`);
+    this.readAll = database.prepare(`${select} ORDER BY created_at DESC`);
+    this.countUnread = database.prepare(
+      `SELECT count(*) AS count FROM friend_requests r JOIN users u ON u.user_id = r.user_id
+       WHERE r.user_id = ? AND r.is_incoming = 1 AND r.created_at > u.friend_requests_read_at`,
+    );
+    this.updateReadTime = database.prepare(
+      "UPDATE users SET friend_requests_read_at = ? WHERE user_id = ?",
+    );
+  }
+
+  /** Answers the result code for the applicant. */
+  private add(wanted: WantedFriend, isForBoth: boolean, call: Call): ErrorCode {
+    const { userId } = call;
+    const { To_Account: otherId } = wanted;
+    if (otherId === userId) return ErrorCode.FRIEND_REQUEST_TO_ONESELF;
+    if (!this.profiles.briefOf(otherId)) return ErrorCode.UNKNOWN_USER;
+    if (this.blacklist.hasBlocked(userId, otherId)) return ErrorCode.BLOCKED_BY_ONESELF;
+    if (this.blacklist.hasBlocked(otherId, userId)) return ErrorCode.BLOCKED_BY_OTHER;
+
+    const isFriend = this.friendLists.find(userId, otherId) !== undefined;
+    const isFriendOfOther = this.friendLists.find(otherId, userId) !== undefined;
+    if (isFriend && (isFriendOfOther || !isForBoth)) return ErrorCode.OK;
+
+    const allowType = this.profiles.allowTypeOf(otherId);
+    if (allowType === AllowType.ALLOW_TYPE_DENY_ANY || !this.permissions.mayTalk(userId, otherId)) {
+      return ErrorCode.FRIEND_REQUEST_DENIED;
+    }
+    if (allowType === AllowType.ALLOW_TYPE_NEED_CONFIRM) {
+      this.apply(wanted, call);
+      return ErrorCode.FRIEND_REQUEST_WAITS;
+    }
+
+    const { AddSource: source, AddWording: wording, Remark: remark, GroupName: group } = wanted;
+    this.befriend(userId, otherId, { source, wording, remark, group }, call);
+    if (isForBoth) this.befriend(otherId, userId, { source, wording }, call);
+    this.removeBothSides(otherId, userId, call);
+    this.removeBothSides(userId, otherId, call);
+    return ErrorCode.OK;
+  }
+
+  /** A repeated request takes the place of the earlier one. */
+  private apply(wanted: WantedFriend, call: Call): void {
+    const { userId } = call;
+    const { To_Account: otherId, AddSource: source = "", AddWording: wording = "" } = wanted;
+    const { Remark: remark = "", GroupName: group = "" } = wanted;
+    const now = this.positions.now();
+
+    const tell = (receiverId: string, namedId: string, isIncoming: Flag) => {
+      this.insert.run(receiverId, namedId, isIncoming, now, source, wording, remark, group);
+      const application = {
+        PendencyAdd_Account: namedId,
+        AddSource: source,
+        AddTime: now,
+        AddWording: wording,
+        ProfileImNick: this.profiles.senderOf(namedId).nick,
+      };
+      call.push(receiverId, {
+        FriendListMod: [{ From_Account: userId, PendencyAdd: [application] }],
+      });
+    };
+    tell(otherId, userId, 1);
+    tell(userId, otherId, 0);
+  }
+
+  /** Answers the result code for the one who responds. */
+  private respond(
+    response: AnswerFriendApplicationsRequest["ResponseFriendItem"][number],
+    call: Call,
+  ): ErrorCode {
+    const { userId } = call;
+    const { To_Account: applicantId, ResponseAction: action, Remark: remark } = response;
+    const request = this.readOne.get(userId, applicantId);
+    if (!request) return ErrorCode.FRIEND_REQUEST_NOT_FOUND;
+
+    const { source, wording, friendGroup: group } = request;
+    if (action !== FriendResponse.SNS_APPLICATION_REJECT) {
+      this.befriend(applicantId, userId, { source, wording, remark: request.remark, group }, call);
+    }
+    if (action === FriendResponse.SNS_APPLICATION_AGREE_AND_ADD) {
+      this.befriend(userId, applicantId, { source, wording, remark }, call);
+      // Each may have asked the other.
+      this.removeBothSides(applicantId, userId, call);
+    }
+    this.removeBothSides(userId, applicantId, call);
+    return ErrorCode.OK;
+  }
+
+  private befriend(
+    userId: string,
+    friendId: string,
+    { group, ...details }: { source?: string; wording?: string; remark?: string; group?: string },
+    call: Call,
+  ): void {
+    if (!this.friendLists.add(userId, friendId, details)) return;
+
+    if (group) this.friendGroups.sort(userId, friendId, group);
+    call.push(userId, {
+      FriendListMod: [{ From_Account: call.userId, FriendAdd_Account: [friendId] }],
+    });
+  }
+
+  private removeBothSides(receiverId: string, applicantId: string, call: Call): void {
+    this.removeOneSide(receiverId, applicantId, 1, call);
+    this.removeOneSide(applicantId, receiverId, 0, call);
+  }
+
+  /** Answers whether there was one. */
+  private removeOneSide(userId: string, otherId: string, isIncoming: Flag, call: Call): boolean {
+    if (this.delete.run(userId, otherId, isIncoming).changes === 0) return false;
+
+    call.push(userId, {
+      FriendListMod: [{ From_Account: call.userId, FrienPencydDel_Account: [otherId] }],
+    });
+    return true;
+  }
+}

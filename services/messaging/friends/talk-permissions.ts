@@ -1,0 +1,48 @@
+import { ErrorCode } from "#messaging/protocol";
+import type { Accounts } from "../../accounts/accounts.ts";
+import type { Database, Statement } from "../../database/database.ts";
+import { Refusal } from "../refusal.ts";
+import type { Blacklist } from "./blacklist.ts";
+import type { Profiles } from "../users/profiles.ts";
+
+/** Says who may talk to whom. Friendship is not asked here: the app has found it already. */
+export class TalkPermissions {
+  private readonly isForbidden: Statement;
+  private readonly insert: Statement;
+
+  constructor(
+    private readonly database: Database,
+    private readonly accounts: Accounts,
+    private readonly profiles: Profiles,
+    private readonly blacklist: Blacklist,
+  ) {
+    this.isForbidden = database.prepare(
+      "SELECT 1 FROM forbidden_talks WHERE user_id = ? AND other_id = ?",
+    );
+    this.insert = database.prepare(
+      "INSERT OR IGNORE INTO forbidden_talks (user_id, other_id) VALUES (?, ?)",
+    );
+  }
+
+  /** Whoever can get messages may be written to, with an account or without (robots), until the account is cancelled. */
+  mayTalk(userId: string, otherId: string): boolean {
+    if (!this.profiles.briefOf(otherId) || this.accounts.isCancelled(otherId)) return false;
+    return !this.isForbidden.get(userId, otherId);
+  }
+
+  /** Refuses what a sender writes to somebody who can't or doesn't want to get it. */
+  checkMessage(senderId: string, receiverId: string): void {
+    if (!this.profiles.briefOf(receiverId)) throw new Refusal(ErrorCode.UNKNOWN_USER);
+    if (this.blacklist.hasBlocked(receiverId, senderId)) {
+      throw new Refusal(ErrorCode.BLOCKED_BY_RECEIVER);
+    }
+    if (!this.mayTalk(senderId, receiverId)) throw new Refusal(ErrorCode.MESSAGE_NOT_DELIVERABLE);
+  }
+
+  forbid(userId: string, otherId: string): void {
+    this.database.change(() => {
+      this.insert.run(userId, otherId);
+      this.insert.run(otherId, userId);
+    });
+  }
+}

@@ -1,0 +1,175 @@
+import {
+  ErrorCode,
+  GroupRole,
+  MessagePriority,
+  MentionType,
+  type CommandRequest,
+  type GroupMessageRecord,
+  type Mention,
+  type MessagePriorityName,
+  type NewGroupMessagePush,
+  type SendMessageAnswer,
+} from "#messaging/protocol";
+import type { Call } from "../call.ts";
+import { command, type Topic } from "../commands.ts";
+import type { Conversations } from "../conversations/conversations.ts";
+import type { Group, GroupMember, Groups } from "../groups/groups.ts";
+import type { Profiles } from "../users/profiles.ts";
+import { timeOf, type Positions } from "../positions.ts";
+import { Refusal } from "../refusal.ts";
+import {
+  type Check,
+  isFlag,
+  isId,
+  isListOf,
+  isOneOf,
+  isOptional,
+  isRecordOf,
+  isWholeNumber,
+} from "../request-checks.ts";
+import type { Mentions } from "./mentions.ts";
+import { groupRecord, type GroupSender } from "./message-records.ts";
+import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
+import type { NewMessage, StoredMessage, StoredMessages } from "./stored-messages.ts";
+
+/** A message may be meant for so many members alone. */
+const MAX_CHOSEN_RECEIVERS = 50;
+
+const isMention: Check<Mention> = (value): value is Mention =>
+  isRecordOf({ GroupAtAllFlag: isOneOf(1) })(value) ||
+  isRecordOf({ GroupAtAllFlag: isOneOf(0), GroupAt_Account: isId })(value);
+
+const SEND_FIELDS = {
+  ...SEND_CHECKS,
+  GroupId: isId,
+  TopicId: isOptional(isId),
+  Random: isWholeNumber,
+  ClientSeq: isWholeNumber,
+  MsgPriority: isOptional(isOneOf<MessagePriorityName>("High", "Normal", "Low", "Lowest")),
+  GroupAtInfo: isOptional(isListOf(isMention)),
+  OnlineOnlyFlag: isOptional(isFlag),
+  NeedReadReceipt: isOptional(isFlag),
+  To_Account: isOptional(isListOf(isId, MAX_CHOSEN_RECEIVERS)),
+};
+
+type SendRequest = Pick<
+  CommandRequest<"group_open_http_svc.send_group_msg">,
+  keyof typeof SEND_FIELDS
+>;
+
+/** Sends messages to the members of a group. */
+export class GroupMessages implements Topic {
+  readonly commands = [
+    command("group_open_http_svc.send_group_msg", SEND_FIELDS, (request, call) =>
+      this.send(request, call),
+    ),
+  ];
+
+  constructor(
+    private readonly positions: Positions,
+    private readonly profiles: Profiles,
+    private readonly groups: Groups,
+    private readonly conversations: Conversations,
+    private readonly messages: StoredMessages,
+    private readonly mentions: Mentions,
+  ) {}
+
+  private send(request: SendRequest, call: Call): SendMessageAnswer {
+    const { group, member } = this.groups.enter(request.TopicId ?? request.GroupId, call.userId);
+    this.refuseMuted(group, member);
+
+    const newest = this.messages.newestOf(group.chat).sequence;
+    if (request.OnlineOnlyFlag === 1) {
+      // It takes no number: clients measure later gaps by that of the newest stored message.
+      const message = newMessage(request, call.userId, group.chat, newest);
+      const passing = { position: this.positions.next(), ...message };
+      const record = groupRecord(passing, this.senderOf(member), group, call.userId);
+      return this.deliver({ ...record, OnlineOnlyFlag: 1 }, request, call);
+    }
+
+    const message = newMessage(request, call.userId, group.chat, newest + 1);
+    const stored = this.messages.add(message);
+    if (!stored) {
+      // Sent again because its answer was lost: the first time counts.
+      const { position, sequence } = this.messages.findSame(message)!;
+      return { MsgTime: timeOf(position), MsgSeq: sequence };
+    }
+
+    const conversation = this.conversations.withGroup(call.userId, group.groupId);
+    this.conversations.change(conversation, { readPosition: stored.position });
+
+    const record = groupRecord(stored, this.senderOf(member), group, call.userId);
+    const answer = this.deliver(record, request, call);
+    this.tellMentioned(stored, group, request, call);
+    return answer;
+  }
+
+  private refuseMuted(group: Group, { role, mutedUntil }: GroupMember): void {
+    const isMutedWithAll = group.isMuted && role === GroupRole.GRP_MBR_ROLE_MEMBER;
+    if (isMutedWithAll || mutedUntil > this.positions.now()) {
+      throw new Refusal(ErrorCode.SENDER_MUTED);
+    }
+  }
+
+  private senderOf({ userId, nameCard }: GroupMember): GroupSender {
+    return { ...this.profiles.senderOf(userId), nameCard };
+  }
+
+  private deliver(record: GroupMessageRecord, request: SendRequest, call: Call): SendMessageAnswer {
+    const item: NewGroupMessagePush = { GroupMsgArray: [record] };
+    for (const userId of this.receiversOf(record.ToGroupId, request, call)) call.push(userId, item);
+    call.pushToOwnOthers(item);
+    return { MsgTime: record.MsgTimeStamp, MsgSeq: record.MsgSeq };
+  }
+
+  private receiversOf(groupId: string, { To_Account: chosen }: SendRequest, call: Call): string[] {
+    return this.groups
+      .receiversOf(groupId)
+      .filter((userId) => userId !== call.userId && (!chosen?.length || chosen.includes(userId)));
+  }
+
+  /** In pushes of their own: together with the message the mention would be lost. */
+  private tellMentioned(
+    message: StoredMessage,
+    group: Group,
+    request: SendRequest,
+    call: Call,
+  ): void {
+    const { GroupAtInfo: mentions = [] } = request;
+    if (mentions.length === 0) return;
+
+    const isForAll = mentions.some(({ GroupAtAllFlag }) => GroupAtAllFlag === 1);
+    const named = new Set(
+      mentions.map((mention) => mention.GroupAtAllFlag === 0 && mention.GroupAt_Account),
+    );
+    for (const userId of this.receiversOf(group.groupId, request, call)) {
+      const types: MentionType[] = [];
+      if (named.has(userId)) types.push(MentionType.CONV_AT_ME);
+      if (isForAll) types.push(MentionType.CONV_AT_ALL);
+      if (types.length > 0) {
+        call.push(userId, this.mentions.add(userId, group.groupId, message, types));
+      }
+    }
+  }
+}
+
+function newMessage(
+  request: SendRequest,
+  sender: string,
+  chat: number,
+  sequence: number,
+): NewMessage {
+  return {
+    chat,
+    sender,
+    receiver: null,
+    sequence,
+    random: request.Random,
+    clientSequence: request.ClientSeq,
+    needsReceipt: flag(request.NeedReadReceipt === 1),
+    priority: MessagePriority[request.MsgPriority ?? "Normal"],
+    mentions: request.GroupAtInfo?.length ? JSON.stringify(request.GroupAtInfo) : null,
+    visibleTo: request.To_Account?.length ? JSON.stringify(request.To_Account) : null,
+    ...sentContent(request),
+  };
+}

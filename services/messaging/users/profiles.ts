@@ -1,0 +1,140 @@
+import {
+  AllowType,
+  CUSTOM_PROFILE_TAG_PREFIX,
+  ErrorCode,
+  ProfileTag,
+  type CommandRequest,
+  type ProfilePush,
+  type ProfileValue,
+} from "#messaging/protocol";
+import type { Database, Statement } from "../../database/database.ts";
+import type { Call } from "../call.ts";
+import { command, type Topic } from "../commands.ts";
+import { Refusal } from "../refusal.ts";
+import { isId, isListOf, isRecordOf, isShortText, type Check } from "../request-checks.ts";
+import type { FriendLists } from "../friends/friend-lists.ts";
+
+const MAX_ASKED_PROFILES = 100;
+const MAX_FIELDS = 100;
+
+const KNOWN_TAGS: ReadonlySet<string> = new Set(Object.values(ProfileTag));
+
+/** What every message says of its sender. */
+export interface UserBrief {
+  readonly userId: string;
+  /** Fixed for ever; part of the identity of the user's messages. */
+  readonly tinyId: string;
+  readonly nick: string;
+  readonly avatar: string;
+}
+
+const isProfileTag: Check<string> = (value): value is string =>
+  isId(value) && (KNOWN_TAGS.has(value) || value.startsWith(CUSTOM_PROFILE_TAG_PREFIX));
+
+const isProfileValue: Check<ProfileValue> = (value): value is ProfileValue =>
+  isShortText(value) || Number.isFinite(value);
+
+/** Owns the profiles of everybody who can get messages. */
+export class Profiles implements Topic {
+  readonly commands = [
+    command(
+      "profile.portrait_get_all",
+      { UserItem: isListOf(isRecordOf({ To_Account: isId }), MAX_ASKED_PROFILES) },
+      ({ UserItem: users }) => ({
+        UserProfileItem: users
+          .map(({ To_Account }) => ({
+            To_Account,
+            ProfileItem: this.readFields.all(To_Account),
+          }))
+          .filter(({ ProfileItem }) => ProfileItem.length > 0),
+      }),
+    ),
+
+    command(
+      "profile.portrait_set",
+      { ProfileItem: isListOf(isRecordOf({ tag: isProfileTag, value: isProfileValue })) },
+      (request, call) => this.change(request, call),
+    ),
+  ];
+
+  private readonly briefs = new Map<string, UserBrief>();
+  private readonly insertUser: Statement;
+  private readonly setField: Statement;
+  private readonly readFields: Statement<{ Tag: string; Value: ProfileValue }>;
+  private readonly readBrief: Statement<{ tinyId: number; nick: string; avatar: string }>;
+
+  constructor(
+    database: Database,
+    private readonly friendLists: FriendLists,
+  ) {
+    this.insertUser = database.prepare("INSERT INTO users (user_id) VALUES (?)");
+    this.setField = database.prepare(
+      "INSERT OR REPLACE INTO profile_fields (user_id, tag, value) VALUES (?, ?, ?)",
+    );
+    this.readFields = database.prepare(
+      "SELECT tag AS Tag, value AS Value FROM profile_fields WHERE user_id = ?",
+    );
+    this.readBrief = database.prepare(`
+      SELECT tiny_id AS tinyId,
+        coalesce((SELECT value FROM profile_fields f WHERE f.user_id = u.user_id AND tag = '${ProfileTag.NICK}'), '') AS nick,
+        coalesce((SELECT value FROM profile_fields f WHERE f.user_id = u.user_id AND tag = '${ProfileTag.AVATAR}'), '') AS avatar
+      FROM users u WHERE user_id = ?`);
+    database.onRollback(() => this.briefs.clear());
+  }
+
+  /**
+   * Makes a new user known to the messaging service, who is asked before others become friends. Call it within
+   * a change.
+   */
+  create(userId: string, nick: string): void {
+    this.insertUser.run(userId);
+    this.setField.run(userId, ProfileTag.NICK, nick);
+    this.setField.run(userId, ProfileTag.AVATAR, "");
+    this.setField.run(userId, ProfileTag.ALLOW_TYPE, AllowType.ALLOW_TYPE_NEED_CONFIRM);
+  }
+
+  /** Answers nothing for an unknown user. */
+  briefOf(userId: string): UserBrief | undefined {
+    const known = this.briefs.get(userId);
+    if (known) return known;
+
+    const row = this.readBrief.get(userId);
+    if (!row) return undefined;
+
+    const brief = { userId, tinyId: String(row.tinyId), nick: row.nick, avatar: row.avatar };
+    this.briefs.set(userId, brief);
+    return brief;
+  }
+
+  /** Who wrote a message; the service itself has no profile. */
+  senderOf(userId: string): UserBrief {
+    return this.briefOf(userId) ?? { userId, tinyId: "0", nick: "", avatar: "" };
+  }
+
+  allowTypeOf(userId: string): ProfileValue | undefined {
+    return this.readFields.all(userId).find(({ Tag }) => Tag === ProfileTag.ALLOW_TYPE)?.Value;
+  }
+
+  private change(
+    { ProfileItem: fields }: Pick<CommandRequest<"profile.portrait_set">, "ProfileItem">,
+    call: Call,
+  ): Record<never, never> {
+    const { userId } = call;
+    for (const { tag, value } of fields) this.setField.run(userId, tag, value);
+    if (this.readFields.all(userId).length > MAX_FIELDS) throw new Refusal(ErrorCode.BAD_REQUEST);
+    this.briefs.delete(userId);
+
+    const item: ProfilePush = {
+      ProfileDataMod: [
+        {
+          Profile_Account: userId,
+          PushType: 1,
+          ProfileList: fields.map(({ tag, value }) => ({ Tag: tag, ValueBytes: value })),
+        },
+      ],
+    };
+    call.pushToOwnOthers(item);
+    for (const ownerId of this.friendLists.ownersOf(userId)) call.push(ownerId, item);
+    return {};
+  }
+}

@@ -1,0 +1,101 @@
+import type { PluginCore } from "../core/plugin-services.ts";
+import { TYPES } from "../core/constants/public-types.ts";
+import {
+  ConversationKind,
+  ConvModifyPushType,
+  type ConversationDeletedPush,
+  type ConversationPinnedPush,
+  type OwnGroupReadPush,
+  type OwnReadPush,
+  type PushedConversation,
+  type RemindTypePush,
+} from "../protocol/index.ts";
+import type { ConversationDataHandler } from "./conversation-list.ts";
+import { GetConversationProfile } from "./conversation-profile.ts";
+import { GetConversationList, GetTotalUnreadMessageCount } from "./conversation-queries.ts";
+import { DeleteConversation } from "./deletion.ts";
+import { SetConversationDraft } from "./drafts.ts";
+import { PinConversation } from "./pinning.ts";
+import { SetMessageRead } from "./read-state.ts";
+import { SetMessageRemindType } from "./remind-types.ts";
+import { listen } from "./subscriptions.ts";
+
+type ConversationChange = (
+  | ConversationDeletedPush
+  | ConversationPinnedPush
+)["RecentContactMod"][number];
+
+/** What users do with conversations, on this device and, as the service tells, on their others. */
+export class ConversationAction {
+  private readonly messageRead: SetMessageRead;
+  private readonly pinning: PinConversation;
+  private readonly deletion: DeleteConversation;
+  private readonly remindType: SetMessageRemindType;
+
+  constructor(
+    private readonly core: PluginCore,
+    private readonly list: ConversationDataHandler,
+  ) {
+    this.messageRead = new SetMessageRead(core, list);
+    this.pinning = new PinConversation(core, list);
+    this.deletion = new DeleteConversation(core, list);
+    this.remindType = new SetMessageRemindType(core, list);
+  }
+
+  init(): void {
+    const { core, list } = this;
+    this.messageRead.init();
+    this.offer("getConversationList", new GetConversationList(core, list));
+    this.offer("getConversationProfile", new GetConversationProfile(core, list));
+    this.offer("getTotalUnreadMessageCount", new GetTotalUnreadMessageCount(list));
+    this.offer("pinConversation", this.pinning);
+    this.offer("deleteConversation", this.deletion);
+    this.offer("setConversationDraft", new SetConversationDraft(core, list));
+    this.offer("setMessageRemindType", this.remindType);
+
+    const SUB_TYPE = core.InnerEventSubType;
+    listen(core, {
+      pushes: {
+        [SUB_TYPE.CONV_MODIFIED]: (item: { RecentContactMod: ConversationChange[] }) =>
+          item.RecentContactMod.forEach((change) => this.handleConversationChange(change)),
+        [SUB_TYPE.C2C_MESSAGE_READ_SYNC]: (item: OwnReadPush) =>
+          this.messageRead.handleC2CMessageReadSync(item.C2cNotifyMsgArray),
+        [SUB_TYPE.C2C_REMIND_TYPE_SYNC]: (item: RemindTypePush) =>
+          this.remindType.handleC2CMessageRemindTypeSync(item.C2cNotifyMsgArray),
+        [SUB_TYPE.GROUP_MESSAGE_READ_SYNC]: (item: OwnGroupReadPush) =>
+          this.messageRead.handleGroupMessageReadSync(item.GroupTips),
+      },
+    });
+  }
+
+  private offer<Name extends string>(
+    apiName: Name,
+    context: Readonly<Record<Name, (...args: never[]) => unknown>>,
+  ): void {
+    this.core.helper.registerApi({ apiName, context });
+  }
+
+  private handleConversationChange(change: ConversationChange): void {
+    switch (change.PushType) {
+      case ConvModifyPushType.CONV_DELETED:
+        this.deletion.handleConversationDeleted(
+          readConversationIDs(change.RecentContactDeleteItem?.RecentContactList),
+        );
+        break;
+      case ConvModifyPushType.CONV_PINED:
+      case ConvModifyPushType.CONV_UNPINED:
+        this.pinning.handleConversationPinned(
+          readConversationIDs(change.RecentContactTopItem?.RecentContactList),
+          change.PushType === ConvModifyPushType.CONV_PINED,
+        );
+    }
+  }
+}
+
+function readConversationIDs(conversations: readonly PushedConversation[] = []): string[] {
+  return conversations.map((conversation) =>
+    conversation.Type === ConversationKind.C2C
+      ? `${TYPES.CONV_C2C}${conversation.Peer_Account}`
+      : `${TYPES.CONV_GROUP}${conversation.GroupId}`,
+  );
+}

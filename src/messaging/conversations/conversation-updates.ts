@@ -1,0 +1,253 @@
+import { TYPES } from "../core/constants/public-types.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
+import { isTopic } from "../core/shared/conversation-ids.ts";
+import { getMessagePreviewText } from "../core/shared/last-message.ts";
+import type { ChatMessage } from "../messages/chat-message.ts";
+import type { ConversationUpdateEntry, GroupProfile } from "../records.ts";
+import type { ChatConversation, ConversationItem } from "./chat-conversation.ts";
+import type { BatchOptions, ConversationDataHandler } from "./conversation-list.ts";
+import { type MentionNotice, parseMention } from "./mentions.ts";
+import { listen } from "./subscriptions.ts";
+
+interface NewMessages extends BatchOptions {
+  readonly conversationUpdateFieldList?: readonly ConversationUpdateEntry[];
+}
+
+/** What the sync of offline messages says about conversations. */
+interface UnreadSyncResult {
+  readonly conversationUpdateFieldList?: readonly {
+    readonly conversationID: string;
+    readonly unreadCount?: number;
+  }[];
+  readonly groupTipList?: readonly {
+    readonly Event?: number;
+    readonly GroupTips?: readonly MentionNotice[];
+  }[];
+}
+
+/** A message, or the little that a notice tells of one that is not held here. */
+type RevokedMessage = Partial<ChatMessage> & Pick<ChatMessage, "conversationID" | "sequence">;
+
+const MENTION_EVENT = 12;
+
+/** Everything that happens elsewhere and changes the conversation list comes in here. */
+export class ConversationUpdates {
+  /** A notice may be handed over twice, and lowers the number of unread messages only once. */
+  private readonly revokedMessages = new WeakSet<object>();
+
+  constructor(
+    private readonly core: PluginCore,
+    private readonly list: ConversationDataHandler,
+  ) {}
+
+  init(): void {
+    this.registerWorkflowSteps();
+
+    const { InnerEvent, InnerEventSubType } = this.core;
+    const reset = () => this.list.reset();
+    listen(this.core, {
+      events: {
+        [InnerEvent.SYNC_CONVERSATION_LIST]: this.handleConversationSynced,
+        [InnerEvent.NEW_MESSAGE]: this.handleNewMessage,
+        [InnerEvent.MESSAGE_DELETED]: this.handleMessageDeleted,
+        [InnerEvent.MESSAGE_REVOKED]: this.handleMessageRevoked,
+        [InnerEvent.MESSAGE_MODIFIED]: this.handleMessageModified,
+        [InnerEvent.CONVERSATION_UPDATED]: this.handleConversationUpdated,
+        [InnerEvent.LOGOUT]: reset,
+        [InnerEvent.DESTROY]: reset,
+      },
+      pushes: { [InnerEventSubType.GROUP_AT_TIPS]: this.handleNewGroupAtTips },
+    });
+  }
+
+  private registerWorkflowSteps(): void {
+    const { registerWorkflowStep } = this.core.helper;
+    const { WORKFLOW_NAME: WORKFLOW, WORKFLOW_STEP: STEP } = this.core.constants;
+    const newMessageStep = STEP.CREATE_OR_UPDATE_CONVERSATION_BY_RECEIVE_NEW_MESSAGE;
+    for (const workflow of [
+      WORKFLOW.RECEIVE_C2C_NEW_MESSAGE,
+      WORKFLOW.RECEIVE_GROUP_NEW_MESSAGE,
+      WORKFLOW.RECEIVE_GROUP_TIPS_NOTIFICATION,
+    ]) {
+      registerWorkflowStep(workflow, newMessageStep, this.handleNewMessage);
+    }
+
+    type UnreadSync = { result: { [STEP.UNREAD_MESSAGE_SYNC]?: UnreadSyncResult } };
+    for (const workflow of [
+      WORKFLOW.SYNC_SERVER_INFO_AFTER_LOGIN,
+      WORKFLOW.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+      WORKFLOW.RECEIVE_C2C_NEW_MESSAGE,
+    ]) {
+      registerWorkflowStep(
+        workflow,
+        STEP.CONVERSATION_UPDATE_AFTER_UNREAD_SYNC_FINISHED,
+        ({ result }: UnreadSync) => this.handleUnreadSyncFinished(result[STEP.UNREAD_MESSAGE_SYNC]),
+      );
+    }
+
+    registerWorkflowStep(
+      WORKFLOW.SYNC_SERVER_INFO_AFTER_LOGIN,
+      STEP.CONVERSATION_UPDATE_AFTER_GROUP_LIST_SYNC_FINISHED,
+      ({ result }: { result: { [STEP.GROUP_LIST_SYNC]?: readonly GroupProfile[] } }) =>
+        this.handleGroupListSyncFinished(result[STEP.GROUP_LIST_SYNC]),
+    );
+  }
+
+  private readonly handleConversationSynced = ({
+    conversationUpdateFieldList: items,
+  }: {
+    conversationUpdateFieldList: readonly ConversationItem[];
+  }): void => this.list.mergeListedConversations(items);
+
+  /** Messages that were received, and those that the user has sent. Topics have a list of their own. */
+  private readonly handleNewMessage = ({ result }: { result?: NewMessages | null }): void => {
+    const entries = result?.conversationUpdateFieldList;
+    if (!entries?.length || isTopic(entries[0].conversationID)) return;
+
+    this.list.updateLocalConversationList(entries, result!);
+  };
+
+  private handleUnreadSyncFinished(result: UnreadSyncResult | undefined): void {
+    if (!result) return;
+
+    const { conversationUpdateFieldList = [], groupTipList = [] } = result;
+    let isAnyChanged = false;
+    for (const { conversationID, unreadCount: nextUnreadCount } of conversationUpdateFieldList) {
+      const conversation = this.list.getLocalConversation(conversationID);
+      if (!conversation || !nextUnreadCount) continue;
+
+      conversation.updateUnreadCount({ nextUnreadCount });
+      isAnyChanged = true;
+    }
+    if (isAnyChanged) this.list.emitConversationListUpdate();
+
+    for (const { Event: event, GroupTips: notices = [] } of groupTipList) {
+      const isOfTopic = notices[0]?.MsgBody?.TopicId !== undefined;
+      if (event === MENTION_EVENT && !isOfTopic) this.handleNewGroupAtTips({ GroupTips: notices });
+    }
+  }
+
+  private handleGroupListSyncFinished(groups: readonly GroupProfile[] | undefined): void {
+    let isAnyListed = false;
+    for (const group of groups ?? []) {
+      const conversation = this.list.getLocalConversation(`${TYPES.CONV_GROUP}${group.groupID}`);
+      if (!conversation) continue;
+
+      this.takeGroup(conversation, group);
+      isAnyListed = true;
+    }
+    if (isAnyListed) this.list.emitConversationListUpdate();
+  }
+
+  private takeGroup(conversation: ChatConversation, group: GroupProfile): void {
+    const { nextMessageSeq = 0, _groupAtInfoList: mentions = [] } = group;
+    const { lastMessage } = conversation;
+    conversation.groupProfile = this.core.utils.deepCopyWithMethods(group);
+    conversation.subType ||= group.type;
+    lastMessage.lastSequence = Math.max(lastMessage.lastSequence, nextMessageSeq - 1);
+    if (mentions.length > 0) this.handleNewGroupAtTips({ GroupTips: mentions });
+  }
+
+  private readonly handleNewGroupAtTips = ({
+    GroupTips: notices,
+  }: {
+    GroupTips: readonly MentionNotice[];
+  }): void => {
+    let isAnyAdded = false;
+    for (const mention of notices.map(parseMention)) {
+      if (!mention || mention.from === this.core.common.getCurrentUserID()) continue;
+
+      const conversationID = `${TYPES.CONV_GROUP}${mention.groupID}`;
+      const conversation = this.list.getLocalConversation(conversationID);
+      conversation?.updateGroupAtInfoList(mention);
+      isAnyAdded ||= conversation !== undefined;
+    }
+    if (isAnyAdded) this.list.emitConversationListUpdate();
+  };
+
+  /** What comes before the deleted message is the last one now. */
+  private readonly handleMessageDeleted = (conversationID: string): void => {
+    const conversation = this.list.getLocalConversation(conversationID);
+    if (!conversation) return;
+
+    const newest = this.core.message.messageDataHandler
+      .getLocalMessageList(conversationID)
+      .findLast((message) => !message.isDeleted && !message._isExcludedFromLastMessage);
+    const { lastSequence, lastTime } = conversation.lastMessage;
+    const isStillLast = newest?.sequence === lastSequence && newest.time === lastTime;
+    if (!isStillLast) conversation.updateLastMessage(newest);
+
+    const isCountChanged =
+      conversation.type === TYPES.CONV_C2C && this.list.updateUnreadCount(conversationID, false);
+    if (!isStillLast || isCountChanged) this.list.emitConversationListUpdate();
+  };
+
+  private readonly handleMessageRevoked = ({
+    messageList,
+    updateUnreadCount = true,
+  }: {
+    messageList: readonly RevokedMessage[];
+    updateUnreadCount?: boolean;
+  }): void => {
+    let isAnyChanged = false;
+    for (const message of messageList) {
+      const conversation = this.list.getLocalConversation(message.conversationID ?? "");
+      if (!conversation) continue;
+
+      const isLast = conversation.isLastMessageRevoked(message);
+      const isUnread = updateUnreadCount && this.isCountedAsUnread(message, conversation, isLast);
+      this.revokedMessages.add(message);
+      if (isUnread && conversation.reduceUnreadCount()) isAnyChanged = true;
+      if (!isLast) continue;
+
+      conversation.setLastMessageRevoked(true);
+      conversation.setLastMessageRevoker(message.revoker ?? "");
+      isAnyChanged = true;
+    }
+    if (isAnyChanged) this.list.emitConversationListUpdate();
+  };
+
+  /** Of a message that is not held here, only the last one of a conversation is known to be unread. */
+  private isCountedAsUnread(
+    message: RevokedMessage,
+    { lastMessage }: ChatConversation,
+    isLast: boolean,
+  ): boolean {
+    if (message.flow === undefined) {
+      const isOwn = lastMessage.fromAccount === this.core.common.getCurrentUserID();
+      return isLast && !isOwn && !lastMessage.isRevoked;
+    }
+    return (
+      message.flow === "in" &&
+      !message.isRead &&
+      !message._isExcludedFromUnreadCount &&
+      !this.revokedMessages.has(message)
+    );
+  }
+
+  private readonly handleMessageModified = ({
+    conversationID,
+    messageList,
+  }: {
+    conversationID: string;
+    messageList?: readonly ChatMessage[];
+  }): void => {
+    const message = messageList?.[0];
+    const lastMessage = this.list.getLocalConversation(conversationID)?.lastMessage;
+    const isChanged =
+      message &&
+      lastMessage?.lastTime === message.time &&
+      lastMessage.lastSequence === message.sequence &&
+      lastMessage.version !== message.version;
+    if (!isChanged) return;
+
+    const { type, payload, cloudCustomData, version } = message;
+    const messageForShow = getMessagePreviewText(type, payload);
+    Object.assign(lastMessage, { type, payload, cloudCustomData, version, messageForShow });
+    this.list.emitConversationListUpdate();
+  };
+
+  /** Another part of the client has changed a conversation, or taken it away. */
+  private readonly handleConversationUpdated = ({ needSort }: { needSort?: boolean } = {}): void =>
+    this.list.emitConversationListUpdate(needSort);
+}

@@ -1,0 +1,104 @@
+import { TYPES } from "../core/constants/public-types.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
+import type { ChatResponse, GroupProfile } from "../records.ts";
+import type { ChatConversation } from "./chat-conversation.ts";
+import type { ConversationDataHandler } from "./conversation-list.ts";
+import { getC2CMessageRemindTypes, getGroupMessageRemindTypes } from "./remind-type-requests.ts";
+
+/** There only when the Group plug-in is installed. */
+interface GroupOperations {
+  getGroupProfile?(options: { groupID: string }): Promise<ChatResponse<{ group: GroupProfile }>>;
+}
+
+/**
+ * Fetches what a first message doesn't tell of its conversation: who or what the other side is, and how the
+ * user wants to be reminded. Nobody waits for it.
+ */
+export function completeNewConversations(
+  core: PluginCore,
+  list: ConversationDataHandler,
+  conversations: readonly ChatConversation[],
+): void {
+  const userIDs = getPartnerIDs(conversations, TYPES.CONV_C2C);
+  const groupIDs = getPartnerIDs(conversations, TYPES.CONV_GROUP);
+  if (userIDs.length > 0) {
+    void takeUserProfiles(core, list, userIDs);
+    void getC2CMessageRemindTypes(core, list, userIDs);
+  }
+  if (groupIDs.length > 0) void takeGroupProfiles(core, list, groupIDs);
+}
+
+/** The profile of a group as the Group plug-in asks for it, or nothing without that plug-in. */
+export async function fetchGroupProfile(
+  { apiMap }: PluginCore,
+  groupID: string,
+): Promise<GroupProfile | undefined> {
+  const answer = await (apiMap as GroupOperations).getGroupProfile?.({ groupID });
+  return answer?.data.group;
+}
+
+/** What the user calls a friend; empty for everybody else. */
+export function getFriendRemark({ appStore }: PluginCore, userID: string): string {
+  const friend = appStore.userStore.getFriend(userID) as { readonly remark?: string } | undefined;
+  return friend?.remark ?? "";
+}
+
+async function takeUserProfiles(
+  core: PluginCore,
+  list: ConversationDataHandler,
+  userIDList: readonly string[],
+): Promise<void> {
+  let isAnyChanged = false;
+  try {
+    const { data: profiles } = await core.user.userProfile.getUserProfile({ userIDList });
+    for (const userProfile of profiles) {
+      const { userID } = userProfile;
+      const conversation = list.getLocalConversation(`${TYPES.CONV_C2C}${userID}`);
+      if (!conversation) continue;
+
+      Object.assign(conversation, { userProfile, remark: getFriendRemark(core, userID) });
+      isAnyChanged = true;
+    }
+  } catch (error) {
+    core.ssoLog.debug("_updateC2CConversation", core.utils.safeStringify(error));
+  }
+  if (isAnyChanged) list.emitConversationListUpdate();
+}
+
+async function takeGroupProfiles(
+  core: PluginCore,
+  list: ConversationDataHandler,
+  groupIDs: readonly string[],
+): Promise<void> {
+  let isAnyChanged = false;
+  const takeProfile = async (groupID: string) => {
+    const conversation = list.getLocalConversation(`${TYPES.CONV_GROUP}${groupID}`);
+    if (!conversation) return;
+
+    const known = core.appStore.groupStore.getGroup(groupID);
+    if (known) {
+      conversation.groupProfile = known;
+      isAnyChanged = true;
+    }
+    // The Group plug-in puts what it fetches into the conversation by itself.
+    if (!conversation.getProfileCompleted()) await fetchGroupProfile(core, groupID);
+  };
+
+  try {
+    await Promise.all(groupIDs.map(takeProfile));
+  } catch (error) {
+    core.ssoLog.debug("_updateGroupConversation", core.utils.safeStringify(error));
+    return;
+  }
+  void getGroupMessageRemindTypes(core, list, groupIDs);
+  if (isAnyChanged) list.emitConversationListUpdate();
+}
+
+function getPartnerIDs(
+  conversations: readonly ChatConversation[],
+  type: typeof TYPES.CONV_C2C | typeof TYPES.CONV_GROUP,
+): string[] {
+  return conversations
+    .filter((conversation) => conversation.type === type)
+    .map(({ conversationID }) => conversationID.slice(type.length));
+}

@@ -1,0 +1,77 @@
+import { answerWithLog } from "../core/api/logged-answer.ts";
+import { TYPES } from "../core/constants/public-types.ts";
+import { toChatError } from "../core/errors/operation-failure.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
+import { isC2CConv } from "../core/shared/conversation-ids.ts";
+import { ConversationKind, PinOperationType } from "../protocol/index.ts";
+import type { ChatResponse } from "../records.ts";
+import { ChatConversation } from "./chat-conversation.ts";
+import type { ConversationDataHandler } from "./conversation-list.ts";
+
+interface PinOptions {
+  readonly conversationID: string;
+  readonly isPinned: boolean;
+}
+
+/** Keeps conversations on top of the list, on all devices of the user. */
+export class PinConversation {
+  constructor(
+    private readonly core: PluginCore,
+    private readonly list: ConversationDataHandler,
+  ) {}
+
+  async pinConversation({
+    conversationID,
+    isPinned,
+  }: PinOptions): Promise<ChatResponse<{ conversationID: string }>> {
+    const text = `conversationID:${conversationID} isPinned:${isPinned}`;
+    const answer = answerWithLog({ conversationID }, text);
+    const isSystem = conversationID === TYPES.CONV_SYSTEM;
+    if (this.list.getLocalConversation(conversationID)?.isPinned === isPinned) return answer;
+
+    try {
+      if (!isSystem) await this.requestPin(conversationID, isPinned);
+    } catch (error) {
+      throw toChatError("pinConversation", error, { moreMessage: text });
+    }
+
+    const conversation = this.list.getLocalConversation(conversationID);
+    if (conversation) conversation.isPinned = isPinned;
+    else if (!isSystem) {
+      const type = isC2CConv(conversationID) ? TYPES.CONV_C2C : TYPES.CONV_GROUP;
+      this.list.addLocalConversation(new ChatConversation({ conversationID, type, isPinned }));
+    }
+    this.list.emitConversationListUpdate(true);
+    return answer;
+  }
+
+  /** The user has pinned them, or taken the pins away, on another device. */
+  handleConversationPinned(conversationIDs: readonly string[], isPinned: boolean): void {
+    const changed = this.list
+      .getLocalConversations(conversationIDs)
+      .filter((conversation) => conversation.isPinned !== isPinned);
+    for (const conversation of changed) conversation.isPinned = isPinned;
+    if (changed.length > 0) this.list.emitConversationListUpdate(true);
+  }
+
+  private async requestPin(conversationID: string, isPinned: boolean): Promise<void> {
+    const { buildAndSendPacket, getCurrentUserID } = this.core.common;
+    const conversation = isC2CConv(conversationID)
+      ? {
+          Type: ConversationKind.C2C,
+          To_Account: conversationID.slice(TYPES.CONV_C2C.length),
+        }
+      : {
+          Type: ConversationKind.GROUP,
+          GroupId: conversationID.slice(TYPES.CONV_GROUP.length),
+        };
+    await buildAndSendPacket({
+      servcmd: "recentcontact.top",
+      data: {
+        From_Account: getCurrentUserID(),
+        OperationType: isPinned ? PinOperationType.PIN : PinOperationType.UNPIN,
+        RecentContactItem: [conversation],
+      },
+    });
+  }
+}

@@ -1,0 +1,275 @@
+import { answerWithLog } from "../core/api/logged-answer.ts";
+import { TYPES } from "../core/constants/public-types.ts";
+import { toChatError } from "../core/errors/operation-failure.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
+import { isCommunity, isTopic } from "../core/shared/conversation-ids.ts";
+import type { ChatMessage } from "../messages/chat-message.ts";
+import type {
+  OwnGroupReadPush,
+  OwnReadAllPush,
+  OwnReadPush,
+  PeerReadPush,
+  ReadAllMessagesAnswer,
+} from "../protocol/index.ts";
+import type { ChatResponse } from "../records.ts";
+import type { ChatConversation } from "./chat-conversation.ts";
+import type { ConversationDataHandler } from "./conversation-list.ts";
+import { listen } from "./subscriptions.ts";
+
+/** Up to where a conversation is read. Groups go by sequence, one-to-one conversations by time. */
+interface ReadMark {
+  /** Seconds since the epoch. */
+  readonly time?: number;
+  readonly sequence?: number;
+}
+
+type ReadAllNews = OwnReadAllPush | ReadAllMessagesAnswer;
+
+/** Keeps in step what the user has read, here and on other devices, and what others have read of the user's. */
+export class SetMessageRead {
+  constructor(
+    private readonly core: PluginCore,
+    private readonly list: ConversationDataHandler,
+  ) {}
+
+  init(): void {
+    const { helper, InnerEventSubType } = this.core;
+    helper.registerApi({
+      apiName: "setMessageRead",
+      context: this,
+      // Topics are read elsewhere.
+      matcher: ([options]) => !isTopic((options as { conversationID?: unknown })?.conversationID),
+    });
+    helper.registerApi({ apiName: "setAllMessageRead", context: this });
+    listen(this.core, {
+      pushes: {
+        [InnerEventSubType.ALL_MESSAGE_READ]: (item: OwnReadAllPush) => this.takeReadAll(item),
+        [InnerEventSubType.C2C_MESSAGE_PEER_READ]: (item: PeerReadPush) =>
+          this.handleMessageRead(item),
+      },
+    });
+  }
+
+  async setMessageRead({
+    conversationID,
+  }: {
+    conversationID: string;
+  }): Promise<ChatResponse<object>> {
+    const conversation = this.list.getLocalConversation(conversationID);
+    if (conversation?.type === TYPES.CONV_GROUP && conversation.groupAtInfoList.length > 0) {
+      void this.deleteGroupAtTips(conversation);
+    }
+    if (!conversation?.unreadCount) return { code: 0, data: {} };
+
+    const mark = this.getNewestMark(conversation);
+    const text = `conversationID:${conversationID} unreadCount:${conversation.unreadCount} time:${mark.time} sequence:${mark.sequence}`;
+    if (conversation.type === TYPES.CONV_SYSTEM) conversation.unreadCount = 0;
+    else {
+      try {
+        await this.report(conversation, mark);
+      } catch (error) {
+        throw toChatError("setMessageRead", error, { moreMessage: text });
+      }
+      this.markMessageAsRead(conversationID, mark);
+      this.list.updateUnreadCount(conversationID, false);
+    }
+    this.list.emitConversationListUpdate();
+    return answerWithLog({}, text);
+  }
+
+  /** The scope is one of the `READ_ALL_…` of `TYPES`. */
+  async setAllMessageRead({ scope = TYPES.READ_ALL_MSG }: { scope?: string } = {}): Promise<
+    Pick<ChatResponse<never>, "code">
+  > {
+    const unread = [...this.list.getAllConversations()].filter(
+      ({ unreadCount }) => unreadCount > 0,
+    );
+    const isWanted = (type: string, scopeOfType: string) => (conversation: ChatConversation) =>
+      conversation.type === type && (scope === scopeOfType || scope === TYPES.READ_ALL_MSG);
+    const hasOneToOne = unread.some(isWanted(TYPES.CONV_C2C, TYPES.READ_ALL_C2C_MSG));
+    const groups = unread.filter(isWanted(TYPES.CONV_GROUP, TYPES.READ_ALL_GROUP_MSG));
+    if (!hasOneToOne && groups.length === 0) return { code: 0 };
+
+    try {
+      const answer = await this.core.common.buildAndSendPacket({
+        servcmd: "openim.read_all_unread_msg",
+        data: {
+          C2CReadAllMsg: hasOneToOne ? 1 : 0,
+          GroupReadInfo: groups.map((conversation) => ({
+            GroupId: conversation.conversationID.slice(TYPES.CONV_GROUP.length),
+            MsgSeq: this.getNewestMark(conversation).sequence ?? 0,
+          })),
+        },
+      });
+      this.takeReadAll(answer);
+      return answerWithLog(undefined, `scope:${scope}`, describeRefusals(answer));
+    } catch (error) {
+      throw toChatError("setAllMessageRead", error, { moreMessage: `scope:${scope}` });
+    }
+  }
+
+  /** The user has read one-to-one messages on another device. */
+  handleC2CMessageReadSync(notices: OwnReadPush["C2cNotifyMsgArray"]): void {
+    for (const { ReadC2cMsgNotify: notice } of notices) {
+      for (const { From_Account: userID, LastReadTime: time } of notice?.UinPairReadArray ?? []) {
+        const conversationID = `${TYPES.CONV_C2C}${userID}`;
+        this.markMessageAsRead(conversationID, { time });
+        this.list.updateUnreadCount(conversationID);
+      }
+    }
+  }
+
+  /** The same for groups. Whoever has read a group has seen its mentions too. */
+  handleGroupMessageReadSync(tips: OwnGroupReadPush["GroupTips"]): void {
+    for (const { MsgBody: body } of tips) {
+      for (const { GroupId: groupID, LastReadMsgSeq: sequence } of body?.GroupReadInfoArray ?? []) {
+        const conversationID = `${TYPES.CONV_GROUP}${groupID}`;
+        const conversation = this.list.getLocalConversation(conversationID);
+        this.markMessageAsRead(conversationID, { sequence });
+        this.list.updateUnreadCount(conversationID, false);
+        conversation?.clearGroupAtInfoList();
+        if (conversation) this.list.emitConversationListUpdate();
+      }
+    }
+  }
+
+  /** Others have read what the user has written to them. */
+  private handleMessageRead({ C2cNotifyMsgArray: notices }: PeerReadPush): void {
+    for (const { C2cReadedReceipt: receipt } of notices ?? []) {
+      for (const { LastReadTime: time } of receipt?.UinPairReadArray ?? []) {
+        this.markReadByPeer(`${TYPES.CONV_C2C}${receipt.To_Account}`, time);
+      }
+    }
+  }
+
+  private markReadByPeer(conversationID: string, time: number): void {
+    const { appStore, message: messages, notificationCenter, OuterEvent } = this.core;
+    const conversation = this.list.getLocalConversation(conversationID);
+    if (conversation) {
+      conversation.peerReadTime = time;
+      const { lastMessage } = conversation;
+      const isOwn = lastMessage.fromAccount === this.core.common.getCurrentUserID();
+      if (isOwn && lastMessage.lastTime <= time && !lastMessage.isPeerRead) {
+        const fields = { lastMessage: { ...lastMessage, isPeerRead: true } };
+        appStore.conversationStore.updateConversation(conversationID, fields);
+      }
+    }
+
+    const { messageDataHandler } = messages;
+    const read = [
+      ...messageDataHandler.getLocalMessageList(conversationID),
+      ...messageDataHandler.getSparseMessageList(conversationID),
+    ].filter((message) => message.flow === "out" && message.time <= time && !message.isPeerRead);
+    for (const message of read) message.isPeerRead = true;
+    const name = OuterEvent.MESSAGE_READ_BY_PEER;
+    notificationCenter.emitOuterEvent(name, { name, data: read });
+  }
+
+  /**
+   * Touches only what the service says is read: the others still count there. A group that it refuses is
+   * shown as read all the same, since the user has seen it.
+   */
+  private takeReadAll(news: ReadAllNews): void {
+    const groupMarks = new Map<string, ReadMark>();
+    for (const group of news.GroupReadInfoArray ?? []) {
+      const sequence = "LastReadMsgSeq" in group ? group.LastReadMsgSeq : group.MsgSeq;
+      groupMarks.set(`${TYPES.CONV_GROUP}${group.GroupId}`, { sequence });
+    }
+
+    let isAnyChanged = false;
+    for (const conversation of this.list.getAllConversations()) {
+      const { conversationID, type, unreadCount } = conversation;
+      const isOneToOneRead = type === TYPES.CONV_C2C && news.C2CReadAllMsg === 1;
+      const mark = isOneToOneRead
+        ? this.getNewestMark(conversation)
+        : groupMarks.get(conversationID);
+      if (!mark || unreadCount === 0) continue;
+
+      this.markMessageAsRead(conversationID, mark);
+      if (this.list.updateUnreadCount(conversationID, false)) isAnyChanged = true;
+    }
+    if (isAnyChanged) this.list.emitConversationListUpdate();
+  }
+
+  /** Goes from the newest message back to the first that was read before. */
+  private markMessageAsRead(conversationID: string, { time, sequence }: ReadMark): void {
+    const messages = this.core.message.messageDataHandler.getLocalMessageList(conversationID);
+    const isBeyond = (message: ChatMessage) =>
+      Boolean((time && message.time > time) || (sequence && message.sequence > sequence));
+    for (let index = messages.length - 1; index >= 0; index--) {
+      const message = messages[index];
+      if (isBeyond(message)) continue;
+      if (message.flow === "in" && message.isRead) return;
+
+      message.setIsRead(true);
+    }
+  }
+
+  private getNewestMark({ conversationID, type, lastMessage }: ChatConversation): ReadMark {
+    const messages = this.core.message.messageDataHandler.getLocalMessageList(conversationID);
+    const findNewest = (field: "time" | "sequence", known: number) =>
+      messages.reduce((newest, message) => Math.max(newest, message[field]), known);
+    return type === TYPES.CONV_GROUP
+      ? { sequence: findNewest("sequence", lastMessage.lastSequence) }
+      : { time: findNewest("time", lastMessage.lastTime) };
+  }
+
+  private async report(
+    { conversationID, type }: ChatConversation,
+    { time = 0, sequence = 0 }: ReadMark,
+  ): Promise<void> {
+    const { buildAndSendPacket } = this.core.common;
+    const partnerID = conversationID.slice(type.length);
+    if (type === TYPES.CONV_GROUP) {
+      await buildAndSendPacket({
+        servcmd: "group_open_http_svc.msg_read_report",
+        data: { GroupId: partnerID, MsgReadedSeq: sequence },
+      });
+      return;
+    }
+    const item = { To_Account: partnerID, LastedMsgTime: time, Receipt: 1 };
+    await buildAndSendPacket({
+      servcmd: "openim.msgreaded",
+      data: { C2CMsgReaded: { Cookie: "", C2CMsgReadedItem: [item] } },
+    });
+  }
+
+  /** Clears the notices of mentions that the service keeps. A community keeps none of those to everybody. */
+  private async deleteGroupAtTips(conversation: ChatConversation): Promise<void> {
+    const { common, ssoLog, utils } = this.core;
+    const groupID = conversation.conversationID.slice(TYPES.CONV_GROUP.length);
+    const kept = conversation.groupAtInfoList.filter(
+      ({ atTypeArray }) => !isCommunity({ groupID }) || !atTypeArray.includes(TYPES.CONV_AT_ALL),
+    );
+    if (kept.length === 0) {
+      conversation.clearGroupAtInfoList();
+      return;
+    }
+
+    try {
+      await common.buildAndSendPacket({
+        servcmd: "openim.deletemsg",
+        data: {
+          DelMsgList: kept.map((mention) => ({
+            From_Account: mention.from,
+            To_Account: common.getCurrentUserID(),
+            MsgSeq: mention.__sequence,
+            MsgRandom: mention.__random,
+            GroupId: mention.groupID,
+          })),
+        },
+      });
+      conversation.clearGroupAtInfoList();
+      this.list.emitConversationListUpdate();
+    } catch (error) {
+      ssoLog.error("_deleteGroupAtTips", utils.safeStringify(error));
+    }
+  }
+}
+
+function describeRefusals({ GroupReadInfoArray: groups }: ReadAllMessagesAnswer): string {
+  return (groups ?? [])
+    .filter(({ RetCode: code }) => code !== 0)
+    .map(({ GroupId, MsgSeq, RetCode }) => `${GroupId}-${MsgSeq}-${RetCode}`)
+    .join(",");
+}

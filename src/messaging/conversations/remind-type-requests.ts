@@ -1,0 +1,77 @@
+import { TYPES } from "../core/constants/public-types.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
+import { toRemindType, toRemindTypeNumber } from "../core/shared/remind-types.ts";
+import type { RemindType, RemindTypeNumber } from "../protocol/index.ts";
+import type { ConversationDataHandler } from "./conversation-list.ts";
+
+/** Answers the users for whom it has not worked, with the service's codes. */
+export async function setC2CMessageRemindType(
+  { common }: PluginCore,
+  userIDs: readonly string[],
+  remindType: string,
+): Promise<Map<string, number>> {
+  const { ErrorList: failures } = await common.buildAndSendPacket({
+    servcmd: "openim.set_c2c_peer_mute_notifications",
+    data: {
+      Peer_Account: [...userIDs],
+      // Without a number the field stays out, and the service refuses the request.
+      Mute_Notifications: toRemindTypeNumber(remindType) as RemindTypeNumber,
+    },
+  });
+  return new Map((failures ?? []).map(({ Peer_Account, ErrorCode }) => [Peer_Account, ErrorCode]));
+}
+
+export async function setGroupMessageRemindType(
+  { common }: PluginCore,
+  groupID: string,
+  remindType: string,
+): Promise<void> {
+  await common.buildAndSendPacket({
+    servcmd: "group_open_http_svc.modify_group_member_info",
+    data: {
+      GroupId: groupID,
+      Member_Account: common.getCurrentUserID(),
+      MsgFlag: remindType as RemindType,
+    },
+  });
+}
+
+/** Brings the remind types of these users' conversations into the list. A failure leaves them as they are. */
+export async function getC2CMessageRemindTypes(
+  { common, ssoLog, utils }: PluginCore,
+  list: ConversationDataHandler,
+  userIDs: readonly string[],
+): Promise<void> {
+  try {
+    const { MuteNotificationsList: types } = await common.buildAndSendPacket({
+      servcmd: "openim.get_c2c_peer_mute_notifications",
+      data: { To_Account: common.getCurrentUserID(), Peer_Account: [...userIDs] },
+    });
+    for (const { Peer_Account: userID, MuteNotifications: number } of types ?? []) {
+      list.patchMessageRemindType([`${TYPES.CONV_C2C}${userID}`], toRemindType(number));
+    }
+  } catch (error) {
+    ssoLog.error("getC2CMessageRemindType", utils.safeStringify(error));
+  }
+}
+
+/** The same for groups. */
+export async function getGroupMessageRemindTypes(
+  { common, ssoLog, utils }: PluginCore,
+  list: ConversationDataHandler,
+  groupIDs: readonly string[],
+): Promise<void> {
+  if (groupIDs.length === 0) return;
+
+  try {
+    const { GroupInfo: groups } = await common.buildAndSendPacket({
+      servcmd: "group_open_http_svc.get_group_self_member_info",
+      data: { GroupIdList: [...groupIDs], ResponseFilter: { MemberInfoFilter: ["MsgFlag"] } },
+    });
+    for (const { GroupId: groupID, MemberList: members } of groups ?? []) {
+      list.patchMessageRemindType([`${TYPES.CONV_GROUP}${groupID}`], members?.[0]?.MsgFlag ?? "");
+    }
+  } catch (error) {
+    ssoLog.error("getGroupMessageRemindType", utils.safeStringify(error));
+  }
+}

@@ -1,0 +1,225 @@
+import { ChatError } from "../core/errors/chat-error.ts";
+import { toChatError } from "../core/errors/operation-failure.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
+import { type AccountResults, FriendApplicationType, FriendResponse } from "../protocol/index.ts";
+import type { ChatResponse } from "../records.ts";
+import { checkResult } from "./account-results.ts";
+
+const MOST_APPLICATIONS = 1000;
+const APPLICATION_NOT_FOUND = 2716;
+
+/** A friend request that waits for an answer. */
+export interface FriendApplication {
+  readonly userID: string;
+  readonly nick: string;
+  readonly avatar: string;
+  readonly time: number;
+  readonly source: string;
+  readonly wording: string;
+  /** Who asked whom: one of the public "SNS_APPLICATION_SENT_…" constants. */
+  readonly type: string;
+}
+
+export interface FriendApplicationList {
+  readonly friendApplicationList: FriendApplication[];
+  readonly unreadCount: number;
+}
+
+/** The friend requests that others have sent to the user, and those that the user has sent. */
+export class FriendApplicationHandler {
+  /** By user and direction: two people may have asked each other. */
+  private readonly applications = new Map<string, FriendApplication>();
+  private unreadCount = 0;
+  private position = { StartTime: 0, LastSequence: 0 };
+
+  constructor(private readonly core: PluginCore) {
+    const { helper, constants } = core;
+    const methodName = "getFriendApplicationListFromCache";
+    helper.registerApi({ apiName: "getFriendApplicationList", context: this, methodName });
+    for (const apiName of [
+      "acceptFriendApplication",
+      "refuseFriendApplication",
+      "deleteFriendApplication",
+      "setFriendApplicationRead",
+    ]) {
+      helper.registerApi({ apiName, context: this });
+    }
+    helper.registerWorkflowStep(
+      constants.WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+      constants.WORKFLOW_STEP.FRIEND_APPLICATION_LIST_RECOVER,
+      this.syncFriendApplicationListFromServer,
+      this,
+    );
+  }
+
+  async getFriendApplicationListFromCache(): Promise<ChatResponse<FriendApplicationList>> {
+    return { code: 0, data: this.describeList() };
+  }
+
+  async syncFriendApplicationListFromServer(): Promise<void> {
+    const { common, ssoLog } = this.core;
+    try {
+      const answer = await common.buildAndSendPacket({
+        servcmd: "sns.pendency_get",
+        data: {
+          From_Account: common.getCurrentUserID(),
+          PendencyType: FriendApplicationType.SNS_APPLICATION_TYPE_BOTH,
+          MaxLimited: MOST_APPLICATIONS,
+          ...this.position,
+        },
+      });
+      const { StartTime = 0, CurrentSequence = 0, UnreadPendencyCount } = answer;
+      this.position = { StartTime, LastSequence: CurrentSequence };
+      this.unreadCount = UnreadPendencyCount || 0;
+      this.applications.clear();
+      for (const item of answer.PendencyItem ?? []) {
+        this.keep({
+          userID: item.To_Account || "",
+          nick: item.Nick || "",
+          avatar: item.Image || "",
+          time: item.AddTime || 0,
+          source: item.AddSource || "",
+          wording: item.AddWording || "",
+          type: item.PendencyType || "",
+        });
+      }
+    } catch (error) {
+      const failure = toChatError("syncFriendApplicationListFromServer", error);
+      ssoLog.error("syncFriendApplicationListFromServer", `friend ${failure.message}`);
+      throw failure;
+    }
+    this.emitList();
+  }
+
+  acceptFriendApplication({
+    userID,
+    remark,
+    type,
+  }: {
+    readonly userID: string;
+    readonly remark?: string;
+    readonly type?: string;
+  }): Promise<ChatResponse<object>> {
+    const { SNS_APPLICATION_AGREE, SNS_APPLICATION_AGREE_AND_ADD } = FriendResponse;
+    const action =
+      type === SNS_APPLICATION_AGREE ? SNS_APPLICATION_AGREE : SNS_APPLICATION_AGREE_AND_ADD;
+    return settle("acceptFriendApplication", () => this.respond(userID, action, remark));
+  }
+
+  refuseFriendApplication({ userID }: { readonly userID: string }): Promise<ChatResponse<object>> {
+    const action = FriendResponse.SNS_APPLICATION_REJECT;
+    return settle("refuseFriendApplication", () => this.respond(userID, action));
+  }
+
+  deleteFriendApplication({
+    userID,
+    type,
+  }: {
+    readonly userID: string;
+    readonly type: FriendApplicationType;
+  }): Promise<ChatResponse<object>> {
+    const { common } = this.core;
+    return settle("deleteFriendApplication", () => {
+      if (!this.applications.has(getKey(userID, type))) {
+        throw new ChatError({ code: APPLICATION_NOT_FOUND });
+      }
+      return common.buildAndSendPacket({
+        servcmd: "sns.pendency_delete",
+        data: { From_Account: common.getCurrentUserID(), To_Account: [userID], PendencyType: type },
+      });
+    });
+  }
+
+  async setFriendApplicationRead(): Promise<ChatResponse<object>> {
+    const { common } = this.core;
+    try {
+      await common.buildAndSendPacket({
+        servcmd: "sns.pendency_report",
+        data: {
+          From_Account: common.getCurrentUserID(),
+          LatestPendencyTimeStamp: Math.floor(Date.now() / 1000),
+        },
+      });
+    } catch (error) {
+      throw toChatError("setFriendApplicationRead", error);
+    }
+    this.onApplicationRead();
+    return { code: 0, data: {} };
+  }
+
+  onApplicationAdded(added: readonly FriendApplication[]): void {
+    for (const application of added) {
+      const isKnown = this.applications.has(getKey(application.userID, application.type));
+      const isIncoming = application.type === FriendApplicationType.SNS_APPLICATION_SENT_TO_ME;
+      if (isIncoming && !isKnown) this.unreadCount++;
+      this.keep(application);
+    }
+    this.emitList();
+  }
+
+  /** A push names only users: which of their requests are gone the service knows. */
+  onApplicationDeleted(): void {
+    this.position = { StartTime: 0, LastSequence: 0 };
+    // The failure is in the log already, and the next synchronisation mends it.
+    this.syncFriendApplicationListFromServer().catch(() => {});
+  }
+
+  onApplicationRead(): void {
+    this.unreadCount = 0;
+    this.emitList();
+  }
+
+  reset(): void {
+    this.applications.clear();
+    this.unreadCount = 0;
+    this.position = { StartTime: 0, LastSequence: 0 };
+  }
+
+  private respond(
+    userID: string,
+    ResponseAction: FriendResponse,
+    Remark?: string,
+  ): Promise<AccountResults> {
+    const { common } = this.core;
+    return common.buildAndSendPacket({
+      servcmd: "sns.friend_response",
+      data: {
+        From_Account: common.getCurrentUserID(),
+        ResponseFriendItem: [{ To_Account: userID, ResponseAction, Remark }],
+      },
+    });
+  }
+
+  private keep(application: FriendApplication): void {
+    this.applications.set(getKey(application.userID, application.type), application);
+  }
+
+  private describeList(): FriendApplicationList {
+    return {
+      friendApplicationList: [...this.applications.values()],
+      unreadCount: this.unreadCount,
+    };
+  }
+
+  private emitList(): void {
+    const name = this.core.OuterEvent.FRIEND_APPLICATION_LIST_UPDATED;
+    this.core.notificationCenter.emitOuterEvent(name, { name, data: this.describeList() });
+  }
+}
+
+/** Only the push that follows changes the list. */
+async function settle(
+  operation: string,
+  request: () => Promise<AccountResults>,
+): Promise<ChatResponse<object>> {
+  try {
+    checkResult((await request()).ResultItem);
+    return { code: 0, data: {} };
+  } catch (error) {
+    throw toChatError(operation, error);
+  }
+}
+
+function getKey(userID: string, type: string): string {
+  return `${userID}_${type}`;
+}

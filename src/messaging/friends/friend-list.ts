@@ -1,0 +1,379 @@
+import { chunk, partition } from "es-toolkit";
+
+import { ChatError } from "../core/errors/chat-error.ts";
+import { toChatError } from "../core/errors/operation-failure.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
+import { mergeCustomFields, type TagValue } from "../users/profile-tags.ts";
+import {
+  FriendAddType,
+  FriendCheckType,
+  FriendDeleteType,
+  FriendTag,
+  type TaggedValue,
+} from "../protocol/index.ts";
+import type { ChatResponse, ProfileCustomField, UserFailure } from "../records.ts";
+import { checkResult, splitResults } from "./account-results.ts";
+import { createFriendProfile, type FriendProfile, updateFriendProfile } from "./friend-profile.ts";
+
+const MOST_USERS_PER_CALL = 1000;
+const PROFILES_PER_REQUEST = 100;
+/** The other side has to agree first. */
+const REQUEST_WAITS = 30539;
+
+interface UserList {
+  readonly userIDList: readonly string[];
+}
+
+interface AddFriendOptions {
+  readonly to: string;
+  readonly source: string;
+  readonly wording?: string;
+  readonly type?: FriendAddType;
+  readonly remark?: string;
+  readonly groupName?: string;
+}
+
+interface UpdateFriendOptions {
+  readonly userID: string;
+  readonly remark?: string;
+  readonly friendCustomField?: readonly ProfileCustomField[];
+}
+
+/** The user's friends. Their records live in the user store, where the rest of the client finds them. */
+export class FriendListHandler {
+  /** Where the next synchronisation goes on. */
+  private position = { StartIndex: 0, StandardSequence: 0, CustomSequence: 0 };
+
+  constructor(private readonly core: PluginCore) {
+    const { helper, constants } = core;
+    const methodName = "getFriendListFromCache";
+    helper.registerApi({ apiName: "getFriendList", context: this, methodName });
+    for (const apiName of [
+      "getFriendProfile",
+      "addFriend",
+      "deleteFriend",
+      "updateFriend",
+      "checkFriend",
+    ]) {
+      helper.registerApi({ apiName, context: this });
+    }
+    helper.registerWorkflowStep(
+      constants.WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+      constants.WORKFLOW_STEP.FRIEND_RECOVER,
+      this.syncFriendListFromServer,
+      this,
+    );
+  }
+
+  async getFriendListFromCache(): Promise<ChatResponse<FriendProfile[]>> {
+    return { code: 0, data: [...this.friends.values()] };
+  }
+
+  /** Adds and replaces friends. Who is none any more is told by a push. */
+  async syncFriendListFromServer(): Promise<void> {
+    const { common } = this.core;
+    try {
+      for (let hasMore = true; hasMore;) {
+        const answer = await common.buildAndSendPacket({
+          servcmd: "sns.friend_get",
+          data: { From_Account: common.getCurrentUserID(), ...this.position },
+        });
+        for (const { To_Account: userID, ValueItem } of answer.UserDataItem ?? []) {
+          if (userID && userID !== this.core.OuterConstant.USER_NOT_FOUND) {
+            this.takeFriend(userID, ValueItem);
+          }
+        }
+        const startIndex = answer.NextStartIndex ?? 0;
+        // A service that stands still would be asked for ever.
+        hasMore = answer.CompleteFlag === 0 && startIndex !== this.position.StartIndex;
+        this.position = {
+          StartIndex: startIndex,
+          StandardSequence: answer.StandardSequence ?? 0,
+          CustomSequence: answer.CustomSequence ?? 0,
+        };
+      }
+    } catch (error) {
+      throw toChatError("syncFriendListFromServer", error);
+    }
+    this.emitFriendList();
+    void this.fetchProfiles([...this.friends.keys()]);
+  }
+
+  async getFriendProfile({
+    userIDList,
+  }: UserList): Promise<
+    ChatResponse<{ friendList: FriendProfile[]; failureUserIDList: UserFailure[] }>
+  > {
+    const { friendUserIdList, unFriendUserIdList } = this.partitionByIsFriend(
+      userIDList.slice(0, MOST_USERS_PER_CALL),
+    );
+    const strangers = unFriendUserIdList.map(describeStranger);
+    if (friendUserIdList.length === 0) {
+      return { code: 0, data: { friendList: [], failureUserIDList: strangers } };
+    }
+
+    const { common } = this.core;
+    try {
+      const answer = await common.buildAndSendPacket({
+        servcmd: "sns.friend_get_specified",
+        data: { From_Account: common.getCurrentUserID(), To_Account: friendUserIdList },
+      });
+      const { succeeded, failureUserIDList } = splitResults(answer.InfoItem);
+      const friendList = succeeded.map(({ To_Account, SnsProfileItem }) =>
+        this.takeFriend(To_Account, SnsProfileItem),
+      );
+      const data = { friendList, failureUserIDList: [...failureUserIDList, ...strangers] };
+      return { code: 0, data };
+    } catch (error) {
+      throw toChatError("getFriendProfile", error);
+    }
+  }
+
+  /** The new friend comes with a push. */
+  async addFriend(
+    options: AddFriendOptions,
+  ): Promise<ChatResponse<{ userID: string; code?: number; message?: string }>> {
+    const { common, utils } = this.core;
+    const { to: userID, type = FriendAddType.SNS_ADD_TYPE_BOTH } = options;
+    try {
+      const { ResultItem } = await common.buildAndSendPacket({
+        servcmd: "sns.friend_add",
+        data: {
+          From_Account: common.getCurrentUserID(),
+          AddFriendItem: [
+            {
+              To_Account: userID,
+              AddSource: options.source,
+              AddWording: options.wording,
+              GroupName: options.groupName,
+              Remark: options.remark,
+            },
+          ],
+          AddType: type,
+        },
+      });
+      if (ResultItem?.[0]?.ResultCode === REQUEST_WAITS) {
+        const message = "wait for the other party to agree";
+        return { code: 0, data: { userID, code: REQUEST_WAITS, message } };
+      }
+      checkResult(ResultItem);
+      return { code: 0, data: { userID } };
+    } catch (error) {
+      const moreMessage = `options: ${utils.safeStringify(options)}`;
+      throw toChatError("addFriend", error, { moreMessage });
+    }
+  }
+
+  /** The friends leave the list with a push. */
+  async deleteFriend({
+    userIDList,
+    type = FriendDeleteType.SNS_DELETE_TYPE_BOTH,
+  }: UserList & { readonly type?: FriendDeleteType }): Promise<
+    ChatResponse<{ successUserIDList: { userID: string }[]; failureUserIDList: UserFailure[] }>
+  > {
+    if (userIDList.length > MOST_USERS_PER_CALL) {
+      const text = `friend deleteFriend the length of userIDList cannot exceed:${MOST_USERS_PER_CALL}`;
+      this.core.ssoLog.info("deleteFriend", text);
+    }
+    const { friendUserIdList, unFriendUserIdList } = this.partitionByIsFriend(
+      userIDList.slice(0, MOST_USERS_PER_CALL),
+    );
+    const strangers = unFriendUserIdList.map(describeStranger);
+    if (friendUserIdList.length === 0) {
+      return { code: 0, data: { successUserIDList: [], failureUserIDList: strangers } };
+    }
+
+    const { common } = this.core;
+    try {
+      const answer = await common.buildAndSendPacket({
+        servcmd: "sns.friend_delete",
+        data: {
+          From_Account: common.getCurrentUserID(),
+          To_Account: friendUserIdList,
+          DeleteType: type,
+        },
+      });
+      const { succeeded, failureUserIDList } = splitResults(answer.ResultItem);
+      const data = {
+        successUserIDList: succeeded.map(({ To_Account }) => ({ userID: To_Account })),
+        failureUserIDList: [...failureUserIDList, ...strangers],
+      };
+      return { code: 0, data };
+    } catch (error) {
+      throw toChatError("deleteFriend", error);
+    }
+  }
+
+  async updateFriend({
+    userID,
+    remark,
+    friendCustomField = [],
+  }: UpdateFriendOptions): Promise<ChatResponse<FriendProfile | undefined>> {
+    const { common } = this.core;
+    try {
+      if (!this.isMyFriend(userID)) {
+        throw new ChatError({ code: this.core.constants.ERROR_CODE.NOT_MY_FRIEND });
+      }
+
+      const SnsItem = friendCustomField.map(({ key, value }) => ({ Tag: key, Value: value }));
+      if (remark !== undefined) SnsItem.unshift({ Tag: FriendTag.REMARK, Value: remark });
+      const { ResultItem } = await common.buildAndSendPacket({
+        servcmd: "sns.friend_update",
+        data: {
+          From_Account: common.getCurrentUserID(),
+          UpdateItem: [{ To_Account: userID, SnsItem }],
+        },
+      });
+      checkResult(ResultItem);
+    } catch (error) {
+      throw toChatError("updateFriend", error);
+    }
+
+    const friend = this.friends.get(userID);
+    if (friend) {
+      friend.friendCustomField = mergeCustomFields(friend.friendCustomField, friendCustomField);
+      if (remark !== undefined) {
+        friend.remark = remark;
+        this.renameConversation(userID, remark);
+      }
+    }
+    this.emitFriendList();
+    return { code: 0, data: friend };
+  }
+
+  /** Whether people have each other as friends. */
+  async checkFriend({ userIDList, type }: UserList & { readonly type?: string }): Promise<
+    ChatResponse<{
+      successUserIDList: { userID: string; code: 0; relation: string }[];
+      failureUserIDList: UserFailure[];
+    }>
+  > {
+    const { common } = this.core;
+    const { SNS_CHECK_TYPE_SINGLE, SNS_CHECK_TYPE_BOTH } = FriendCheckType;
+    try {
+      const answer = await common.buildAndSendPacket({
+        servcmd: "sns.friend_check",
+        data: {
+          From_Account: common.getCurrentUserID(),
+          To_Account: [...userIDList],
+          CheckType: type === SNS_CHECK_TYPE_SINGLE ? SNS_CHECK_TYPE_SINGLE : SNS_CHECK_TYPE_BOTH,
+        },
+      });
+      const { succeeded, failureUserIDList } = splitResults(answer.InfoItem);
+      const successUserIDList = succeeded.map(({ To_Account, Relation }) => ({
+        userID: To_Account,
+        code: 0 as const,
+        relation: Relation,
+      }));
+      return { code: 0, data: { successUserIDList, failureUserIDList } };
+    } catch (error) {
+      throw toChatError("checkFriend", error);
+    }
+  }
+
+  /** What a push says about who has become a friend and who is none any more. */
+  async updateFriendList({
+    addedFriendList,
+    removedFriendList,
+  }: {
+    readonly addedFriendList: readonly string[];
+    readonly removedFriendList: readonly string[];
+  }): Promise<void> {
+    for (const userID of removedFriendList) {
+      this.friends.delete(userID);
+      this.renameConversation(userID, "");
+    }
+    if (removedFriendList.length > 0) this.emitFriendList();
+    if (addedFriendList.length === 0) return;
+
+    for (const userID of addedFriendList) this.friends.set(userID, createFriendProfile(userID));
+    try {
+      await this.getFriendProfile({ userIDList: addedFriendList });
+    } catch (error) {
+      this.core.ssoLog.warn("updateFriendList", `friend ${(error as ChatError).message}`);
+    }
+    this.emitFriendList();
+    void this.fetchProfiles(addedFriendList);
+  }
+
+  /** What a push says about one friend. */
+  updateFriendInfo([change]: readonly {
+    readonly userID: string;
+    readonly tagValueList: readonly TagValue[];
+  }[]): void {
+    const friend = this.friends.get(change.userID);
+    if (!friend || change.tagValueList.length === 0) return;
+
+    updateFriendProfile(friend, change.tagValueList);
+    this.renameConversation(friend.userID, friend.remark);
+    this.emitFriendList();
+  }
+
+  isMyFriend(userID: string): boolean {
+    return this.friends.has(userID);
+  }
+
+  partitionByIsFriend(userIDs: readonly string[]): {
+    friendUserIdList: string[];
+    unFriendUserIdList: string[];
+  } {
+    const [friendUserIdList, unFriendUserIdList] = partition(userIDs, (userID) =>
+      this.isMyFriend(userID),
+    );
+    return { friendUserIdList, unFriendUserIdList };
+  }
+
+  reset(): void {
+    this.friends.clear();
+    this.position = { StartIndex: 0, StandardSequence: 0, CustomSequence: 0 };
+  }
+
+  private get friends(): Map<string, FriendProfile> {
+    return this.core.appStore.userStore.getFriendMap();
+  }
+
+  /** A profile that is already known says more than the few fields that come with a friend. */
+  private takeFriend(userID: string, items: readonly TaggedValue[] = []): FriendProfile {
+    const tags = items.map(({ Tag, Value }) => ({ tag: Tag, value: Value }));
+    const knownProfile = this.core.appStore.userStore.getUserProfile(userID);
+    const friend = createFriendProfile(userID, tags, knownProfile);
+    this.friends.set(userID, friend);
+    this.renameConversation(userID, friend.remark);
+    return friend;
+  }
+
+  /** From then on the service's pushes keep them up to date. */
+  private async fetchProfiles(userIDs: readonly string[]): Promise<void> {
+    const { user, ssoLog } = this.core;
+    try {
+      for (const userIDList of chunk(userIDs, PROFILES_PER_REQUEST)) {
+        const { data } = await user.userProfile.getUserProfile({ userIDList });
+        for (const profile of data) {
+          const friend = this.friends.get(profile.userID);
+          if (friend) friend.profile = profile;
+        }
+        this.emitFriendList();
+      }
+    } catch (error) {
+      ssoLog.debug("fetchProfiles", `friend ${(error as ChatError).message}`);
+    }
+  }
+
+  private renameConversation(userID: string, remark: string): void {
+    const { conversationStore } = this.core.appStore;
+    const conversationID = `${this.core.OuterConstant.CONV_C2C}${userID}`;
+    if (conversationStore.getConversation(conversationID)?.remark !== remark) {
+      conversationStore.updateConversation(conversationID, { remark });
+    }
+  }
+
+  private emitFriendList(): void {
+    const name = this.core.OuterEvent.FRIEND_LIST_UPDATED;
+    const data = [...this.friends.values()];
+    this.core.notificationCenter.emitOuterEvent(name, { name, data });
+  }
+}
+
+function describeStranger(userID: string): UserFailure {
+  return { userID, code: 2700, message: "The specified userID is not my friend" };
+}

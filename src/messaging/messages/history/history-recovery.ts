@@ -1,0 +1,260 @@
+import type { ChatMessage } from "../chat-message.ts";
+import { emitReceived } from "../receiving/received-news.ts";
+import type { ConversationItem } from "../../conversations/chat-conversation.ts";
+import type { GroupMessageRecord } from "../../protocol/index.ts";
+import type { PluginCore } from "../../core/plugin-services.ts";
+import type { LastMessageSource } from "../../core/shared/last-message.ts";
+import { showLatest } from "./latest-message.ts";
+
+const PAGE_SIZE = 20;
+/** From here on the newest page takes the place of everything older. */
+const TOO_WIDE_GROUP_GAP = 300;
+/** Wider ones are filled by the sync of unread messages. */
+const WIDEST_C2C_GAP_SECONDS = 600;
+
+interface StepInput {
+  /** What the service has listed after the reconnection. */
+  readonly result?: { readonly conversationList?: readonly ConversationItem[] } | null;
+}
+
+/** Fetches what was said while there was no connection, so that the lists of messages have no gaps. */
+export class HistoryMessageRecovery {
+  /** The sequence of each group's newest message when the connection was lost. */
+  private _lastMessageSequenceMapOnDisconnect = new Map<string, number>();
+  /** For one-to-one conversations the time, in seconds. */
+  private _lastMessageTimeMapOnDisconnect = new Map<string, number>();
+
+  constructor(private readonly core: PluginCore) {}
+
+  start(): void {
+    const { notificationCenter, helper, constants, InnerEvent } = this.core;
+    const { SYNC_SERVER_INFO_AFTER_RE_ONLINE } = constants.WORKFLOW_NAME;
+    const { HISTORY_MESSAGE_RECOVER, C2C_HISTORY_MESSAGE_RECOVER } = constants.WORKFLOW_STEP;
+    helper.registerWorkflowStep(
+      SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+      HISTORY_MESSAGE_RECOVER,
+      this._syncGroupOfflineMessage,
+      this,
+    );
+    helper.registerWorkflowStep(
+      SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+      C2C_HISTORY_MESSAGE_RECOVER,
+      this._syncC2COfflineMessage,
+      this,
+    );
+    notificationCenter.subscribeInnerEvent(
+      InnerEvent.SOCKET_DISCONNECTED,
+      this._updateLastMessageSequenceMapOnDisconnect,
+      this,
+    );
+    notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
+  }
+
+  /** A gap that is still open when the next interruption comes begins where it began. */
+  private _updateLastMessageSequenceMapOnDisconnect(): void {
+    const { messageDataHandler, messageHistory } = this.core.message;
+    for (const conversationID of new Set([
+      ...messageDataHandler.getContinuousMessagesByConversation().keys(),
+      ...messageHistory.completedHistoryConversations,
+    ])) {
+      const marks = this.core.common.isC2CConv(conversationID)
+        ? this._lastMessageTimeMapOnDisconnect
+        : this._lastMessageSequenceMapOnDisconnect;
+      const newest = this.getNewestMark(conversationID);
+      if (newest !== undefined && !marks.has(conversationID)) marks.set(conversationID, newest);
+    }
+  }
+
+  private async _syncGroupOfflineMessage({ result }: StepInput) {
+    const { CONV_GROUP, GRP_AVCHATROOM } = this.core.OuterConstant;
+    const groups = result?.conversationList?.filter(
+      ({ type, groupProfile }) => type === CONV_GROUP && groupProfile?.type !== GRP_AVCHATROOM,
+    );
+    const groupTipList: GroupMessageRecord[] = [];
+    await this.recoverAll(
+      groups,
+      this._lastMessageSequenceMapOnDisconnect,
+      (conversationID, sequence, { lastSequence = 0 }) =>
+        this._recoverGroupHistory(conversationID, sequence, lastSequence, groupTipList),
+    );
+    return {
+      recoverRevokeNoticeGroupIDList: (groups ?? []).map(({ conversationID = "" }) =>
+        conversationID.slice(CONV_GROUP.length),
+      ),
+      groupTipList,
+    };
+  }
+
+  private async _syncC2COfflineMessage({ result }: StepInput): Promise<void> {
+    await this.recoverAll(
+      result?.conversationList?.filter(({ type }) => type === this.core.OuterConstant.CONV_C2C),
+      this._lastMessageTimeMapOnDisconnect,
+      async (conversationID, time, { lastTime = 0 }) => {
+        const gap = lastTime - time;
+        if (gap >= 1 && gap <= WIDEST_C2C_GAP_SECONDS) {
+          await this._recoverC2CHistory(conversationID, time);
+        }
+      },
+    );
+  }
+
+  /** A recovery that the logout has ended still writes into the maps that it began with. */
+  private reset(): void {
+    this._lastMessageSequenceMapOnDisconnect = new Map();
+    this._lastMessageTimeMapOnDisconnect = new Map();
+  }
+
+  /** Recovers each conversation on its own: one that fails keeps its mark and is tried again the next time. */
+  private async recoverAll(
+    conversations: readonly ConversationItem[] | undefined,
+    marks: Map<string, number>,
+    recover: (
+      conversationID: string,
+      mark: number,
+      lastMessage: LastMessageSource,
+    ) => Promise<void>,
+  ): Promise<void> {
+    if (!conversations) return;
+
+    const marksBefore = new Map(marks);
+    marks.clear();
+    const recoverOne = async ({ conversationID = "", lastMessage }: ConversationItem) => {
+      const mark = marksBefore.get(conversationID) ?? this.getNewestMark(conversationID);
+      if (mark === undefined || !lastMessage) return;
+
+      try {
+        await recover(conversationID, mark, lastMessage);
+      } catch (error) {
+        marks.set(conversationID, mark);
+        const text = this.core.utils.safeStringify(error);
+        this.core.ssoLog.error(
+          "recoverHistory",
+          `Recovery failed for conversation:${conversationID} error: ${text}`,
+        );
+      }
+    };
+    await Promise.all(conversations.map(recoverOne));
+  }
+
+  private async _recoverGroupHistory(
+    conversationID: string,
+    localSequence: number,
+    lastSequence: number,
+    groupTipList: GroupMessageRecord[],
+  ): Promise<void> {
+    if (lastSequence - localSequence >= TOO_WIDE_GROUP_GAP) {
+      await this.startFromNewestPage(conversationID, groupTipList);
+      return;
+    }
+
+    const { messageHistory } = this.core.message;
+    let position = localSequence;
+    while (position < lastSequence) {
+      const count = Math.min(PAGE_SIZE, lastSequence - position);
+      const sequence = position + count;
+      const page = await messageHistory.getGroupRoamingMessagesByAnchor({
+        conversationID,
+        count,
+        sequence,
+      });
+      if (!page?.messageList.length) return;
+
+      groupTipList.push(...page.serverGroupTipList);
+      this.takeIn(conversationID, page.messageList);
+      // Some of these numbers may belong to messages that the user can't see.
+      position = sequence;
+    }
+  }
+
+  /** Old messages followed by new ones, without what was said between them, would look complete. */
+  private async startFromNewestPage(
+    conversationID: string,
+    groupTipList: GroupMessageRecord[],
+  ): Promise<void> {
+    const { messageDataHandler, messageHistory } = this.core.message;
+    const held = messageDataHandler.getLocalMessageList(conversationID);
+    messageHistory.forgetConversation(conversationID);
+
+    const page = await messageHistory.getGroupRoamingMessagesByAnchor({
+      conversationID,
+      count: PAGE_SIZE,
+      shouldMarkCompleted: true,
+    });
+    if (!page) return;
+
+    groupTipList.push(...page.serverGroupTipList);
+    this.takeIn(conversationID, page.messageList, new Set(held.map(({ ID }) => ID)));
+  }
+
+  private async _recoverC2CHistory(conversationID: string, localTime: number): Promise<void> {
+    const { messageHistory } = this.core.message;
+    let position = localTime;
+    for (;;) {
+      const page = await messageHistory.getC2CRoamingMessagesByAnchor({
+        conversationID,
+        count: PAGE_SIZE,
+        time: position,
+        direction: this.core.OuterConstant.Direction.BACKWARD,
+      });
+      const newestTime = page?.messageList.at(-1)?.time;
+      if (!page || newestTime === undefined) return;
+
+      this.takeIn(conversationID, page.messageList);
+      if (page.hasNoMoreHistoryMessage || newestTime <= position) return;
+
+      position = newestTime;
+    }
+  }
+
+  /** Stores a page, brings the conversation up to date, and tells the application of what is new to it. */
+  private takeIn(
+    conversationID: string,
+    messageList: readonly ChatMessage[],
+    heardMessageIDs: ReadonlySet<string> = new Set(),
+  ): void {
+    const { message: messages, OuterConstant } = this.core;
+    const { messageDataHandler, messageReceiver } = messages;
+    for (const message of messageList) {
+      if (message.from === OuterConstant.CONV_SYSTEM) message.isSystemMessage = false;
+      messageReceiver.groupMessageReceiver.updateMessageProfile(message);
+    }
+    const missed = messageDataHandler
+      .prependLocalMessageList({ conversationID, messageList })
+      .filter(
+        (message) =>
+          !heardMessageIDs.has(message.ID) &&
+          !messageDataHandler.isMessageSentByCurrentInstance(message),
+      );
+    if (missed.length === 0) return;
+
+    showLatest(this.core, conversationID, missed);
+    this.countUnread(conversationID, missed);
+    emitReceived(missed);
+  }
+
+  /** Groups come with their numbers. Of a one-to-one chat whoever hears of the messages may already read them. */
+  private countUnread(conversationID: string, missed: readonly ChatMessage[]): void {
+    const { conversationStore } = this.core.appStore;
+    const conversation = conversationStore.getConversation(conversationID);
+    const count = missed.filter((message) => message.isUnread()).length;
+    if (conversation?.type !== this.core.OuterConstant.CONV_C2C || count === 0) return;
+
+    const unreadCount = conversation.unreadCount + count;
+    conversationStore.updateConversation(conversationID, { unreadCount });
+  }
+
+  /**
+   * A group that is known to have no messages begins at 0; one-to-one the sync of unread messages fills such a gap.
+   * A message that could not be sent has no place in the service's order.
+   */
+  private getNewestMark(conversationID: string): number | undefined {
+    const { messageDataHandler, messageHistory } = this.core.message;
+    const newest = messageDataHandler
+      .getLocalMessageList(conversationID)
+      .findLast(({ status }) => status === "success");
+    if (this.core.common.isC2CConv(conversationID)) return newest?.time;
+
+    const isComplete = messageHistory.isHistoryMessageFetchCompleted(conversationID);
+    return newest?.sequence ?? (isComplete ? 0 : undefined);
+  }
+}

@@ -1,0 +1,152 @@
+import { beforeEach, expect, test } from "vitest";
+
+import { ChatCore } from "../../core/client-hub.ts";
+import type { C2cMessageRecord, GroupMessageRecord } from "../../protocol/index.ts";
+import { ChatMessage } from "../chat-message.ts";
+import { MessageDataHandler } from "../local-message-lists.ts";
+import { MessageFactory } from "../message-factory.ts";
+import { MessageHistory } from "./roaming-history.ts";
+
+let requests: Record<string, unknown>[];
+let answer: object | undefined;
+let history: MessageHistory;
+
+beforeEach(() => {
+  requests = [];
+  const write = () => {};
+  ChatCore.ssoLog = { isDebugOn: () => false, debug: write, info: write, warn: write } as never;
+  ChatCore.store.set("login", { userId: "me" });
+  ChatCore.message = {
+    messageFactory: new MessageFactory(),
+    messageDataHandler: new MessageDataHandler(),
+  } as never;
+  ChatCore.channel = {
+    sendPacket: async ({ body }: { body: Record<string, unknown> }) => {
+      requests.push(body);
+      if (answer instanceof Error) throw answer;
+      return answer;
+    },
+  } as never;
+  history = new MessageHistory();
+  return () => ChatCore.appStore.messageStore.getMessages().clear();
+});
+
+const body = [{ MsgType: "KOVTextElem", MsgContent: { Text: "hi" } }];
+
+function record(number: number): C2cMessageRecord {
+  return {
+    From_Account: "bob",
+    To_Account: "me",
+    TinyId: "13",
+    MsgBody: body,
+    From_AccountNick: "Bob",
+    From_AccountHeadurl: "",
+    MsgSeq: number,
+    MsgRandom: number,
+    MsgClientTime: number,
+    MsgTimeStamp: number,
+  };
+}
+
+function groupRecord(number: number, fields: Partial<GroupMessageRecord> = {}) {
+  return { ...record(number), ToGroupId: "g", GroupInfo: { GroupId: "g" }, ...fields };
+}
+
+const numbersOf = (messages: readonly ChatMessage[] = []) =>
+  messages.map(({ sequence }) => sequence);
+
+test("scrolling back goes on where the last page ended, whatever was fetched in between", async () => {
+  const page = { conversationID: "C2Cbob", count: 20 };
+  answer = { MsgList: [record(5), record(6)], MsgKey: "5_5_5", LastMsgTime: 5, Complete: 0 };
+  const first = await history.getC2CRoamingMessagesByAnchor(page);
+  expect(first).toMatchObject({ nextReqMessageIDFromServer: "13-5-5", lastMessageTime: 5 });
+  expect(numbersOf(first?.messageList)).toEqual([5, 6]);
+
+  answer = { MsgList: [], MsgKey: "1_1_1", LastMsgTime: 1, Complete: 1 };
+  await history.getC2CRoamingMessagesByAnchor({ ...page, time: 2 });
+  await history.getC2CRoamingMessagesByAnchor({ ...page, time: 5, direction: 1 });
+  expect(history.isHistoryMessageFetchCompleted("C2Cbob")).toBe(false);
+  const messageID = "13-5-5";
+  await history.getC2CRoamingMessagesByAnchor({ ...page, messageID, shouldMarkCompleted: true });
+  expect(history.isHistoryMessageFetchCompleted("C2Cbob")).toBe(true);
+  expect(requests).toMatchObject([
+    { Peer_Account: "bob", MaxCnt: 20, LastMsgTime: 0, MsgKey: "", GetDirection: 0 },
+    { LastMsgTime: 2, MsgKey: "" },
+    { LastMsgTime: 5, MsgKey: "", GetDirection: 1 },
+    { LastMsgTime: 5, MsgKey: "5_5_5", GetDirection: 0 },
+  ]);
+});
+
+test("without a last page it goes on from the message itself", async () => {
+  const options = { from: "bob", to: "me", tinyID: "13", clientTime: 7, random: 7, time: 8 };
+  ChatCore.message.messageDataHandler.storeConversationMessage(new ChatMessage(options));
+  await history.getC2CRoamingMessagesByAnchor({
+    conversationID: "C2Cbob",
+    count: 20,
+    messageID: "13-7-7",
+  });
+  expect(requests).toMatchObject([{ LastMsgTime: 8, MsgKey: "" }]);
+});
+
+test("group pages hold what can be shown, and tips also as they came", async () => {
+  const tip = groupRecord(3, {
+    Event: 4,
+    From_Account: "@KOV#SYSTEM",
+    MsgBody: { OpType: 1 },
+  });
+  answer = {
+    RspMsgList: [groupRecord(5), null, groupRecord(4, { IsPlaceMsg: 1 }), tip, groupRecord(2)],
+    IsFinished: 2,
+    NextReqMsgSeq: 1,
+  };
+  ChatCore.message.messageFactory.registerElementClass(
+    "KOVGroupTipElem",
+    class {
+      static parseServerPushElement() {
+        const operatorInfo = { nick: "Operator" };
+        return { type: "KOVGroupTipElem", content: { operationType: 1, operatorInfo } };
+      }
+    } as never,
+  );
+  const page = await history.getGroupRoamingMessagesByAnchor({
+    conversationID: "GROUPg",
+    count: 20,
+    sequence: 5,
+    shouldMarkCompleted: true,
+  });
+  expect(page).toMatchObject({
+    messageList: [{ sequence: 2 }, { type: "KOVGroupTipElem", nick: "Operator" }, { sequence: 5 }],
+    serverGroupTipList: [tip],
+    nextReqMessageIDFromServer: 1,
+    hasNoMoreHistoryMessage: true,
+  });
+  expect(history.isHistoryMessageFetchCompleted("GROUPg")).toBe(true);
+  expect(requests).toMatchObject([{ GroupId: "g", ReqMsgSeq: 5, ReqMsgNumber: 20 }]);
+});
+
+test.each([
+  { newest: 120, invisible: [], reached: true },
+  { newest: 99, invisible: [], reached: false },
+  { newest: 99, invisible: [100, 101], reached: true },
+])("towards newer group messages, $newest and $invisible: $reached", async (row) => {
+  answer = {
+    RspMsgList: [groupRecord(row.newest)],
+    IsFinished: 1,
+    NextReqMsgSeq: 0,
+    InvisibleMsgSeq: row.invisible,
+  };
+  const page = await history.getGroupRoamingMessagesByAnchor({
+    conversationID: "GROUPg",
+    count: 20,
+    sequence: 100,
+    direction: 1,
+  });
+  expect(page?.hasNoMoreHistoryMessage).toBe(row.reached);
+  expect(requests).toMatchObject([{ ReqMsgSeq: 119 }]);
+});
+
+test("a refused group page is told with the service's code", async () => {
+  answer = Object.assign(new Error(), { errorCode: 10007, errorInfo: "no member" });
+  const page = history.getGroupRoamingMessagesByAnchor({ conversationID: "GROUPg", count: 20 });
+  await expect(page).rejects.toMatchObject({ code: 10007, errorMessage: "no member" });
+});
