@@ -33,6 +33,7 @@ export type { GroupApplicationItem } from "./groups/group-service.ts";
 export { QEPChatService } from "./messages/chat-service.ts";
 export type { MessageContent, TextPart } from "./messages/message-handler.ts";
 export type * from "./messages/message-options.ts";
+export { isTypingNotice } from "./messages/typing-handler.ts";
 export { QEPSearch } from "./search/cloud-search.ts";
 export { QEPUserService } from "./users/user-service.ts";
 

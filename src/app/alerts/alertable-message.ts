@@ -1,9 +1,7 @@
 import { parseRecord } from "#common";
-import { QEPChatEngine, QEPStore, type StoreState } from "#chat-engine";
+import { isTypingNotice, QEPChatEngine, QEPStore, type StoreState } from "#chat-engine";
 
 export type ReceivedMessage = StoreState["chat"]["newMessageList"][number];
-
-const TYPING_NOTICE = "user_typing_status";
 
 const { TYPES } = QEPChatEngine.getInstance();
 const quietTypes: readonly string[] = [TYPES.MSG_GRP_TIP, TYPES.MSG_GRP_SYS_NOTICE];
@@ -28,8 +26,4 @@ export function readCustomData({
 }: ReceivedMessage): Readonly<Record<string, unknown>> {
   const { data } = payload as { readonly data?: unknown };
   return (type === TYPES.MSG_CUSTOM && parseRecord(data)) || {};
-}
-
-function isTypingNotice(message: ReceivedMessage): boolean {
-  return readCustomData(message).businessID === TYPING_NOTICE;
 }

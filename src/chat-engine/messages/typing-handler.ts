@@ -4,7 +4,7 @@ import { TYPES } from "#messaging";
 import { ClientAccess } from "../engine/client-access.ts";
 import type { MessageModel } from "../models/message-model.ts";
 
-type PossibleNotice = Pick<MessageModel, "type" | "payload" | "flow">;
+type PossibleNotice = Pick<MessageModel, "type" | "payload">;
 
 const TYPING_TIME_MS = 30_000;
 
@@ -53,12 +53,14 @@ export class TypingHandler extends ClientAccess {
   }
 
   /** The batch without its notices. The last message tells whether the peer is typing now. */
-  filterTypingMessage<Message extends PossibleNotice>(messages: readonly Message[]): Message[] {
+  filterTypingMessage<Message extends PossibleNotice & Pick<MessageModel, "flow">>(
+    messages: readonly Message[],
+  ): Message[] {
     const last = messages.at(-1);
     if (last?.flow === "in" && this.store.getData("application", "enableTyping")) {
       this.handleNotice(readNotice(last));
     }
-    return messages.filter((message) => !readNotice(message));
+    return messages.filter((message) => !isTypingNotice(message));
   }
 
   clearTypingStatus(): void {
@@ -105,6 +107,11 @@ export class TypingHandler extends ClientAccess {
       console.debug(`QEPChatService.sendTyping to ${to} failed: ${error}`);
     }
   }
+}
+
+/** Whether a message only tells that somebody types, or has stopped: it is no news for the user. */
+export function isTypingNotice(message: PossibleNotice): boolean {
+  return readNotice(message) !== undefined;
 }
 
 function readNotice({ type, payload }: PossibleNotice): JsonRecord | undefined {
