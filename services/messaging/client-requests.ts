@@ -98,8 +98,13 @@ export class ClientRequests implements RequestHandler {
     const answer = this.welcome(instance, key);
 
     this.database.whenSaved((failure) => {
+      instance.isEntering = false;
       if (failure) {
         connection.answer(request, { ErrorCode: ErrorCode.SERVICE_FAULT });
+        return;
+      }
+      if (instance.endCode !== null) {
+        connection.answer(request, { ErrorCode: instance.endCode });
         return;
       }
       // The client may have left meanwhile, and nothing would tell that it is gone.
@@ -131,7 +136,7 @@ export class ClientRequests implements RequestHandler {
     const { userId, expiresAt } = this.readSignature(request);
     this.refuseWhenTold(userId);
     const { clientId, platform } = connection;
-    return this.messaging.logIns.create({ userId, clientId, platform, expiresAt });
+    return this.messaging.logIns.create({ userId, clientId, platform, expiresAt }, connection);
   }
 
   private readSignature({ head }: ClientRequest): { userId: string; expiresAt: number } {

@@ -36,6 +36,8 @@ export interface Instance extends Caller {
   endCode: number | null;
   /** The socket on which the client has logged in. Only there it expects pushes. */
   connection: Connection | undefined;
+  /** The log-in is on its way to the disk, and the client waits for the answer. */
+  isEntering: boolean;
   /** Kept pushes up to here were sent again at the last log-in. */
   resentPosition: number;
   /** How many kept pushes the client has not confirmed. */
@@ -43,7 +45,10 @@ export interface Instance extends Caller {
   readonly answers: RecentAnswers;
 }
 
-type StoredInstance = Omit<Instance, "connection" | "resentPosition" | "keptPushes" | "answers">;
+type StoredInstance = Omit<
+  Instance,
+  "connection" | "isEntering" | "resentPosition" | "keptPushes" | "answers"
+>;
 
 /** Knows who is logged in, with which clients and on which sockets. */
 export class LogIns {
@@ -81,16 +86,17 @@ export class LogIns {
     this.endListeners.push(listener);
   }
 
-  /** Makes a new log-in. Its session key is told here and stored nowhere. */
-  create(client: { userId: string; clientId: string; platform: number; expiresAt: number }): {
-    instance: Instance;
-    key: string;
-  } {
+  /** Makes a new log-in for the client on this socket. Its session key is told here and stored nowhere. */
+  create(
+    client: { userId: string; clientId: string; platform: number; expiresAt: number },
+    connection: Connection,
+  ): { instance: Instance; key: string } {
     const key = randomBytes(KEY_BYTES).toString("base64url");
     const details = { ...client, keyHash: hash(key), lastSeenAt: this.positions.now() };
+    const displaced = this.findDisplaced(client.userId, client.clientId);
 
     const { id } = this.database.change(() => {
-      this.makeRoom(client.userId, client.clientId);
+      for (const { instanceId } of displaced) this.deleteRow.run(instanceId);
       return this.insertRow.get(
         details.userId,
         details.clientId,
@@ -100,7 +106,11 @@ export class LogIns {
         details.lastSeenAt,
       )!;
     });
-    return { instance: this.add({ ...details, instanceId: id, endCode: null }), key };
+    for (const instance of displaced) this.displace(instance, connection);
+
+    const instance = this.add({ ...details, instanceId: id, endCode: null });
+    instance.isEntering = true;
+    return { instance, key };
   }
 
   /** Answers ended and expired log-ins too. */
@@ -189,6 +199,7 @@ export class LogIns {
     const instance: Instance = {
       ...stored,
       connection: undefined,
+      isEntering: false,
       resentPosition: 0,
       keptPushes: 0,
       answers: new RecentAnswers(),
@@ -200,21 +211,25 @@ export class LogIns {
     return instance;
   }
 
-  /** Removes what a new log-in of the same client replaces, what has expired, and what has been away longest. */
-  private makeRoom(userId: string, clientId: string): void {
+  /** What a new log-in of the same client replaces, what has expired, and what has been away longest. */
+  private findDisplaced(userId: string, clientId: string): Instance[] {
     const ofUser = [...(this.instancesByUser.get(userId) ?? [])];
     const replaced = ofUser.filter(
       (instance) => instance.clientId === clientId || this.hasExpired(instance),
     );
     const away = ofUser
-      .filter((instance) => !instance.connection && !replaced.includes(instance))
+      .filter(({ connection, isEntering }) => !connection && !isEntering)
+      .filter((instance) => !replaced.includes(instance))
       .sort((one, other) => other.lastSeenAt - one.lastSeenAt);
+    return [...replaced, ...away.slice(MAX_AWAY_INSTANCES)];
+  }
 
-    for (const instance of [...replaced, ...away.slice(MAX_AWAY_INSTANCES)]) {
-      this.deleteRow.run(instance.instanceId);
-      this.instancesByKey.delete(instance.keyHash);
-      this.instancesByUser.get(userId)?.delete(instance);
-    }
+  /** Nobody can go on with a displaced log-in. A socket on which the same client logs in anew stays open. */
+  private displace(instance: Instance, successor: Connection): void {
+    this.instancesByKey.delete(instance.keyHash);
+    this.instancesByUser.get(instance.userId)?.delete(instance);
+    if (instance.connection !== successor) instance.connection?.close();
+    this.end(instance);
   }
 }
 

@@ -158,6 +158,35 @@ describe("logging in", () => {
     const back = await connect(away.clientId);
     expect((await back.logIn(away)).ErrorCode).toBe(ErrorCode.KICKED_BY_OTHER_DEVICE_LOG_IN);
   });
+
+  it("ends the log-in that another of the same client displaces, and its socket", async () => {
+    const { client, session } = await enter("anna");
+    const displaced = once(client.socket, "close");
+    const newer = await connect(client.clientId);
+    await newer.logIn({ userID: session.userID, userSig: session.userSig });
+    await displaced;
+
+    const stranger = await connect();
+    Object.assign(stranger.identity, client.identity);
+    expect((await setCustomStatus(stranger, "x")).ErrorCode).toBe(ErrorCode.SIGNATURE_EXPIRED);
+
+    // On the same socket the client just goes on.
+    delete newer.identity.a2;
+    await newer.logIn({ userID: session.userID, userSig: session.userSig });
+    expect((await setCustomStatus(newer, "x")).ErrorCode).toBe(0);
+  });
+
+  it("leaves nobody in after a kick, however many logged in at one moment", async () => {
+    const { userID, userSig } = await service.register(`anna-${randomUUID().slice(0, 8)}`);
+    const crowd = await Promise.all(Array.from({ length: 15 }, () => connect()));
+    const answers = await Promise.all(crowd.map((client) => client.logIn({ userID, userSig })));
+    expect(new Set(answers.map(({ ErrorCode: code }) => code))).toEqual(new Set([0]));
+
+    await service.post("/test/kick", { userID, type: 1 });
+    for (const client of crowd) {
+      expect((await setCustomStatus(client, "x")).ErrorCode).toBe(ErrorCode.NOT_LOGGED_IN);
+    }
+  });
 });
 
 describe("pushes", () => {

@@ -20,12 +20,10 @@ function enter(userId: string) {
     send: (frame: OutgoingFrame) => items.push(...JSON.parse(frame.asText()).body.EventArray),
     close: () => {},
   };
-  const { instance } = messaging.logIns.create({
-    userId,
-    clientId: userId,
-    platform: 1,
-    expiresAt: 4_000_000_000,
-  });
+  const { instance } = messaging.logIns.create(
+    { userId, clientId: userId, platform: 1, expiresAt: 4_000_000_000 },
+    connection,
+  );
   messaging.logIns.connect(instance, connection);
   return { instance, connection, items };
 }
