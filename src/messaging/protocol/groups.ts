@@ -1,0 +1,177 @@
+import type { AnswerStatus, Flag } from "./connection.ts";
+import type { MentionRecord } from "./message-records.ts";
+import type {
+  GroupRole,
+  GroupType,
+  InviteOption,
+  JoinOption,
+  RemindType,
+} from "./shared-values.ts";
+
+/** Custom fields of groups and members. */
+export interface KeyValue {
+  Key: string;
+  Value: string;
+}
+
+/** What everybody may know of a group. */
+export interface GroupPublicRecord {
+  GroupId: string;
+  Type: GroupType;
+  Name: string;
+  FaceUrl: string;
+  Introduction: string;
+  Owner_Account: string;
+  /** Times are seconds. */
+  CreateTime: number;
+  MemberNum: number;
+  MaxMemberNum: number;
+  ApplyJoinOption: JoinOption;
+  InviteJoinOption: InviteOption;
+  AppDefinedData: KeyValue[];
+}
+
+/** What its members know of it. */
+export interface GroupRecord extends GroupPublicRecord {
+  Notification: string;
+  LastInfoTime: number;
+  LastMsgTime: number;
+  NextMsgSeq: number;
+  /** The same fact twice: clients ask for one name and read the other. */
+  MuteAllMember: OnOff;
+  ShutUpAllMember: OnOff;
+  SupportTopic: Flag;
+  LastRecallTime?: number;
+}
+
+export type OnOff = "On" | "Off";
+
+export interface JoinedGroupsRequest {
+  /** Absent for ordinary groups. */
+  Type?: GroupType;
+  Limit: number;
+  Offset: number;
+  Member_Account: string;
+  ResponseFilter?: { GroupBaseInfoFilter?: string[]; SelfInfoFilter?: string[] };
+  SupportTopic?: Flag;
+  NeedAppDefineData?: Flag;
+}
+
+export interface JoinedGroupRecord extends GroupRecord {
+  /** Of communities alone. */
+  AtInfoList?: Pick<MentionRecord, "From_Account">[];
+  SelfInfo: {
+    Role: GroupRole;
+    JoinTime: number;
+    MsgFlag: RemindType;
+    /** The user has read up to here. */
+    MsgSeq: number;
+    NoUnreadSeqList?: number[];
+  };
+}
+
+export interface JoinedGroupsAnswer {
+  /** Of all, not only of this page. */
+  TotalCount: number;
+  GroupIdList: JoinedGroupRecord[];
+}
+
+export interface CreateGroupRequest {
+  Name: string;
+  Type: GroupType;
+  /** Absent or empty: the service chooses one. */
+  GroupId?: string;
+  Introduction?: string;
+  Notification?: string;
+  FaceUrl?: string;
+  MaxMemberCount?: number;
+  ApplyJoinOption?: JoinOption;
+  InviteJoinOption?: InviteOption;
+  MemberList?: { Member_Account: string; AppMemberDefinedData?: KeyValue[] }[];
+  AppDefinedData?: KeyValue[];
+  SupportTopic?: Flag;
+  webPushFlag?: Flag;
+}
+
+export interface CreateGroupAnswer {
+  GroupId: string;
+  /** They are in too many groups already. */
+  OverJoinedGroupLimit_Account?: string[];
+}
+
+export interface GroupPublicInfoRequest {
+  GroupIdList: string[];
+  GroupBasePublicInfoFilter?: string[];
+}
+
+/** An unknown group is an entry with an error code. */
+export interface GroupPublicInfoAnswer {
+  GroupInfo: (Partial<GroupPublicRecord> & AnswerStatus)[];
+}
+
+export interface GroupProfileRequest {
+  /** 1 to 50. */
+  GroupIdList: string[];
+  ResponseFilter?: {
+    GroupBaseInfoFilter?: string[];
+    AppDefinedDataFilter_Group?: string[];
+    MemberInfoFilter?: string[];
+  };
+}
+
+/** The asking user in a group. */
+export interface OwnMembership {
+  Member_Account: string;
+  Role: GroupRole;
+  JoinTime: number;
+  MsgFlag: RemindType;
+  MsgSeq: number;
+  NameCard: string;
+  AppMemberDefinedData: KeyValue[];
+}
+
+export interface GroupProfileRecord extends GroupRecord, AnswerStatus {
+  InfoSeq?: number;
+  /** Seconds until when the user may not write. */
+  ShutUpUntil?: number;
+  MemberList: OwnMembership[];
+}
+
+/** Groups that the user is not in are entries with an error code. */
+export interface GroupProfileAnswer {
+  GroupInfo: (GroupProfileRecord | ({ GroupId: string } & AnswerStatus))[];
+}
+
+export interface JoinGroupRequest {
+  GroupId: string;
+  ApplyMsg?: string;
+  HugeGroupHistoryMsgFlag?: Flag;
+}
+
+export interface GroupRequest {
+  GroupId: string;
+}
+
+export interface ModifyGroupRequest {
+  GroupId: string;
+  Name?: string;
+  FaceUrl?: string;
+  Introduction?: string;
+  Notification?: string;
+  ShutUpAllMember?: OnOff;
+  ApplyJoinOption?: JoinOption;
+  InviteJoinOption?: InviteOption;
+  /** Merged into what is there. */
+  AppDefinedData?: KeyValue[];
+}
+
+export interface ChangeGroupOwnerRequest {
+  GroupId: string;
+  NewOwner_Account: string;
+}
+
+export interface OnlineMemberCountAnswer {
+  OnlineMemberNum: number;
+  /** Seconds for which the number may be kept. */
+  ExpireTime?: number;
+}

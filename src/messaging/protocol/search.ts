@@ -1,0 +1,88 @@
+import type { C2cMessageRecord, GroupMessageRecord } from "./message-records.ts";
+import type { GroupType } from "./shared-values.ts";
+
+/** On every page; an absent or empty cursor is the last one. */
+interface SearchAnswer {
+  TotalCount: number;
+  Cursor?: string;
+}
+
+export interface SearchMessagesRequest {
+  Count: number;
+  KeywordList?: string[];
+  /** Any or all of the keywords. */
+  MatchType?: "or" | "and";
+  SendUserIDList?: string[];
+  MsgTypeList?: string[];
+  /** Seconds. */
+  StartTime?: number;
+  EndTime?: number;
+  Cursor?: string;
+  /** One of these for a search within a conversation. */
+  PeerAccount?: string;
+  GroupID?: string;
+}
+
+export interface SearchMessagesAnswer extends SearchAnswer {
+  ConversationMsgs: {
+    Count: number;
+    MsgList: (C2cMessageRecord | GroupMessageRecord)[];
+    GroupID?: string;
+    UserID?: string;
+  }[];
+}
+
+interface KeywordSearch {
+  Count: number;
+  Keywords: string[];
+  /** 0 any, 1 all. */
+  KeywordMatchType?: 0 | 1;
+  Cursor?: string;
+}
+
+export interface SearchUsersRequest extends KeywordSearch {
+  UserBirthStart?: number;
+  UserBirthEnd?: number;
+  Gender?: string;
+}
+
+export interface SearchUsersAnswer extends SearchAnswer {
+  Users: { UserID: string; ProfileItems: { Tag: string; StrValue: string }[] }[];
+}
+
+export interface SearchGroupsRequest extends KeywordSearch {
+  GroupType?: GroupType[];
+}
+
+export interface SearchGroupsAnswer extends SearchAnswer {
+  Groups: {
+    GroupID: string;
+    GroupName: string;
+    GroupType: GroupType;
+    GroupFaceUrl: string;
+    GroupIntroduction?: string;
+    GroupMemberNum?: number;
+    GroupOwnerTinyID?: string;
+    GroupOwnerUserID?: string;
+    GroupOwnerUserName?: string;
+    GroupAddOption?: string;
+    GroupInviteOption?: string;
+  }[];
+}
+
+export interface SearchGroupMembersRequest extends SearchGroupsRequest {
+  GroupIdList?: string[];
+}
+
+export interface SearchGroupMembersAnswer extends SearchAnswer {
+  GroupMembers: {
+    GroupID: string;
+    GroupName: string;
+    GroupType: GroupType;
+    GroupFaceUrl: string;
+    GroupMemberUserID: string;
+    GroupMemberUserName: string;
+    GroupMemberNameCard: string;
+    GroupMemberAvatar: string;
+  }[];
+}
