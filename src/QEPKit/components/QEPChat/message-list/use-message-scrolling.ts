@@ -1,14 +1,5 @@
-import { QEPChatService, QEPStore, type MessageModel } from "#chat-engine";
-import {
-  computed,
-  nextTick,
-  onBeforeUnmount,
-  onMounted,
-  ref,
-  shallowRef,
-  watch,
-  type Ref,
-} from "vue";
+import { QEPStore, type MessageModel } from "#chat-engine";
+import { nextTick, onBeforeUnmount, onMounted, shallowRef, watch, type Ref } from "vue";
 
 import { useStoreKey } from "../../../shared/use-store-key.ts";
 import { NewestMessage, PendingJump } from "./following.ts";
@@ -71,37 +62,4 @@ export function useMessageScrolling({ list, content, isReadingOlder, blink }: Sc
   }
 
   return { blocks, goToEnd: () => position?.goToEnd() };
-}
-
-/** Pages back through the open conversation. */
-export function useOlderMessages() {
-  const messageList = useStoreKey("chat", "messageList");
-  const isCompleted = useStoreKey("chat", "isCompleted");
-  const conversationID = useStoreKey("conversation", "currentConversationID");
-  const loadingConversationID = ref("");
-  /** From opening a conversation until its first page is there. */
-  const isOpening = ref(messageList.value.length === 0 && !isCompleted.value);
-
-  watch(conversationID, (ID) => (isOpening.value = ID !== ""), { flush: "sync" });
-  watch(isCompleted, () => (isOpening.value = false), { flush: "sync" });
-
-  const hasOlder = computed(() => messageList.value.length > 0 && !isCompleted.value);
-  const isLoadingOlder = computed(
-    () =>
-      loadingConversationID.value !== "" && loadingConversationID.value === conversationID.value,
-  );
-
-  async function loadOlder(): Promise<void> {
-    if (isLoadingOlder.value) return;
-    loadingConversationID.value = conversationID.value;
-    try {
-      await QEPChatService.getInstance().getMessageList();
-    } catch (error) {
-      console.warn("MessageList: older messages could not be loaded.", error);
-    } finally {
-      loadingConversationID.value = "";
-    }
-  }
-
-  return { hasOlder, isLoadingOlder, isOpening, loadOlder };
 }
