@@ -6,8 +6,7 @@ import type { ChatMessage } from "./messages/chat-message.ts";
 import type { SendMessageOptions } from "./messages/message-requests.ts";
 import type { SendResult } from "./messages/message-sender.ts";
 import type { UserStatus } from "./users/user-status.ts";
-import type { ConversationOperations } from "./conversations/conversation-operations.ts";
-import type { FriendOperations } from "./friends/friend-operations.ts";
+import type { PluginOperations } from "./plugin-operations.ts";
 import type { ChatResponse, MessagePriority, UserFailure, UserProfile } from "./records.ts";
 
 export interface CreateMessageOptions<Payload> {
@@ -30,9 +29,9 @@ export interface MessageListPage {
 
 /**
  * The client as the application sees it. Login and parameter faults throw a `ChatError` at the call;
- * whatever the service refuses rejects with one. Each owner of an operation adds its line here.
+ * whatever the service refuses rejects with one.
  */
-export interface ChatInstance extends ConversationOperations, FriendOperations {
+export interface ChatInstance extends PluginOperations {
   login(options: LoginOptions): Promise<ChatResponse<LoginResult>>;
   logout(): Promise<ChatResponse<object>>;
   destroy(): Promise<void>;

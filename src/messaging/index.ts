@@ -7,6 +7,7 @@ export { runInMiniApp } from "./core/mini-app/run-in-mini-app.ts";
 export { EVENT, SignalingEvent as QSignaling } from "./core/events/event-names.ts";
 export type { ChatPlugin } from "./core/plugin-manager.ts";
 export type { ChatInstance, CreateMessageOptions, MessageListPage } from "./chat-instance.ts";
+export type { PluginOperations } from "./plugin-operations.ts";
 export type { ChatMessage } from "./messages/chat-message.ts";
 export type { ChatConversation } from "./conversations/chat-conversation.ts";
 export { Conversation } from "./conversations/index.ts";

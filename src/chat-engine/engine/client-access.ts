@@ -1,4 +1,4 @@
-import type { ChatInstance } from "#messaging";
+import type { ChatInstance, PluginOperations } from "#messaging";
 
 import type { GroupOperations } from "../groups/group-service.ts";
 import type { MessageOperations } from "../messages/message-operations.ts";
@@ -7,8 +7,14 @@ import type { QEPStore } from "../store/store.ts";
 import { EngineServiceBase } from "./engine-reference.ts";
 import { EngineErrorCode } from "./error-codes.ts";
 
+/** What the engine expects of plug-ins that are still to come. As soon as one is there, its own types hold. */
+type ExpectedOperations = Omit<
+  MessageOperations & GroupOperations & SearchOperations,
+  keyof PluginOperations
+>;
+
 /** What the messaging client offers only while the plug-ins for it are installed. */
-type PluginOperations = MessageOperations & GroupOperations & SearchOperations;
+export type OptionalOperations = PluginOperations & ExpectedOperations;
 
 /** The messaging client's own code for an operation that it does not know. */
 const INVALID_OPERATION = 2905;
@@ -28,12 +34,12 @@ export class ClientAccess extends EngineServiceBase {
   }
 
   /** Calls an operation of a plug-in. Without the plug-in it fails as the client's own operations do. */
-  protected ask<Name extends keyof PluginOperations>(
+  protected ask<Name extends keyof OptionalOperations>(
     name: Name,
-    ...args: Parameters<PluginOperations[Name]>
-  ): ReturnType<PluginOperations[Name]> {
+    ...args: Parameters<OptionalOperations[Name]>
+  ): ReturnType<OptionalOperations[Name]> {
     const { client } = this;
-    const operation = (client as ChatInstance & Partial<PluginOperations>)[name];
+    const operation = (client as ChatInstance & Partial<OptionalOperations>)[name];
     if (operation) return Reflect.apply(operation, client, args) as never;
 
     const error = new Error(`${name} failed: the messaging client has no plug-in for it.`);

@@ -6,6 +6,7 @@ import {
   registerValidateConfig,
   requireAuth,
 } from "./api/api-registry.ts";
+import { registerLateApi } from "./api/late-operations.ts";
 import { NEED_LOG_API } from "./api/logged-operations.ts";
 import { validateParameters } from "./api/parameter-rules.ts";
 import { ChatCore } from "./client-hub.ts";
@@ -43,7 +44,35 @@ import { utils } from "./utils/index.ts";
 import { registerWorkflowStep, WorkflowManager } from "./workflows/workflow-manager.ts";
 import { WORKFLOW_DEFINITIONS, WORKFLOW_NAME, WORKFLOW_STEP } from "./workflows/workflow-table.ts";
 
-/** All that a plug-in gets of the client, and its only way in. */
+/*
+ * How to add a plug-in: give its topic a folder beside `friends/`, with the plug-in in its `index.ts`:
+ *
+ *     export const Translation = {
+ *       name: "Translation",
+ *       install(core: PluginCore): void {
+ *         const languages = new LanguageList(core);
+ *         core.helper.registerApi({ apiName: "getLanguages", context: languages });
+ *         core.helper.registerLateApi({
+ *           apiNames: ["translateText"],
+ *           load: async () => new (await import("./translator.ts")).Translator(core, languages),
+ *         });
+ *         core.helper.registerValidateConfig({ auth: TRANSLATION_LOGIN_MARKS, params: TRANSLATION_RULES });
+ *       },
+ *     };
+ *
+ * - `registerApi` is for what a page needs from the log-in on: lists, whatever hears pushes, and all that creates or
+ *   reads a message. `registerLateApi` is for the rest, such as uploads, search and administration: its module comes
+ *   with the first call. Such a module keeps no state. What has to last belongs to a class that comes with the page.
+ * - `install` runs anew for every client that a page creates. Make all objects in there, so that none of them carries
+ *   over what belonged to the last user, and end with `InnerEvent.LOGOUT` what belongs to this one.
+ * - Import what has no state: constants, `ChatError`, `isGroupConv`. Take from `core` what has: the stores, the channel,
+ *   the notification centre, the log. The constants and functions in `core` are for plug-ins from outside this room.
+ * - The type of what the plug-in offers derives from its classes, as in `friends/friend-operations.ts`, and is added to
+ *   `PluginOperations` in `plugin-operations.ts`. Nobody writes a signature twice.
+ * - Export the plug-in at the room's door, and name it in the chat engine's `messaging-plugins.ts`, which installs it.
+ */
+
+/** All that a plug-in gets of the client. */
 export type PluginCore = ReturnType<typeof createPluginCore>;
 
 export function createPluginCore() {
@@ -93,6 +122,7 @@ export function createPluginCore() {
       registerApi,
       registerExperimentalAPI,
       registerInterceptor,
+      registerLateApi,
       registerValidateConfig,
       registerWorkflowStep,
     },

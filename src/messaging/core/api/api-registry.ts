@@ -12,7 +12,7 @@ import { type ParameterRules, validateParameters } from "./parameter-rules.ts";
 type Operation = (...args: never[]) => unknown;
 type Arguments = readonly unknown[];
 
-interface ApiRegistration {
+export interface ApiRegistration {
   readonly apiName: string;
   readonly context: object;
   /** The method of `context` that does the work; the operation's own name unless given. */

@@ -1,0 +1,5 @@
+import type { ConversationOperations } from "./conversations/conversation-operations.ts";
+import type { FriendOperations } from "./friends/friend-operations.ts";
+
+/** What the plug-ins add to the client. Each plug-in derives its part from its own classes and is named here. */
+export interface PluginOperations extends ConversationOperations, FriendOperations {}
