@@ -38,7 +38,8 @@ export class ClientConnection implements Connection {
   instance: Instance | undefined;
   sessionKey: string | undefined;
 
-  private lastFrameAt = Date.now();
+  /** By a clock that nobody sets. */
+  private lastFrameAt = performance.now();
   private isGathering = false;
 
   constructor(
@@ -102,7 +103,7 @@ export class ClientConnection implements Connection {
   }
 
   private handleFrame(bytes: Buffer, isBinaryFrame: boolean): void {
-    this.lastFrameAt = Date.now();
+    this.lastFrameAt = performance.now();
     if (isBinaryFrame !== this.isBinary) {
       this.webSocket.close(CLOSE_UNSUPPORTED_DATA, "This address takes the other kind of frames");
       return;

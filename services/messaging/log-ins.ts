@@ -119,7 +119,7 @@ export class LogIns {
   }
 
   hasExpired(instance: Instance): boolean {
-    return instance.expiresAt <= this.positions.now();
+    return instance.expiresAt * 1000 <= Date.now();
   }
 
   /** The clients that a user is logged in with, connected or away. */

@@ -71,7 +71,7 @@ export class SocketServer {
   }
 
   private closeSilent(): void {
-    const limit = Date.now() - SILENCE_LIMIT_MS;
+    const limit = performance.now() - SILENCE_LIMIT_MS;
     for (const connection of this.connections) {
       if (connection.isSilentSince(limit)) connection.close();
     }

@@ -107,6 +107,18 @@ describe("logging in", () => {
     expect((await setCustomStatus(client, "x")).ErrorCode).toBe(ErrorCode.NOT_LOGGED_IN);
   });
 
+  it("lasts when the machine's clock was far ahead while somebody wrote", async () => {
+    const { client, userId } = await enter("anna");
+    const { userId: otherId } = await enter("ben");
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 8 * 24 * 60 * 60 * 1000 });
+    const pair = { from: otherId, to: userId };
+    expect((await service.post("/test/befriend", { userIDs: [otherId, userId] })).ok).toBe(true);
+    expect((await service.post("/test/send-text", { ...pair, text: "from then" })).ok).toBe(true);
+    vi.useRealTimers();
+
+    expect((await setCustomStatus(client, "still here")).ErrorCode).toBe(0);
+  });
+
   it("knows who uploads by the signature, which takes the place of the session key there", async () => {
     const { client, userId, session } = await enter("anna");
     const { session: bens } = await enter("ben");

@@ -106,7 +106,7 @@ export class GroupMessages implements Topic {
 
   private refuseMuted(group: Group, { role, mutedUntil }: GroupMember): void {
     const isMutedWithAll = group.isMuted && role === GroupRole.GRP_MBR_ROLE_MEMBER;
-    if (isMutedWithAll || mutedUntil > this.positions.now()) {
+    if (isMutedWithAll || mutedUntil * 1000 > Date.now()) {
       throw new Refusal(ErrorCode.SENDER_MUTED);
     }
   }
