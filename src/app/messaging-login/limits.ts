@@ -1,6 +1,5 @@
 /** How long log-in work waits and how often it tries. A wait ends earlier when nothing is under way that could help. */
 export const LIMITS = {
-  READY_CHECK_MS: 100,
   READY_MS: 8_000,
   REQUIRED_READY_MS: 20_000,
   READY_TO_SAVE_MS: 25_000,

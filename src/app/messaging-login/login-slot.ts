@@ -12,6 +12,11 @@ export function isLoginUnderWay(): boolean {
   return current !== undefined && isStoredSession(current.session);
 }
 
+/** Ends with the login under way, whatever comes of it. */
+export async function waitForLoginEnd(): Promise<void> {
+  await current?.end.catch(() => {});
+}
+
 /**
  * One login at a time: joins the one under way, with its failure too, or starts the given work. The work
  * may log in several times and renew the session in between; it must not come back here.

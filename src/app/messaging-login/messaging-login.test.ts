@@ -56,7 +56,7 @@ async function measure(work: Promise<unknown>): Promise<number> {
 
 describe("home opens", () => {
   test("at once when the login works", async () => {
-    expect(await measure(logInForHome(alice))).toBeLessThanOrEqual(100);
+    expect(await measure(logInForHome(alice))).toBeLessThanOrEqual(10);
     expect(isImReady()).toBe(true);
   });
 

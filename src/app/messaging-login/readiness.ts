@@ -3,7 +3,7 @@ import { delay } from "es-toolkit";
 
 import { readSession } from "../account/session.ts";
 import { LIMITS } from "./limits.ts";
-import { isLoginUnderWay } from "./login-slot.ts";
+import { isLoginUnderWay, waitForLoginEnd } from "./login-slot.ts";
 
 /** Whom the messaging client is logged in as; empty for nobody. */
 export function getCurrentImUserID(): string {
@@ -18,9 +18,12 @@ export function isImReady(userID = readSession()?.userID): boolean {
 
 /** Answers whether the stored session's user can chat, at the latest after the limit or when no login is under way. */
 export async function waitForImReady(limitMs: number = LIMITS.READY_MS): Promise<boolean> {
-  const endTime = Date.now() + limitMs;
-  while (!isImReady() && isLoginUnderWay() && Date.now() < endTime) {
-    await delay(LIMITS.READY_CHECK_MS);
-  }
+  await Promise.race([watchLogins(), delay(limitMs)]);
   return isImReady();
+}
+
+async function watchLogins(): Promise<void> {
+  while (!isImReady() && isLoginUnderWay()) {
+    await Promise.race([QEPLogin.getInstance().waitForNews(), waitForLoginEnd()]);
+  }
 }

@@ -68,6 +68,7 @@ export class QEPLogin {
   /** The client has answered the login and is about to become ready. */
   private pendingLogin?: { resolve(): void; reject(error: Error): void };
   private loginsUnderWay = 0;
+  private readonly waitingForNews: (() => void)[] = [];
 
   constructor(private readonly core: QEPCore) {}
 
@@ -113,6 +114,11 @@ export class QEPLogin {
   /** Whether somebody waits for a login that may still succeed. */
   isLoggingIn(): boolean {
     return this.loginsUnderWay > 0;
+  }
+
+  /** Ends as soon as everybody who listens has been told that somebody has logged in, or is logged in no more. */
+  waitForNews(): Promise<void> {
+    return new Promise((resolve) => this.waitingForNews.push(resolve));
   }
 
   logout(): Promise<ChatResponse<object>> {
@@ -197,6 +203,7 @@ export class QEPLogin {
 
   private announce(subKey: string): void {
     this.core.notifyEvent(LOGIN_STATE_CHANGED, subKey);
+    for (const tell of this.waitingForNews.splice(0)) tell();
   }
 
   /** A client without this report refuses it, which changes nothing here. */
