@@ -1,5 +1,6 @@
 import type { FriendApplicationHandler } from "./applications.ts";
 import type { BlacklistHandler } from "./blacklist.ts";
+import type { FriendGroupChanges } from "./friend-group-changes.ts";
 import type { FriendGroupHandler } from "./friend-groups.ts";
 import type { FriendListHandler } from "./friend-list.ts";
 
@@ -18,7 +19,7 @@ export interface FriendOperations
       | "setFriendApplicationRead"
     >,
     Pick<
-      FriendGroupHandler,
+      FriendGroupChanges,
       | "createFriendGroup"
       | "deleteFriendGroup"
       | "addToFriendGroup"
