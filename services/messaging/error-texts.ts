@@ -98,6 +98,21 @@ const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | st
     { chinese: "消息已过撤回时间", english: "It is too late to recall the message" },
   ],
 
+  [ErrorCode.GROUP_ID_TAKEN, { chinese: "群 ID 已被使用", english: "This group ID is taken" }],
+  [ErrorCode.GROUP_FULL, { chinese: "群成员已满", english: "The group is full" }],
+  [
+    ErrorCode.JOINING_DISABLED,
+    { chinese: "该群不允许申请加入", english: "People join this group by invitation only" },
+  ],
+  [
+    ErrorCode.TOO_MANY_GROUPS,
+    { chinese: "加入的群组数量已达上限", english: "You are in too many groups" },
+  ],
+  [
+    ErrorCode.APPLICATION_NOT_FOUND,
+    { chinese: "入群申请不存在或已处理", english: "This application has been decided already" },
+  ],
+
   [
     ErrorCode.FRIEND_REQUEST_WAITS,
     { chinese: "好友申请已发送", english: "The friend request was sent" },

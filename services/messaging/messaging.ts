@@ -8,7 +8,12 @@ import { ConversationPins } from "./conversations/pins.ts";
 import { ReadState } from "./conversations/read-state.ts";
 import { RemindTypes } from "./conversations/remind-types.ts";
 import { Deliveries } from "./deliveries.ts";
+import { GroupApplications } from "./groups/applications.ts";
+import { GroupMembers } from "./groups/group-members.ts";
+import { GroupNews } from "./groups/group-news.ts";
+import { GroupProfiles } from "./groups/group-profiles.ts";
 import { Groups } from "./groups/groups.ts";
+import { Membership } from "./groups/membership.ts";
 import { LogIns } from "./log-ins.ts";
 import { GroupMessages } from "./messages/group-messages.ts";
 import { MessageHistory } from "./messages/history.ts";
@@ -60,6 +65,16 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
   const conversations = new Conversations(database, positions, profiles, groups);
   const messages = new StoredMessages(database, positions);
   const mentions = new Mentions(database);
+  const groupNews = new GroupNews(positions, profiles, groups, messages, pushes);
+  const membership = new Membership(positions, profiles, conversations, groups, groupNews);
+  const applications = new GroupApplications(
+    database,
+    positions,
+    profiles,
+    groups,
+    membership,
+    groupNews,
+  );
 
   const commands = new CommandTable(database, [
     new OneToOneMessages(positions, profiles, permissions, conversations, messages),
@@ -79,7 +94,10 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     ),
     new ReadState(groups, conversations, messages),
     new ConversationPins(conversations),
-    new RemindTypes(database, positions, groups, conversations),
+    new RemindTypes(database, conversations),
+    new GroupProfiles(positions, conversations, messages, groups, membership, groupNews),
+    new GroupMembers(positions, conversations, status, groups, membership, applications, groupNews),
+    applications,
     profiles,
     new Friends(profiles, friendLists, friendGroups),
     new FriendRequests(

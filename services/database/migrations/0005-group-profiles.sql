@@ -7,11 +7,11 @@ ALTER TABLE groups ADD COLUMN max_members INTEGER NOT NULL DEFAULT 6000;
 ALTER TABLE groups ADD COLUMN join_option TEXT NOT NULL DEFAULT 'DisableApply';
 ALTER TABLE groups ADD COLUMN invite_option TEXT NOT NULL DEFAULT 'FreeAccess';
 ALTER TABLE groups ADD COLUMN supports_topics INTEGER NOT NULL DEFAULT 0;
--- JSON record of the app's own fields, here and below.
-ALTER TABLE groups ADD COLUMN custom_fields TEXT NOT NULL DEFAULT '{}';
+-- JSON list of the app's own fields, here and below.
+ALTER TABLE groups ADD COLUMN custom_fields TEXT NOT NULL DEFAULT '[]';
 
 ALTER TABLE group_members ADD COLUMN joined_at INTEGER NOT NULL DEFAULT 0;
-ALTER TABLE group_members ADD COLUMN custom_fields TEXT NOT NULL DEFAULT '{}';
+ALTER TABLE group_members ADD COLUMN custom_fields TEXT NOT NULL DEFAULT '[]';
 -- A group never has two owners.
 CREATE UNIQUE INDEX group_owners ON group_members (group_id) WHERE role = 'Owner';
 -- Members are listed in the order in which they came.

@@ -1,12 +1,14 @@
 import accountsMessagesAndPeople from "./0001-accounts-messages-people.sql?raw";
 import groups from "./0002-groups.sql?raw";
 import reservedPositions from "./0003-reserved-positions.sql?raw";
-import keptPushSubjects from "./0004-kept-push-subjects.sql?raw";
+import keptItems from "./0004-kept-items.sql?raw";
+import groupProfiles from "./0005-group-profiles.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
   accountsMessagesAndPeople,
   groups,
   reservedPositions,
-  keptPushSubjects,
+  keptItems,
+  groupProfiles,
 ];

@@ -66,6 +66,7 @@ export class Conversations {
   private readonly read: Statement<Conversation>;
   private readonly readAll: Statement<Conversation>;
   private readonly update: Statement;
+  private readonly remove: Statement;
   private readonly countUnread: Statement<{ count: number }>;
 
   constructor(
@@ -88,6 +89,9 @@ export class Conversations {
       `UPDATE conversations SET changed_position = ?, read_position = ?, cleared_position = ?, removed_position = ?,
          is_pinned = ?, remind_type = ? WHERE user_id = ? AND kind = ? AND target = ?`,
     );
+    this.remove = database.prepare(
+      "DELETE FROM conversations WHERE user_id = ? AND kind = ? AND target = ?",
+    );
     this.countUnread = database.prepare(
       `SELECT count(*) AS count FROM (
          SELECT 1 FROM messages m WHERE m.chat = ?1 AND m.position > ?2 AND m.sender <> ?3 AND m.counts_as_unread
@@ -104,6 +108,11 @@ export class Conversations {
   /** Lets a user take part in a chat. Call it within a change. */
   join(userId: string, kind: Kind, target: string, chat: number): void {
     this.insert.run(userId, kind, target, chat, this.positions.next());
+  }
+
+  /** Takes a user out of a group's chat, with all that was kept of it. Call it within a change. */
+  leave(userId: string, groupId: string): void {
+    this.remove.run(userId, ConversationKind.GROUP, groupId);
   }
 
   /** The user's side of the conversation that a request names. Call it within a change. */

@@ -1,20 +1,12 @@
 import {
-  ErrorCode,
-  GroupNoticeType,
   PushEvent,
-  RemindType,
   RemindTypeNumber,
-  SYSTEM_ACCOUNT,
   type CommandRequest,
   type DoNotDisturb,
-  type GroupNoticePush,
-  type GroupType,
 } from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
-import type { Groups } from "../groups/groups.ts";
-import { timeOf, type Positions } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
 import { isFlag, isId, isListOf, isOneOf, isWholeNumber } from "../request-checks.ts";
 import type { Conversations } from "./conversations.ts";
@@ -54,31 +46,6 @@ export class RemindTypes implements Topic {
     ),
 
     command(
-      "group_open_http_svc.modify_group_member_info",
-      { GroupId: isId, Member_Account: isId, MsgFlag: isOneOf(...Object.values(RemindType)) },
-      ({ GroupId: groupId, Member_Account, MsgFlag }, call) => {
-        if (Member_Account !== call.userId) throw new Refusal(ErrorCode.NOT_ALLOWED);
-
-        const { group } = this.groups.enter(groupId, call.userId);
-        const conversation = this.conversations.withGroup(call.userId, groupId);
-        this.conversations.change(conversation, { remindType: numberOf(MsgFlag) });
-        call.pushToOwnOthers(this.groupNotice(groupId, group.type, MsgFlag, call.userId));
-        return {};
-      },
-    ),
-
-    command(
-      "group_open_http_svc.get_group_self_member_info",
-      { GroupIdList: isListOf(isId) },
-      ({ GroupIdList: groupIds }, { userId }) => ({
-        GroupInfo: groupIds.map((groupId) => {
-          const { remindType } = this.conversations.withGroup(userId, groupId);
-          return { GroupId: groupId, MemberList: [{ MsgFlag: textOf(remindType) }] };
-        }),
-      }),
-    ),
-
-    command(
       "im_msg_db_logic.ws_set_do_not_disturb",
       DO_NOT_DISTURB_FIELDS,
       ({ StartTime, EndTime, IsRepeated, Level }, call) => {
@@ -104,8 +71,6 @@ export class RemindTypes implements Topic {
 
   constructor(
     database: Database,
-    private readonly positions: Positions,
-    private readonly groups: Groups,
     private readonly conversations: Conversations,
   ) {
     this.updateQuietTime = database.prepare(
@@ -146,43 +111,4 @@ export class RemindTypes implements Topic {
     }
     return { ErrorList: errors };
   }
-
-  private groupNotice(
-    groupId: string,
-    groupType: GroupType,
-    remindType: RemindType,
-    userId: string,
-  ): GroupNoticePush {
-    // A number of its own, or clients take the notice for one that they know.
-    const position = this.positions.next();
-    return {
-      Event: PushEvent.GROUP_NOTICE,
-      GroupTips: [
-        {
-          ToGroupId: groupId,
-          From_Account: SYSTEM_ACCOUNT,
-          MsgSeq: position,
-          MsgRandom: position % 2 ** 32,
-          MsgClientTime: timeOf(position),
-          MsgTimeStamp: timeOf(position),
-          GroupInfo: { GroupId: groupId, GroupType: groupType },
-          MsgBody: {
-            ReportType: GroupNoticeType.REMIND_TYPE_CHANGED,
-            Operator_Account: userId,
-            MsgFlag: remindType,
-          },
-        },
-      ],
-    };
-  }
-}
-
-const REMIND_TYPE_NAMES = Object.keys(RemindType) as (keyof typeof RemindType)[];
-
-function numberOf(remindType: RemindType): RemindTypeNumber {
-  return RemindTypeNumber[REMIND_TYPE_NAMES.find((name) => RemindType[name] === remindType)!];
-}
-
-function textOf(remindType: RemindTypeNumber): RemindType {
-  return RemindType[REMIND_TYPE_NAMES.find((name) => RemindTypeNumber[name] === remindType)!];
 }

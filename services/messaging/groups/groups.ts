@@ -1,11 +1,14 @@
 import {
   ConversationKind,
   ErrorCode,
+  GroupRole,
+  GroupType,
   RemindTypeNumber,
-  type GroupRole,
-  type GroupType,
+  type Flag,
+  type InviteOption,
+  type JoinOption,
 } from "#messaging/protocol";
-import type { Database, Statement } from "../../database/database.ts";
+import type { Database, SqlValue, Statement } from "../../database/database.ts";
 import { Refusal } from "../refusal.ts";
 
 export interface Group {
@@ -14,42 +17,129 @@ export interface Group {
   readonly type: GroupType;
   readonly name: string;
   readonly avatar: string;
+  readonly introduction: string;
+  readonly notice: string;
+  /** Times are seconds. */
+  readonly createdAt: number;
+  readonly changedAt: number;
+  readonly maxMembers: number;
+  readonly joinOption: JoinOption;
+  readonly inviteOption: InviteOption;
+  readonly supportsTopics: Flag;
   /** Only the owner and admins may write. */
-  readonly isMuted: 0 | 1;
+  readonly isMuted: Flag;
+  /** JSON list of the app's own fields. */
+  readonly customFields: string;
 }
 
 export interface GroupMember {
+  readonly groupId: string;
   readonly userId: string;
   readonly role: GroupRole;
+  readonly joinedAt: number;
   readonly nameCard: string;
-  /** Seconds. */
   readonly mutedUntil: number;
+  readonly customFields: string;
 }
 
-/** Knows the groups and who is in them. */
+const GROUP_COLUMNS = {
+  groupId: "group_id",
+  chat: "chat",
+  type: "type",
+  name: "name",
+  avatar: "avatar",
+  introduction: "introduction",
+  notice: "notice",
+  createdAt: "created_at",
+  changedAt: "changed_at",
+  maxMembers: "max_members",
+  joinOption: "join_option",
+  inviteOption: "invite_option",
+  supportsTopics: "supports_topics",
+  isMuted: "is_muted",
+  customFields: "custom_fields",
+} as const satisfies Record<keyof Group, string>;
+
+const MEMBER_COLUMNS = {
+  groupId: "group_id",
+  userId: "user_id",
+  role: "role",
+  joinedAt: "joined_at",
+  nameCard: "name_card",
+  mutedUntil: "muted_until",
+  customFields: "custom_fields",
+} as const satisfies Record<keyof GroupMember, string>;
+
+/** Members beyond the owner, in the order of their arrival. */
+interface MemberPage {
+  readonly roles: readonly GroupRole[];
+  readonly offset: number;
+  readonly limit: number;
+}
+
+interface JoinedPage {
+  readonly isCommunity: boolean;
+  readonly offset: number;
+  readonly limit: number;
+}
+
+/** Owns the groups and who is in them. */
 export class Groups {
   private readonly readGroup: Statement<Group>;
   private readonly readMember: Statement<GroupMember>;
+  private readonly readMembers: Statement<GroupMember>;
+  private readonly countMembers: Statement<{ count: number }>;
   private readonly readReceivers: Statement<{ userId: string }>;
+  private readonly readJoined: Statement<Group>;
+  private readonly countJoined: Statement<{ count: number }>;
+  private readonly writeGroup: Statement;
+  private readonly writeMember: Statement;
+  private readonly deleteGroup: Statement;
+  private readonly deleteMember: Statement;
 
   constructor(database: Database) {
-    this.readGroup = database.prepare(
-      "SELECT group_id AS groupId, chat, type, name, avatar, is_muted AS isMuted FROM groups WHERE group_id = ?",
+    const selectGroups = `SELECT ${selected(GROUP_COLUMNS, "g")} FROM groups g`;
+    const selectMembers = `SELECT ${selected(MEMBER_COLUMNS, "m")} FROM group_members m`;
+    this.readGroup = database.prepare(`${selectGroups} WHERE group_id = ?`);
+    this.readMember = database.prepare(`${selectMembers} WHERE group_id = ? AND user_id = ?`);
+    this.readMembers = database.prepare(
+      `${selectMembers} WHERE group_id = ? AND role IN (SELECT value FROM json_each(?))
+       ORDER BY joined_at, user_id LIMIT ? OFFSET ?`,
     );
-    this.readMember = database.prepare(
-      `SELECT user_id AS userId, role, name_card AS nameCard, muted_until AS mutedUntil
-       FROM group_members WHERE group_id = ? AND user_id = ?`,
+    this.countMembers = database.prepare(
+      "SELECT count(*) AS count FROM group_members WHERE group_id = ?",
     );
     this.readReceivers = database.prepare(
       `SELECT g.user_id AS userId FROM group_members g
        LEFT JOIN conversations c ON c.user_id = g.user_id AND c.kind = ${ConversationKind.GROUP} AND c.target = g.group_id
        WHERE g.group_id = ? AND c.remind_type IS NOT ${RemindTypeNumber.MSG_REMIND_DISCARD}`,
     );
+
+    // Live groups are joined for the length of a visit.
+    const joined = `FROM group_members m JOIN groups g USING (group_id)
+      WHERE m.user_id = ? AND (g.type = '${GroupType.GRP_COMMUNITY}') = ? AND g.type <> '${GroupType.GRP_AVCHATROOM}'`;
+    this.readJoined = database.prepare(
+      `SELECT ${selected(GROUP_COLUMNS, "g")} ${joined} ORDER BY m.joined_at, m.group_id LIMIT ? OFFSET ?`,
+    );
+    this.countJoined = database.prepare(`SELECT count(*) AS count ${joined}`);
+
+    this.writeGroup = database.prepare(upsert("groups", GROUP_COLUMNS, ["groupId"]));
+    this.writeMember = database.prepare(
+      upsert("group_members", MEMBER_COLUMNS, ["groupId", "userId"]),
+    );
+    this.deleteGroup = database.prepare("DELETE FROM groups WHERE group_id = ?");
+    this.deleteMember = database.prepare(
+      "DELETE FROM group_members WHERE group_id = ? AND user_id = ?",
+    );
+  }
+
+  find(groupId: string): Group | undefined {
+    return this.readGroup.get(groupId);
   }
 
   /** Refuses groups that the user is not in as if there were none. */
   enter(groupId: string, userId: string): { group: Group; member: GroupMember } {
-    const group = this.readGroup.get(groupId);
+    const group = this.find(groupId);
     const member = this.memberOf(groupId, userId);
     if (!group || !member) throw new Refusal(ErrorCode.UNKNOWN_GROUP);
     return { group, member };
@@ -59,8 +149,77 @@ export class Groups {
     return this.readMember.get(groupId, userId);
   }
 
+  /** In the order of their arrival. */
+  membersOf(groupId: string, page: Partial<MemberPage> = {}): GroupMember[] {
+    const { roles = Object.values(GroupRole), offset = 0, limit = -1 } = page;
+    return this.readMembers.all(groupId, JSON.stringify(roles), limit, offset);
+  }
+
+  memberCountOf(groupId: string): number {
+    return this.countMembers.get(groupId)!.count;
+  }
+
+  ownerOf(groupId: string): string {
+    const [owner] = this.membersOf(groupId, { roles: [GroupRole.GRP_MBR_ROLE_OWNER], limit: 1 });
+    return owner?.userId ?? "";
+  }
+
+  /** Those who decide about others: the owner and the admins. */
+  managersOf(groupId: string): GroupMember[] {
+    const { GRP_MBR_ROLE_OWNER, GRP_MBR_ROLE_ADMIN } = GroupRole;
+    return this.membersOf(groupId, { roles: [GRP_MBR_ROLE_OWNER, GRP_MBR_ROLE_ADMIN] });
+  }
+
   /** The members who get its messages at once. */
   receiversOf(groupId: string): string[] {
     return this.readReceivers.all(groupId).map(({ userId }) => userId);
   }
+
+  joinedBy(userId: string, { isCommunity, limit, offset }: JoinedPage): Group[] {
+    return this.readJoined.all(userId, isCommunity ? 1 : 0, limit, offset);
+  }
+
+  joinedCountOf(userId: string, isCommunity: boolean): number {
+    return this.countJoined.get(userId, isCommunity ? 1 : 0)!.count;
+  }
+
+  /** Adds a group or replaces what is known of it. Call it and the following within a change. */
+  save(group: Group): void {
+    this.writeGroup.run(...valuesOf(group, GROUP_COLUMNS));
+  }
+
+  saveMember(member: GroupMember): void {
+    this.writeMember.run(...valuesOf(member, MEMBER_COLUMNS));
+  }
+
+  removeMember({ groupId, userId }: GroupMember): void {
+    this.deleteMember.run(groupId, userId);
+  }
+
+  /** Its members have to go before. */
+  remove({ groupId }: Group): void {
+    this.deleteGroup.run(groupId);
+  }
+}
+
+function selected(columns: Record<string, string>, table: string): string {
+  return Object.entries(columns)
+    .map(([field, column]) => `${table}.${column} AS ${field}`)
+    .join(", ");
+}
+
+function upsert<Row>(
+  table: string,
+  columns: Record<keyof Row & string, string>,
+  keys: readonly (keyof Row & string)[],
+): string {
+  const names = Object.values<string>(columns);
+  const changed = names.filter((name) => !keys.some((key) => columns[key] === name));
+  return `INSERT INTO ${table} (${names.join(", ")}) VALUES (${names.map(() => "?").join(", ")})
+    ON CONFLICT (${keys.map((key) => columns[key]).join(", ")})
+    DO UPDATE SET ${changed.map((name) => `${name} = excluded.${name}`).join(", ")}`;
+}
+
+function valuesOf<Row extends object>(row: Row, columns: Record<keyof Row, string>): SqlValue[] {
+  return (Object.keys(columns) as (keyof Row)[]).map((field) => row[field] as SqlValue);
 }

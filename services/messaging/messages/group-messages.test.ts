@@ -172,7 +172,7 @@ describe("group messages", () => {
       messaging.ask("ben", "group_open_http_svc.get_group_self_member_info", {
         GroupIdList: ["team"],
       }).answer.GroupInfo,
-    ).toEqual([{ GroupId: "team", MemberList: [{ MsgFlag: "DoNotReceive" }] }]);
+    ).toMatchObject([{ GroupId: "team", MemberList: [{ MsgFlag: "DoNotReceive" }] }]);
   });
 
   it("are refused from the muted, and hidden from strangers", () => {

@@ -168,6 +168,10 @@ export class OnlineStatus implements Topic {
   }
 
   /** The same answer that subscribers got, also in the seconds after a lost connection. */
+  isOnline(userId: string): boolean {
+    return this.statusOf(userId) === UserStatus.USER_STATUS_ONLINE;
+  }
+
   private statusOf(userId: string): UserStatus {
     return this.toldStatus.get(userId) ?? this.presentStatusOf(userId);
   }

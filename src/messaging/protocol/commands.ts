@@ -71,11 +71,8 @@ import type {
   C2cRemindTypeRequest,
   DoNotDisturb,
   DoNotDisturbRequest,
-  GroupRemindTypeAnswer,
-  GroupRemindTypeRequest,
   SetC2cRemindTypeAnswer,
   SetC2cRemindTypeRequest,
-  SetGroupRemindTypeRequest,
 } from "./remind-types.ts";
 import type {
   ModifyC2cMessageRequest,
@@ -107,6 +104,7 @@ import type {
   GroupMembersRequest,
   HandleGroupApplicationRequest,
   HandleGroupInvitationRequest,
+  ModifyGroupMemberRequest,
   RemoveGroupMembersRequest,
   SomeGroupMembersAnswer,
   SomeGroupMembersRequest,
@@ -115,6 +113,8 @@ import type {
   ChangeGroupOwnerRequest,
   CreateGroupAnswer,
   CreateGroupRequest,
+  GroupProfileAnswer,
+  GroupProfileRequest,
   GroupPublicInfoAnswer,
   GroupPublicInfoRequest,
   GroupRequest,
@@ -252,11 +252,6 @@ export interface CommandMap {
 
   "openim.set_c2c_peer_mute_notifications": Call<SetC2cRemindTypeRequest, SetC2cRemindTypeAnswer>;
   "openim.get_c2c_peer_mute_notifications": Call<C2cRemindTypeRequest, C2cRemindTypeAnswer>;
-  "group_open_http_svc.modify_group_member_info": Call<SetGroupRemindTypeRequest>;
-  "group_open_http_svc.get_group_self_member_info": Call<
-    GroupRemindTypeRequest,
-    GroupRemindTypeAnswer
-  >;
   "im_msg_db_logic.ws_set_do_not_disturb": Call<DoNotDisturb>;
   "im_msg_db_logic.ws_get_do_not_disturb": Call<DoNotDisturbRequest, DoNotDisturb>;
 
@@ -345,6 +340,7 @@ export interface CommandMap {
   "group_open_http_svc.get_joined_group_list": Call<JoinedGroupsRequest, JoinedGroupsAnswer>;
   "group_open_http_svc.create_group": Call<CreateGroupRequest, CreateGroupAnswer>;
   "group_open_http_svc.get_group_public_info": Call<GroupPublicInfoRequest, GroupPublicInfoAnswer>;
+  "group_open_http_svc.get_group_self_member_info": Call<GroupProfileRequest, GroupProfileAnswer>;
   "group_open_http_svc.apply_join_group": Call<JoinGroupRequest, JoinGroupAnswer>;
   "group_open_http_svc.quit_group": Call<GroupRequest>;
   "group_open_http_svc.destroy_group": Call<GroupRequest>;
@@ -359,6 +355,7 @@ export interface CommandMap {
   >;
   "group_open_http_svc.add_group_member": Call<AddGroupMembersRequest, AddGroupMembersAnswer>;
   "group_open_http_svc.delete_group_member": Call<RemoveGroupMembersRequest>;
+  "group_open_http_svc.modify_group_member_info": Call<ModifyGroupMemberRequest>;
   "group_open_http_svc.get_pendency": Call<GroupApplicationsRequest, GroupApplicationsAnswer>;
   "group_open_http_svc.handle_apply_join_group": Call<HandleGroupApplicationRequest>;
   "group_open_http_svc.handle_invite_join_permission_group": Call<HandleGroupInvitationRequest>;

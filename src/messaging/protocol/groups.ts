@@ -139,7 +139,7 @@ export interface GroupProfileRecord extends GroupRecord, AnswerStatus {
 
 /** Groups that the user is not in are entries with an error code. */
 export interface GroupProfileAnswer {
-  GroupInfo: (GroupProfileRecord | ({ GroupId: string } & AnswerStatus))[];
+  GroupInfo: (GroupProfileRecord | ({ GroupId: string; MemberList?: undefined } & AnswerStatus))[];
 }
 
 export interface JoinGroupRequest {

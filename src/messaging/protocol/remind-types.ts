@@ -1,5 +1,5 @@
 import type { Flag } from "./connection.ts";
-import type { RemindType, RemindTypeNumber } from "./shared-values.ts";
+import type { RemindTypeNumber } from "./shared-values.ts";
 
 export interface SetC2cRemindTypeRequest {
   /** At most 30. */
@@ -18,23 +18,6 @@ export interface C2cRemindTypeRequest {
 
 export interface C2cRemindTypeAnswer {
   MuteNotificationsList: { Peer_Account: string; MuteNotifications: RemindTypeNumber }[];
-}
-
-/** The part of the member command that sets one's own remind type. */
-export interface SetGroupRemindTypeRequest {
-  GroupId: string;
-  Member_Account: string;
-  MsgFlag: RemindType;
-}
-
-/** The part of the group profile command that asks for one's own remind types. */
-export interface GroupRemindTypeRequest {
-  GroupIdList: string[];
-  ResponseFilter?: { MemberInfoFilter?: string[] };
-}
-
-export interface GroupRemindTypeAnswer {
-  GroupInfo: { GroupId: string; MemberList: { MsgFlag: RemindType }[] }[];
 }
 
 export interface DoNotDisturb {

@@ -1,0 +1,356 @@
+import {
+  AddMemberResult,
+  ErrorCode,
+  GroupNoticeType,
+  GroupRole,
+  GroupTipOperation,
+  GroupType,
+  InviteOption,
+  JoinOption,
+  JoinStatus,
+  RemindType,
+  type CommandRequest,
+  type GroupMemberRecord,
+  type GroupMembersAnswer,
+  type JoinGroupAnswer,
+} from "#messaging/protocol";
+import type { Call } from "../call.ts";
+import { command, type Topic } from "../commands.ts";
+import type { Conversations } from "../conversations/conversations.ts";
+import { remindTypeNumber } from "../conversations/remind-type-names.ts";
+import type { Positions } from "../positions.ts";
+import { Refusal } from "../refusal.ts";
+import {
+  isId,
+  isListOf,
+  isOneOf,
+  isOptional,
+  isRecordOf,
+  isShortText,
+  isText,
+  isWholeNumber,
+} from "../request-checks.ts";
+import type { OnlineStatus } from "../users/status.ts";
+import type { GroupApplications } from "./applications.ts";
+import { isFieldList, listFields, mergeFields } from "./custom-fields.ts";
+import type { GroupNews } from "./group-news.ts";
+import { canInvite, canManage, demand, isManager, isOwner } from "./group-rights.ts";
+import type { Group, GroupMember, Groups } from "./groups.ts";
+import type { Membership } from "./membership.ts";
+
+const MAX_LISTED_MEMBERS = 100;
+const MAX_NAMED_MEMBERS = 50;
+const MAX_ADDED_MEMBERS = 300;
+const MAX_REMOVED_MEMBERS = 20;
+
+const isRole = isOneOf(...Object.values(GroupRole));
+
+const LIST_FIELDS = {
+  GroupId: isId,
+  Limit: isWholeNumber,
+  MemberRoleFilter: isOptional(isListOf(isRole)),
+  Offset: isOptional(isWholeNumber),
+  Next: isOptional(isText),
+};
+type ListRequest = Pick<
+  CommandRequest<"group_open_http_svc.get_group_member_info">,
+  keyof typeof LIST_FIELDS
+>;
+
+const MODIFY_FIELDS = {
+  GroupId: isId,
+  Member_Account: isId,
+  ShutUpTime: isOptional(isWholeNumber),
+  Role: isOptional(isOneOf(GroupRole.GRP_MBR_ROLE_ADMIN, GroupRole.GRP_MBR_ROLE_MEMBER)),
+  NameCard: isOptional(isShortText),
+  AppMemberDefinedData: isOptional(isFieldList),
+  MsgFlag: isOptional(isOneOf(...Object.values(RemindType))),
+};
+type ModifyRequest = Pick<
+  CommandRequest<"group_open_http_svc.modify_group_member_info">,
+  keyof typeof MODIFY_FIELDS
+>;
+
+/** Lets people join, invite, leave and remove each other, and answers and changes what members are. */
+export class GroupMembers implements Topic {
+  readonly commands = [
+    command(
+      "group_open_http_svc.apply_join_group",
+      { GroupId: isId, ApplyMsg: isOptional(isShortText) },
+      ({ GroupId, ApplyMsg = "" }, call) => this.join(GroupId, ApplyMsg, call),
+    ),
+
+    command("group_open_http_svc.quit_group", { GroupId: isId }, ({ GroupId }, call) => {
+      this.quit(GroupId, call);
+      return {};
+    }),
+
+    command(
+      "group_open_http_svc.add_group_member",
+      {
+        GroupId: isId,
+        MemberList: isListOf(isRecordOf({ Member_Account: isId }), MAX_ADDED_MEMBERS),
+      },
+      ({ GroupId, MemberList }, call) => {
+        const userIds = new Set(MemberList.map(({ Member_Account }) => Member_Account));
+        return { MemberList: this.invite(GroupId, [...userIds], call) };
+      },
+    ),
+
+    command(
+      "group_open_http_svc.delete_group_member",
+      {
+        GroupId: isId,
+        MemberToDel_Account: isListOf(isId, MAX_REMOVED_MEMBERS),
+        Reason: isOptional(isShortText),
+      },
+      ({ GroupId, MemberToDel_Account: userIds, Reason }, call) => {
+        this.removeOthers(GroupId, [...new Set(userIds)], Reason, call);
+        return {};
+      },
+    ),
+
+    command("group_open_http_svc.get_group_member_info", LIST_FIELDS, (request, { userId }) =>
+      this.page(request, userId),
+    ),
+
+    command(
+      "group_open_http_svc.get_specified_group_member_info",
+      { GroupId: isId, Member_List_Account: isListOf(isId, MAX_NAMED_MEMBERS) },
+      ({ GroupId: groupId, Member_List_Account: userIds }, call) => {
+        this.groups.enter(groupId, call.userId);
+        const members = userIds.map((userId) => this.groups.memberOf(groupId, userId));
+        return {
+          MemberList: members.flatMap((member) => (member ? [this.record(member)] : [])),
+        };
+      },
+    ),
+
+    command("group_open_http_svc.modify_group_member_info", MODIFY_FIELDS, (request, call) => {
+      this.modify(request, call);
+      return {};
+    }),
+  ];
+
+  constructor(
+    private readonly positions: Positions,
+    private readonly conversations: Conversations,
+    private readonly status: OnlineStatus,
+    private readonly groups: Groups,
+    private readonly membership: Membership,
+    private readonly applications: GroupApplications,
+    private readonly news: GroupNews,
+  ) {}
+
+  private join(groupId: string, wording: string, call: Call): JoinGroupAnswer {
+    const group = this.groups.find(groupId);
+    if (!group) throw new Refusal(ErrorCode.UNKNOWN_GROUP);
+
+    const { type: Type, joinOption } = group;
+    if (this.groups.memberOf(groupId, call.userId)) {
+      return { Type, JoinedStatus: JoinStatus.JOIN_STATUS_SUCCESS };
+    }
+    if (joinOption === JoinOption.JOIN_OPTIONS_DISABLE_APPLY) {
+      throw new Refusal(ErrorCode.JOINING_DISABLED);
+    }
+    if (this.membership.isFull(group)) throw new Refusal(ErrorCode.GROUP_FULL);
+    if (this.membership.isAtLimit(group, call.userId)) {
+      throw new Refusal(ErrorCode.TOO_MANY_GROUPS);
+    }
+
+    if (joinOption === JoinOption.JOIN_OPTIONS_NEED_PERMISSION) {
+      this.applications.add(group, call.userId, wording, call);
+      return { Type, JoinedStatus: JoinStatus.JOIN_STATUS_WAIT_APPROVAL };
+    }
+    this.membership.add(group, call.userId, GroupRole.GRP_MBR_ROLE_MEMBER);
+    this.news.notify(call.userId, group, { ReportType: GroupNoticeType.JOINED }, call);
+    this.membership.welcome(group, [call.userId], call);
+    return { Type, JoinedStatus: JoinStatus.JOIN_STATUS_SUCCESS };
+  }
+
+  /** A private group passes to the member who is there longest; others keep their owner until there is a new one. */
+  private quit(groupId: string, call: Call): void {
+    const { group, member } = this.groups.enter(groupId, call.userId);
+    if (isOwner(member)) {
+      demand(group.type === GroupType.GRP_WORK);
+      const successor = this.groups
+        .membersOf(groupId, { limit: 2 })
+        .find(({ userId }) => userId !== member.userId);
+      if (successor) this.membership.changeOwner(group, member, successor, call);
+    }
+
+    this.membership.remove(member);
+    this.news.notify(call.userId, group, { ReportType: GroupNoticeType.QUIT }, call);
+    const memberCount = this.groups.memberCountOf(groupId);
+    if (memberCount === 0) {
+      this.groups.remove(group);
+      return;
+    }
+    this.news.tell(
+      group,
+      {
+        OpType: GroupTipOperation.GRP_TIP_MBR_QUIT,
+        List_Account: [call.userId],
+        MemberNum: memberCount,
+      },
+      call,
+    );
+  }
+
+  private invite(groupId: string, userIds: readonly string[], call: Call) {
+    const { group, member } = this.groups.enter(groupId, call.userId);
+    demand(canInvite(group, member));
+    const needsApproval = group.inviteOption === InviteOption.NEED_PERMISSION && !isManager(member);
+
+    const added: string[] = [];
+    const results = userIds.map((userId) => {
+      const result = this.inviteOne(group, userId, needsApproval, call);
+      if (result === AddMemberResult.ADDED) added.push(userId);
+      return { Member_Account: userId, Result: result };
+    });
+    if (added.length > 0) this.membership.welcome(group, added, call);
+    return results;
+  }
+
+  private inviteOne(group: Group, userId: string, needsApproval: boolean, call: Call): number {
+    if (this.groups.memberOf(group.groupId, userId)) return AddMemberResult.ALREADY_MEMBER;
+    if (!this.membership.exists(userId)) return AddMemberResult.FAILED;
+    if (this.membership.isFull(group) || this.membership.isAtLimit(group, userId)) {
+      return AddMemberResult.OVER_LIMIT;
+    }
+    if (needsApproval) {
+      this.applications.add(group, userId, "", call);
+      return AddMemberResult.WAITS_FOR_APPROVAL;
+    }
+    this.membership.add(group, userId, GroupRole.GRP_MBR_ROLE_MEMBER);
+    this.news.notify(userId, group, { ReportType: GroupNoticeType.INVITED }, call);
+    return AddMemberResult.ADDED;
+  }
+
+  private removeOthers(
+    groupId: string,
+    userIds: readonly string[],
+    reason: string | undefined,
+    call: Call,
+  ): void {
+    const { group, member } = this.groups.enter(groupId, call.userId);
+    const removed = userIds.flatMap((userId) => this.groups.memberOf(groupId, userId) ?? []);
+    demand(removed.every((other) => canManage(member, other)));
+    if (removed.length === 0) return;
+
+    const removedIds = removed.map(({ userId }) => userId);
+    const briefs = this.news.briefsOf(groupId, removedIds);
+    for (const other of removed) {
+      this.membership.remove(other);
+      const notice = { ReportType: GroupNoticeType.REMOVED, RemarkInfo: reason };
+      this.news.notify(other.userId, group, notice, call);
+    }
+    this.news.tell(
+      group,
+      {
+        OpType: GroupTipOperation.GRP_TIP_MBR_KICKED_OUT,
+        List_Account: removedIds,
+        MsgMemberExtraInfo: briefs,
+        MemberNum: this.groups.memberCountOf(groupId),
+      },
+      call,
+    );
+  }
+
+  /** Communities go on by a text, other groups by a number; both say how many members came before. */
+  private page(request: ListRequest, userId: string): GroupMembersAnswer {
+    const { GroupId: groupId, Limit, MemberRoleFilter: roles } = request;
+    const { group } = this.groups.enter(groupId, userId);
+    const limit = Math.min(Math.max(Limit, 1), MAX_LISTED_MEMBERS);
+    const offset = Math.max(Number(request.Next ?? request.Offset) || 0, 0);
+    const page = this.groups.membersOf(groupId, { limit, offset, ...(roles?.length && { roles }) });
+    const hasMore = page.length === limit;
+    return {
+      MemberNum: this.groups.memberCountOf(groupId),
+      MemberList: page.map((member) => this.record(member)),
+      ...(group.type === GroupType.GRP_COMMUNITY && {
+        Next: hasMore ? String(offset + limit) : "",
+      }),
+    };
+  }
+
+  private record(member: GroupMember): GroupMemberRecord {
+    return {
+      Member_Account: member.userId,
+      Role: member.role,
+      JoinTime: member.joinedAt,
+      NameCard: member.nameCard,
+      ShutUpUntil: member.mutedUntil,
+      OnlineStatus: this.status.isOnline(member.userId) ? "Online" : "Offline",
+      AppMemberDefinedData: listFields(member.customFields),
+    };
+  }
+
+  private modify(request: ModifyRequest, call: Call): void {
+    const { GroupId: groupId, Member_Account: userId, MsgFlag: remindType } = request;
+    const { group, member: actor } = this.groups.enter(groupId, call.userId);
+    const member = this.groups.memberOf(groupId, userId);
+    if (!member) throw new Refusal(ErrorCode.UNKNOWN_USER);
+    const isOneself = userId === call.userId;
+
+    if (remindType !== undefined) {
+      demand(isOneself);
+      const conversation = this.conversations.withGroup(userId, groupId);
+      this.conversations.change(conversation, { remindType: remindTypeNumber(remindType) });
+      const notice = { ReportType: GroupNoticeType.REMIND_TYPE_CHANGED, MsgFlag: remindType };
+      this.news.notifyOwnOthers(group, notice, call);
+    }
+    if (request.ShutUpTime !== undefined) {
+      demand(canManage(actor, member));
+      this.mute(group, member, Math.max(request.ShutUpTime, 0), call);
+    }
+    if (request.Role !== undefined && request.Role !== member.role) {
+      demand(isOwner(actor) && !isOneself);
+      this.changeRole(group, member, request.Role, call);
+    }
+    if (request.NameCard !== undefined || request.AppMemberDefinedData) {
+      demand(isOneself || canManage(actor, member));
+      const current = this.groups.memberOf(groupId, userId)!;
+      this.groups.saveMember({
+        ...current,
+        nameCard: request.NameCard ?? current.nameCard,
+        customFields: mergeFields(current.customFields, request.AppMemberDefinedData),
+      });
+    }
+  }
+
+  private mute(group: Group, member: GroupMember, seconds: number, call: Call): void {
+    const mutedUntil = seconds === 0 ? 0 : this.positions.now() + seconds;
+    this.groups.saveMember({ ...member, mutedUntil });
+    this.news.tell(
+      group,
+      {
+        OpType: GroupTipOperation.GRP_TIP_MBR_PROFILE_UPDATED,
+        List_Account: [member.userId],
+        MsgMemberExtraInfo: this.news.briefsOf(group.groupId, [member.userId]),
+        MsgMemberInfo: [{ User_Account: member.userId, ShutupTime: seconds }],
+      },
+      call,
+    );
+  }
+
+  private changeRole(group: Group, member: GroupMember, role: GroupRole, call: Call): void {
+    const { userId, groupId } = member;
+    const isPromotion = role === GroupRole.GRP_MBR_ROLE_ADMIN;
+    this.groups.saveMember({ ...this.groups.memberOf(groupId, userId)!, role });
+    this.news.tell(
+      group,
+      {
+        OpType: isPromotion
+          ? GroupTipOperation.GRP_TIP_MBR_SET_ADMIN
+          : GroupTipOperation.GRP_TIP_MBR_CANCELED_ADMIN,
+        List_Account: [userId],
+        MsgMemberExtraInfo: this.news.briefsOf(groupId, [userId]),
+      },
+      call,
+    );
+    const { MADE_ADMIN, NO_LONGER_ADMIN } = GroupNoticeType;
+    const notice = { ReportType: isPromotion ? MADE_ADMIN : NO_LONGER_ADMIN };
+    this.news.notify(userId, group, notice, call);
+  }
+}

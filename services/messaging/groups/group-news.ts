@@ -1,0 +1,178 @@
+import {
+  GroupRole,
+  GroupTipOperation,
+  GroupTipRole,
+  PushEvent,
+  SYSTEM_ACCOUNT,
+  type GroupMemberBrief,
+  type GroupNoticeBody,
+  type GroupNoticePush,
+  type GroupTipBody,
+  type GroupTipEntry,
+  type GroupTipPush,
+} from "#messaging/protocol";
+import type { Call } from "../call.ts";
+import type { StoredMessage, StoredMessages } from "../messages/stored-messages.ts";
+import { timeOf, type Positions } from "../positions.ts";
+import type { Pushes } from "../pushes.ts";
+import type { Profiles } from "../users/profiles.ts";
+import type { Group, Groups } from "./groups.ts";
+
+/** New members who haven't asked for the group's profile by then hear of their arrival all the same. */
+const MAX_HOLD_MS = 2000;
+
+const RANDOM_RANGE = 2 ** 32;
+
+/**
+ * Tells of what happens in groups. Tips are for all members: those of people and profiles stay in the history, those of
+ * attributes and counters don't. Notices are for one user alone.
+ */
+export class GroupNews {
+  /** Tips that would come before their receivers know the group. */
+  private readonly held = new Map<string, GroupTipPush>();
+
+  constructor(
+    private readonly positions: Positions,
+    private readonly profiles: Profiles,
+    private readonly groups: Groups,
+    private readonly messages: StoredMessages,
+    private readonly pushes: Pushes,
+  ) {}
+
+  /** Writes a tip into the group's history and tells all members. Call it within a change. */
+  tell(group: Group, body: GroupTipBody, call: Call): void {
+    const item = this.store(group, this.withOperator(group, body, call));
+    const newcomers =
+      body.OpType === GroupTipOperation.GRP_TIP_MBR_JOIN ? (body.List_Account ?? []) : [];
+    for (const userId of this.groups.receiversOf(group.groupId)) {
+      if (newcomers.includes(userId)) this.hold(group.groupId, userId, item);
+      else call.push(userId, item);
+    }
+  }
+
+  /** Tells members what is only of interest now, such as a changed attribute. Call it within a change. */
+  tellOnline(group: Group, body: GroupTipBody, call: Call): void {
+    const item: GroupTipPush = {
+      Event: PushEvent.ONLINE_GROUP_TIP,
+      GroupTips: [{ ...this.passingEntry(group), MsgBody: this.withOperator(group, body, call) }],
+    };
+    for (const { userId } of this.groups.membersOf(group.groupId)) call.push(userId, item);
+  }
+
+  /** Tells one user something about a group, on all instances. Call it within a change. */
+  notify(userId: string, group: Group, body: GroupNoticeBody, call: Call): void {
+    call.push(userId, this.notice(group, body, call));
+  }
+
+  /** The same for the caller's other instances. */
+  notifyOwnOthers(group: Group, body: GroupNoticeBody, call: Call): void {
+    call.pushToOwnOthers(this.notice(group, body, call));
+  }
+
+  /** Call it when the answer that tells a client of the group is on its way. */
+  release(groupId: string, call: Call): void {
+    const item = this.takeHeld(groupId, call.userId);
+    if (item) call.push(call.userId, item);
+  }
+
+  /** Members as tips and notices name them. */
+  briefsOf(groupId: string, userIds: readonly string[]): Required<GroupMemberBrief>[] {
+    return userIds.map((userId) => {
+      const { nick, avatar } = this.profiles.senderOf(userId);
+      const role = this.groups.memberOf(groupId, userId)?.role;
+      return { UserId: userId, NickName: nick, ImageUrl: avatar, Role: roleNumberOf(role) };
+    });
+  }
+
+  private notice(group: Group, body: GroupNoticeBody, { userId }: Call): GroupNoticePush {
+    const entry = { ...this.passingEntry(group), MsgBody: { Operator_Account: userId, ...body } };
+    return { Event: PushEvent.GROUP_NOTICE, GroupTips: [entry] };
+  }
+
+  private withOperator(group: Group, body: GroupTipBody, { userId }: Call): GroupTipBody {
+    const [operator] = this.briefsOf(group.groupId, [userId]);
+    return { Operator_Account: userId, MsgOperatorMemberExtraInfo: operator, ...body };
+  }
+
+  private store(group: Group, body: GroupTipBody): GroupTipPush {
+    const number = this.positions.next();
+    const stored = this.messages.add({
+      chat: group.chat,
+      sender: SYSTEM_ACCOUNT,
+      receiver: null,
+      sequence: this.messages.newestOf(group.chat).sequence + 1,
+      random: number % RANDOM_RANGE,
+      clientTime: timeOf(number),
+      clientSequence: 0,
+      body: JSON.stringify(body),
+      cloudData: "",
+      quoteData: "",
+      version: 0,
+      countsAsUnread: 1,
+      countsAsLast: 1,
+      needsReceipt: 0,
+      supportsExtension: 0,
+      receiptAt: null,
+      revokedPosition: null,
+      revoker: null,
+      revokeReason: null,
+      priority: null,
+      mentions: null,
+      visibleTo: null,
+    })!;
+    const entry = { ...this.entry(group, stored), MsgBody: body };
+    return { Event: PushEvent.GROUP_TIP, GroupTips: [entry] };
+  }
+
+  /** What is stored nowhere has a number of its own, or clients take it for something that they know. */
+  private passingEntry(group: Group) {
+    const position = this.positions.next();
+    const number = { sequence: position, random: position % RANDOM_RANGE };
+    return this.entry(group, { ...number, position, clientTime: timeOf(position) });
+  }
+
+  private entry(
+    { groupId, type, name }: Group,
+    {
+      position,
+      sequence,
+      random,
+      clientTime,
+    }: Pick<StoredMessage, "position" | "sequence" | "random" | "clientTime">,
+  ): Omit<GroupTipEntry, "MsgBody"> {
+    return {
+      ToGroupId: groupId,
+      From_Account: SYSTEM_ACCOUNT,
+      TinyId: this.profiles.senderOf(SYSTEM_ACCOUNT).tinyId,
+      MsgSeq: sequence,
+      MsgRandom: random,
+      MsgClientTime: clientTime,
+      MsgTimeStamp: timeOf(position),
+      GroupInfo: { GroupId: groupId, GroupType: type, GroupName: name },
+    };
+  }
+
+  private hold(groupId: string, userId: string, item: GroupTipPush): void {
+    this.held.set(heldKey(groupId, userId), item);
+    setTimeout(() => {
+      const late = this.takeHeld(groupId, userId);
+      if (late) this.pushes.send([{ userId, item: late }]);
+    }, MAX_HOLD_MS).unref();
+  }
+
+  private takeHeld(groupId: string, userId: string): GroupTipPush | undefined {
+    const key = heldKey(groupId, userId);
+    const item = this.held.get(key);
+    this.held.delete(key);
+    return item;
+  }
+}
+
+function heldKey(groupId: string, userId: string): string {
+  return JSON.stringify([groupId, userId]);
+}
+
+function roleNumberOf(role: GroupRole | undefined): number {
+  if (role === GroupRole.GRP_MBR_ROLE_OWNER) return GroupTipRole.OWNER;
+  return role === GroupRole.GRP_MBR_ROLE_ADMIN ? GroupTipRole.ADMIN : GroupTipRole.MEMBER;
+}

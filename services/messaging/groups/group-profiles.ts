@@ -1,0 +1,388 @@
+import { randomInt } from "node:crypto";
+import {
+  ErrorCode,
+  GroupIdPrefix,
+  GroupNoticeType,
+  GroupRole,
+  GroupTipOperation,
+  GroupType,
+  InviteOption,
+  JoinOption,
+  type CommandRequest,
+  type GroupProfileAnswer,
+  type GroupPublicInfoAnswer,
+  type GroupPublicRecord,
+  type GroupRecord,
+  type JoinedGroupsAnswer,
+  type OnOff,
+} from "#messaging/protocol";
+import type { Call } from "../call.ts";
+import { command, type Topic } from "../commands.ts";
+import type { Conversations } from "../conversations/conversations.ts";
+import { remindTypeName } from "../conversations/remind-type-names.ts";
+import { errorText } from "../error-texts.ts";
+import type { StoredMessages } from "../messages/stored-messages.ts";
+import { timeOf, type Positions } from "../positions.ts";
+import { Refusal } from "../refusal.ts";
+import {
+  isFlag,
+  isId,
+  isListOf,
+  isOneOf,
+  isOptional,
+  isRecordOf,
+  isShortText,
+  isText,
+  isWholeNumber,
+} from "../request-checks.ts";
+import { isFieldList, listFields, mergeFields } from "./custom-fields.ts";
+import type { GroupNews } from "./group-news.ts";
+import { canEditProfile, demand, isManager, isOwner } from "./group-rights.ts";
+import type { Group, Groups } from "./groups.ts";
+import type { Membership } from "./membership.ts";
+
+const MAX_LISTED_GROUPS = 200;
+const MAX_ASKED_GROUPS = 50;
+const MAX_FIRST_MEMBERS = 500;
+
+const MAX_MEMBERS = 6000;
+const MAX_COMMUNITY_MEMBERS = 100_000;
+
+const NEW_ID_LENGTH = 10;
+/** Without letters and digits that look alike. */
+const ID_CHARACTERS = "abcdefghjkmnpqrstuvwxyz23456789";
+
+/** What a new group gets when its creator names no options. */
+const DEFAULT_OPTIONS: Partial<Record<GroupType, { join: JoinOption; invite: InviteOption }>> = {
+  [GroupType.GRP_WORK]: {
+    join: JoinOption.JOIN_OPTIONS_DISABLE_APPLY,
+    invite: InviteOption.FREE_ACCESS,
+  },
+  [GroupType.GRP_PUBLIC]: {
+    join: JoinOption.JOIN_OPTIONS_NEED_PERMISSION,
+    invite: InviteOption.DISABLE_INVITE,
+  },
+};
+const OPEN_TO_ALL = {
+  join: JoinOption.JOIN_OPTIONS_FREE_ACCESS,
+  invite: InviteOption.DISABLE_INVITE,
+};
+
+const isJoinOption = isOneOf(...Object.values(JoinOption));
+const isInviteOption = isOneOf(...Object.values(InviteOption));
+
+const PROFILE_FIELDS = {
+  FaceUrl: isOptional(isShortText),
+  Introduction: isOptional(isShortText),
+  Notification: isOptional(isShortText),
+  ApplyJoinOption: isOptional(isJoinOption),
+  InviteJoinOption: isOptional(isInviteOption),
+  AppDefinedData: isOptional(isFieldList),
+};
+
+const CREATE_FIELDS = {
+  ...PROFILE_FIELDS,
+  Name: isShortText,
+  Type: isOneOf(
+    GroupType.GRP_WORK,
+    GroupType.GRP_PUBLIC,
+    GroupType.GRP_MEETING,
+    GroupType.GRP_AVCHATROOM,
+    GroupType.GRP_COMMUNITY,
+  ),
+  GroupId: isOptional(isText),
+  MaxMemberCount: isOptional(isWholeNumber),
+  MemberList: isOptional(
+    isListOf(
+      isRecordOf({ Member_Account: isId, AppMemberDefinedData: isOptional(isFieldList) }),
+      MAX_FIRST_MEMBERS,
+    ),
+  ),
+  SupportTopic: isOptional(isFlag),
+};
+type CreateRequest = Pick<
+  CommandRequest<"group_open_http_svc.create_group">,
+  keyof typeof CREATE_FIELDS
+>;
+
+const MODIFY_FIELDS = {
+  ...PROFILE_FIELDS,
+  GroupId: isId,
+  Name: isOptional(isShortText),
+  ShutUpAllMember: isOptional(isOneOf<OnOff>("On", "Off")),
+};
+type ModifyRequest = Pick<
+  CommandRequest<"group_open_http_svc.modify_group_base_info">,
+  keyof typeof MODIFY_FIELDS
+>;
+
+/** Creates and ends groups, and answers and changes what they are. */
+export class GroupProfiles implements Topic {
+  readonly commands = [
+    command("group_open_http_svc.create_group", CREATE_FIELDS, (request, call) =>
+      this.create(request, call),
+    ),
+
+    command(
+      "group_open_http_svc.get_joined_group_list",
+      {
+        Type: isOptional(isOneOf(...Object.values(GroupType))),
+        Limit: isWholeNumber,
+        Offset: isWholeNumber,
+      },
+      ({ Type, Limit, Offset }, { userId }) =>
+        this.joinedPage(userId, {
+          isCommunity: Type === GroupType.GRP_COMMUNITY,
+          limit: Math.min(Math.max(Limit, 1), MAX_LISTED_GROUPS),
+          offset: Math.max(Offset, 0),
+        }),
+    ),
+
+    command(
+      "group_open_http_svc.get_group_public_info",
+      { GroupIdList: isListOf(isId, MAX_ASKED_GROUPS) },
+      ({ GroupIdList: groupIds }) => ({
+        GroupInfo: groupIds.map((groupId) => this.publicInfo(groupId)),
+      }),
+    ),
+
+    command(
+      "group_open_http_svc.get_group_self_member_info",
+      { GroupIdList: isListOf(isId, MAX_ASKED_GROUPS) },
+      ({ GroupIdList: groupIds }, call) => ({
+        GroupInfo: groupIds.map((groupId) => this.profile(groupId, call)),
+      }),
+    ),
+
+    command("group_open_http_svc.modify_group_base_info", MODIFY_FIELDS, (request, call) =>
+      this.modify(request, call),
+    ),
+
+    command(
+      "group_open_http_svc.change_group_owner",
+      { GroupId: isId, NewOwner_Account: isId },
+      ({ GroupId: groupId, NewOwner_Account: newOwnerId }, call) => {
+        const { group, member } = this.groups.enter(groupId, call.userId);
+        const successor = this.groups.memberOf(groupId, newOwnerId);
+        demand(isOwner(member) && successor !== undefined && successor.userId !== member.userId);
+        this.membership.changeOwner(group, member, successor!, call);
+        return {};
+      },
+    ),
+
+    command("group_open_http_svc.destroy_group", { GroupId: isId }, ({ GroupId }, call) => {
+      const { group, member } = this.groups.enter(GroupId, call.userId);
+      demand(isOwner(member) && group.type !== GroupType.GRP_WORK);
+      this.dismiss(group, call);
+      return {};
+    }),
+  ];
+
+  constructor(
+    private readonly positions: Positions,
+    private readonly conversations: Conversations,
+    private readonly messages: StoredMessages,
+    private readonly groups: Groups,
+    private readonly membership: Membership,
+    private readonly news: GroupNews,
+  ) {}
+
+  private create(request: CreateRequest, call: Call) {
+    const { Type: type, MemberList: firstMembers = [] } = request;
+    const now = this.positions.now();
+    const defaults = DEFAULT_OPTIONS[type] ?? OPEN_TO_ALL;
+    const maxMembers = type === GroupType.GRP_COMMUNITY ? MAX_COMMUNITY_MEMBERS : MAX_MEMBERS;
+    const group: Group = {
+      groupId: request.GroupId ? this.checkNewId(request.GroupId, type) : this.chooseId(type),
+      chat: this.conversations.createChat(),
+      type,
+      name: request.Name,
+      avatar: request.FaceUrl ?? "",
+      introduction: request.Introduction ?? "",
+      notice: request.Notification ?? "",
+      createdAt: now,
+      changedAt: now,
+      maxMembers: Math.min(request.MaxMemberCount || maxMembers, maxMembers),
+      joinOption: request.ApplyJoinOption ?? defaults.join,
+      inviteOption: request.InviteJoinOption ?? defaults.invite,
+      supportsTopics: request.SupportTopic ?? 0,
+      isMuted: 0,
+      customFields: mergeFields("[]", request.AppDefinedData),
+    };
+    this.groups.save(group);
+    this.membership.add(group, call.userId, GroupRole.GRP_MBR_ROLE_OWNER);
+    this.news.notify(call.userId, group, { ReportType: GroupNoticeType.CREATED }, call);
+
+    const overLimit: string[] = [];
+    for (const { Member_Account: userId, AppMemberDefinedData } of firstMembers) {
+      if (this.groups.memberOf(group.groupId, userId) || !this.membership.exists(userId)) continue;
+      if (this.membership.isAtLimit(group, userId)) {
+        overLimit.push(userId);
+        continue;
+      }
+      this.membership.add(group, userId, GroupRole.GRP_MBR_ROLE_MEMBER, AppMemberDefinedData);
+      this.news.notify(userId, group, { ReportType: GroupNoticeType.INVITED }, call);
+    }
+    return { GroupId: group.groupId, OverJoinedGroupLimit_Account: overLimit };
+  }
+
+  private checkNewId(groupId: string, type: GroupType): string {
+    const isCommunityId = groupId.startsWith(GroupIdPrefix.COMMUNITY);
+    const isTopicId = groupId.includes(GroupIdPrefix.TOPIC);
+    if (!isId(groupId) || isTopicId || isCommunityId !== (type === GroupType.GRP_COMMUNITY)) {
+      throw new Refusal(ErrorCode.BAD_REQUEST);
+    }
+    if (this.groups.find(groupId)) throw new Refusal(ErrorCode.GROUP_ID_TAKEN);
+    return groupId;
+  }
+
+  private chooseId(type: GroupType): string {
+    const prefix = type === GroupType.GRP_COMMUNITY ? GroupIdPrefix.COMMUNITY : "";
+    for (;;) {
+      const characters = Array.from(
+        { length: NEW_ID_LENGTH },
+        () => ID_CHARACTERS[randomInt(ID_CHARACTERS.length)],
+      );
+      const groupId = prefix + characters.join("");
+      if (!this.groups.find(groupId)) return groupId;
+    }
+  }
+
+  private joinedPage(
+    userId: string,
+    page: { isCommunity: boolean; limit: number; offset: number },
+  ): JoinedGroupsAnswer {
+    return {
+      TotalCount: this.groups.joinedCountOf(userId, page.isCommunity),
+      GroupIdList: this.groups.joinedBy(userId, page).map((group) => {
+        const { Role, JoinTime, MsgFlag, MsgSeq } = this.ownMembership(group, userId);
+        return { ...this.record(group), SelfInfo: { Role, JoinTime, MsgFlag, MsgSeq } };
+      }),
+    };
+  }
+
+  private publicInfo(groupId: string): GroupPublicInfoAnswer["GroupInfo"][number] {
+    const group = this.groups.find(groupId);
+    return group ? { ...this.publicRecord(group), ErrorCode: 0 } : unknownGroup(groupId);
+  }
+
+  private profile(groupId: string, call: Call): GroupProfileAnswer["GroupInfo"][number] {
+    const group = this.groups.find(groupId);
+    const member = this.groups.memberOf(groupId, call.userId);
+    if (!group || (!member && group.type !== GroupType.GRP_AVCHATROOM)) {
+      return unknownGroup(groupId);
+    }
+    this.news.release(groupId, call);
+    return {
+      ...this.record(group),
+      ErrorCode: 0,
+      ShutUpUntil: member?.mutedUntil,
+      MemberList: member ? [this.ownMembership(group, call.userId)] : [],
+    };
+  }
+
+  private modify(request: ModifyRequest, call: Call): Record<never, never> {
+    const { group, member } = this.groups.enter(request.GroupId, call.userId);
+    const { Name, FaceUrl, Introduction, Notification, ShutUpAllMember } = request;
+    const { ApplyJoinOption, InviteJoinOption, AppDefinedData } = request;
+    const isSettings = ShutUpAllMember ?? ApplyJoinOption ?? InviteJoinOption;
+    demand(isSettings === undefined ? canEditProfile(group, member) : isManager(member));
+
+    this.groups.save({
+      ...group,
+      name: Name ?? group.name,
+      avatar: FaceUrl ?? group.avatar,
+      introduction: Introduction ?? group.introduction,
+      notice: Notification ?? group.notice,
+      isMuted: ShutUpAllMember ? flagOf(ShutUpAllMember) : group.isMuted,
+      joinOption: ApplyJoinOption ?? group.joinOption,
+      inviteOption: InviteJoinOption ?? group.inviteOption,
+      customFields: mergeFields(group.customFields, AppDefinedData),
+      changedAt: this.positions.now(),
+    });
+    // The screens tell only of the first change.
+    const changes = {
+      GroupName: Name,
+      GroupNotification: Notification,
+      GroupIntroduction: Introduction,
+      GroupFaceUrl: FaceUrl,
+      ShutupAll: ShutUpAllMember && flagOf(ShutUpAllMember),
+      ApplyJoinOption,
+      InviteJoinOption,
+      MsgAppDefinedData: AppDefinedData,
+    };
+    this.tellChanged({ ...group, name: Name ?? group.name }, changes, call);
+    return {};
+  }
+
+  private tellChanged(group: Group, changes: Record<string, unknown>, call: Call): void {
+    this.news.tell(
+      group,
+      { OpType: GroupTipOperation.GRP_TIP_GRP_PROFILE_UPDATED, MsgGroupNewInfo: changes },
+      call,
+    );
+  }
+
+  private dismiss(group: Group, call: Call): void {
+    for (const member of this.groups.membersOf(group.groupId)) {
+      this.news.notify(member.userId, group, { ReportType: GroupNoticeType.DISMISSED }, call);
+      this.membership.remove(member);
+    }
+    this.groups.remove(group);
+  }
+
+  private record(group: Group): GroupRecord {
+    const newest = this.messages.newestOf(group.chat);
+    const muted: OnOff = group.isMuted ? "On" : "Off";
+    return {
+      ...this.publicRecord(group),
+      Notification: group.notice,
+      LastInfoTime: group.changedAt,
+      LastMsgTime: timeOf(newest.position),
+      NextMsgSeq: newest.sequence + 1,
+      MuteAllMember: muted,
+      ShutUpAllMember: muted,
+      SupportTopic: group.supportsTopics,
+    };
+  }
+
+  private publicRecord(group: Group): GroupPublicRecord {
+    return {
+      GroupId: group.groupId,
+      Type: group.type,
+      Name: group.name,
+      FaceUrl: group.avatar,
+      Introduction: group.introduction,
+      Owner_Account: this.groups.ownerOf(group.groupId),
+      CreateTime: group.createdAt,
+      MemberNum: this.groups.memberCountOf(group.groupId),
+      MaxMemberNum: group.maxMembers,
+      ApplyJoinOption: group.joinOption,
+      InviteJoinOption: group.inviteOption,
+      AppDefinedData: listFields(group.customFields),
+    };
+  }
+
+  private ownMembership({ groupId, chat }: Group, userId: string) {
+    const member = this.groups.memberOf(groupId, userId)!;
+    const { remindType, readPosition } = this.conversations.withGroup(userId, groupId);
+    return {
+      Member_Account: userId,
+      Role: member.role,
+      JoinTime: member.joinedAt,
+      MsgFlag: remindTypeName(remindType),
+      MsgSeq: this.messages.newestOf(chat, readPosition + 1).sequence,
+      NameCard: member.nameCard,
+      AppMemberDefinedData: listFields(member.customFields),
+    };
+  }
+}
+
+function unknownGroup(groupId: string) {
+  const { UNKNOWN_GROUP } = ErrorCode;
+  return { GroupId: groupId, ErrorCode: UNKNOWN_GROUP, ErrorInfo: errorText(UNKNOWN_GROUP) };
+}
+
+function flagOf(value: OnOff) {
+  return value === "On" ? 1 : 0;
+}

@@ -1,0 +1,200 @@
+import { ErrorCode, type CommandName, type CommandRequest } from "#messaging/protocol";
+import { beforeEach, describe, expect, it } from "vitest";
+import { createTestMessaging, textElement, type TestMessaging } from "../test-messaging.ts";
+
+const { NOT_ALLOWED, UNKNOWN_GROUP, SENDER_MUTED, JOINING_DISABLED } = ErrorCode;
+
+let messaging: TestMessaging;
+let count = 0;
+
+beforeEach(() => {
+  messaging = createTestMessaging("anna", "ben", "carl", "dora", "emil");
+});
+
+/** Answers the code, and who was told what: tips as "tip 1", notices as "notice 7". */
+function ask<Name extends CommandName>(userId: string, name: Name, body: CommandRequest<Name>) {
+  const { answer, pushes } = messaging.ask(userId, name, body);
+  const news = pushes.flatMap(({ to, item }) => {
+    if (!("GroupTips" in item)) return [];
+    const body = item.GroupTips[0] as { MsgBody?: { OpType?: number; ReportType?: number } };
+    const { OpType, ReportType } = body.MsgBody ?? {};
+    return `${to}: ${OpType ? `tip ${OpType}` : `notice ${ReportType}`}`;
+  });
+  return { answer, code: answer.ErrorCode, news };
+}
+
+function create(type: "Private" | "Public" | "ChatRoom", ...members: string[]): string {
+  const { answer } = messaging.ask("anna", "group_open_http_svc.create_group", {
+    Name: "Team",
+    Type: type,
+    MemberList: members.map((Member_Account) => ({ Member_Account })),
+  });
+  return answer.GroupId;
+}
+
+function say(userId: string, GroupId: string): number {
+  return messaging.ask(userId, "group_open_http_svc.send_group_msg", {
+    From_Account: userId,
+    GroupId,
+    Random: ++count,
+    ClientSeq: count,
+    MsgClientTime: 1_700_000_000,
+    MsgBody: [textElement("Hello")],
+  }).answer.ErrorCode;
+}
+
+function membersOf(GroupId: string) {
+  const request = { GroupId, Limit: 100, Offset: 0 };
+  const { answer } = messaging.ask("anna", "group_open_http_svc.get_group_member_info", request);
+  return answer.MemberList.map(({ Member_Account, Role }) => `${Member_Account} ${Role}`);
+}
+
+describe("groups", () => {
+  it("are created with their first members, who find them in their lists", () => {
+    const { answer, news } = ask("anna", "group_open_http_svc.create_group", {
+      Name: "Team",
+      Type: "Public",
+      MemberList: [{ Member_Account: "ben" }, { Member_Account: "nobody" }],
+      AppDefinedData: [{ Key: "__proto__", Value: "x" }],
+    });
+    expect(news).toEqual(["anna: notice 6", "ben: notice 7"]);
+
+    const list = { Limit: 50, Offset: 0, Member_Account: "ben" };
+    const joined = ask("ben", "group_open_http_svc.get_joined_group_list", list).answer;
+    expect(joined).toMatchObject({
+      TotalCount: 1,
+      GroupIdList: [
+        {
+          GroupId: answer.GroupId,
+          Name: "Team",
+          Owner_Account: "anna",
+          MemberNum: 2,
+          ApplyJoinOption: "NeedPermission",
+          AppDefinedData: [{ Key: "__proto__", Value: "x" }],
+          SelfInfo: { Role: "Member" },
+        },
+      ],
+    });
+    const communities = { ...list, Type: "Community" as const };
+    expect(
+      ask("ben", "group_open_http_svc.get_joined_group_list", communities).answer,
+    ).toMatchObject({ TotalCount: 0, GroupIdList: [] });
+  });
+
+  it("let people join by their option", () => {
+    const open = create("ChatRoom");
+    say("anna", open);
+    const joined = ask("ben", "group_open_http_svc.apply_join_group", { GroupId: open });
+    expect(joined.answer).toMatchObject({ JoinedStatus: "JoinedSuccess" });
+    expect(joined.news).toEqual(["ben: notice 2", "anna: tip 1"]);
+    // The newcomer hears of himself when he knows the group.
+    const profile = { GroupIdList: [open] };
+    expect(ask("ben", "group_open_http_svc.get_group_self_member_info", profile).news).toEqual([
+      "ben: tip 1",
+    ]);
+
+    const invited = create("Private");
+    const refused = ask("ben", "group_open_http_svc.apply_join_group", { GroupId: invited });
+    expect(refused.code).toBe(JOINING_DISABLED);
+  });
+
+  it("ask an owner or admin about applications, once", () => {
+    const GroupId = create("Public", "ben");
+    const request = { GroupId, ApplyMsg: "It's me" };
+    const applied = ask("carl", "group_open_http_svc.apply_join_group", request);
+    expect(applied.answer).toMatchObject({ JoinedStatus: "WaitAdminApproval" });
+    expect(applied.news).toEqual(["anna: notice 1"]);
+
+    const open = { StartTime: 0, Limit: 20 };
+    const [application] = ask("anna", "group_open_http_svc.get_pendency", {
+      ...open,
+      Handle_Account: "anna",
+    }).answer.PendencyList;
+    expect(application).toMatchObject({ From_Account: "carl", ApplyInviteMsg: "It's me" });
+    expect(
+      ask("ben", "group_open_http_svc.get_pendency", { ...open, Handle_Account: "ben" }).answer
+        .PendencyList,
+    ).toEqual([]);
+
+    const agreement = {
+      GroupId,
+      HandleMsg: "Agree" as const,
+      Applicant_Account: "carl",
+      MsgKey: application.AddTime,
+      Authentication: application.Authentication,
+    };
+    const decide = "group_open_http_svc.handle_apply_join_group";
+    expect(ask("ben", decide, agreement).code).toBe(NOT_ALLOWED);
+    expect(ask("anna", decide, agreement).news).toEqual([
+      "carl: notice 2",
+      "anna: tip 1",
+      "ben: tip 1",
+    ]);
+    expect(ask("anna", decide, agreement).code).toBe(ErrorCode.APPLICATION_NOT_FOUND);
+    expect(membersOf(GroupId)).toContain("carl Member");
+  });
+
+  it("hold the rights of each role", () => {
+    const GroupId = create("Public", "ben", "carl", "dora");
+    const change = "group_open_http_svc.modify_group_member_info";
+    const remove = "group_open_http_svc.delete_group_member";
+    const makeAdmin = { GroupId, Member_Account: "ben", Role: "Admin" as const };
+    expect(ask("ben", change, makeAdmin).code).toBe(NOT_ALLOWED);
+    expect(ask("anna", change, makeAdmin).news).toContain("ben: notice 9");
+
+    const cases = [
+      ["carl", "removes", remove, { GroupId, MemberToDel_Account: ["dora"] }, NOT_ALLOWED],
+      ["ben", "removes the owner", remove, { GroupId, MemberToDel_Account: ["anna"] }, NOT_ALLOWED],
+      ["ben", "removes", remove, { GroupId, MemberToDel_Account: ["dora"] }, 0],
+      ["ben", "mutes", change, { GroupId, Member_Account: "carl", ShutUpTime: 60 }, 0],
+      ["carl", "unmutes", change, { GroupId, Member_Account: "carl", ShutUpTime: 0 }, NOT_ALLOWED],
+      ["carl", "names", change, { GroupId, Member_Account: "carl", NameCard: "C" }, 0],
+      ["carl", "renames", "modify_group_base_info", { GroupId, Name: "Mine" }, NOT_ALLOWED],
+      ["emil", "renames", "modify_group_base_info", { GroupId, Name: "Mine" }, UNKNOWN_GROUP],
+      ["ben", "dismisses", "destroy_group", { GroupId }, NOT_ALLOWED],
+      ["anna", "leaves", "quit_group", { GroupId }, NOT_ALLOWED],
+    ] as const;
+    for (const [userId, deed, name, request, code] of cases) {
+      const command = name.includes(".") ? name : `group_open_http_svc.${name}`;
+      expect([userId, deed, ask(userId, command as CommandName, request as never).code]).toEqual([
+        userId,
+        deed,
+        code,
+      ]);
+    }
+    expect(say("carl", GroupId)).toBe(SENDER_MUTED);
+    expect(say("dora", GroupId)).toBe(UNKNOWN_GROUP);
+  });
+
+  it("pass to a new owner, who alone may end them", () => {
+    const GroupId = create("Public", "ben");
+    const handOver = { GroupId, NewOwner_Account: "ben" };
+    expect(ask("anna", "group_open_http_svc.change_group_owner", handOver).news).toEqual([
+      "anna: tip 6",
+      "ben: tip 6",
+    ]);
+    expect(membersOf(GroupId)).toEqual(["anna Member", "ben Owner"]);
+    expect(ask("anna", "group_open_http_svc.destroy_group", { GroupId }).code).toBe(NOT_ALLOWED);
+    expect(ask("ben", "group_open_http_svc.destroy_group", { GroupId }).news).toEqual([
+      "anna: notice 5",
+      "ben: notice 5",
+    ]);
+    expect(say("anna", GroupId)).toBe(UNKNOWN_GROUP);
+  });
+
+  it("of friends go on without their owner, and end with the last member", () => {
+    const GroupId = create("Private", "ben");
+    const leave = "group_open_http_svc.quit_group";
+    expect(ask("anna", leave, { GroupId }).news).toEqual([
+      "anna: tip 6",
+      "ben: tip 6",
+      "anna: notice 8",
+      "ben: tip 2",
+    ]);
+    expect(ask("ben", leave, { GroupId }).code).toBe(0);
+    const info = { GroupIdList: [GroupId] };
+    expect(ask("ben", "group_open_http_svc.get_group_public_info", info).answer).toMatchObject({
+      GroupInfo: [{ ErrorCode: UNKNOWN_GROUP }],
+    });
+  });
+});

@@ -1,0 +1,106 @@
+import {
+  ConversationKind,
+  GroupRole,
+  GroupTipOperation,
+  GroupTipRole,
+  GroupType,
+  type KeyValue,
+} from "#messaging/protocol";
+import type { Call } from "../call.ts";
+import type { Conversations } from "../conversations/conversations.ts";
+import type { Positions } from "../positions.ts";
+import type { Profiles } from "../users/profiles.ts";
+import { mergeFields } from "./custom-fields.ts";
+import type { GroupNews } from "./group-news.ts";
+import type { Group, GroupMember, Groups } from "./groups.ts";
+
+/** So many ordinary groups, and as many communities, can one user be in. */
+const MAX_JOINED_GROUPS = 1000;
+
+/** Lets people into groups and out of them, with all that belongs to it. Call its methods within a change. */
+export class Membership {
+  constructor(
+    private readonly positions: Positions,
+    private readonly profiles: Profiles,
+    private readonly conversations: Conversations,
+    private readonly groups: Groups,
+    private readonly news: GroupNews,
+  ) {}
+
+  exists(userId: string): boolean {
+    return this.profiles.briefOf(userId) !== undefined;
+  }
+
+  isAtLimit({ type }: Group, userId: string): boolean {
+    const isCommunity = type === GroupType.GRP_COMMUNITY;
+    return this.groups.joinedCountOf(userId, isCommunity) >= MAX_JOINED_GROUPS;
+  }
+
+  isFull({ groupId, maxMembers }: Group): boolean {
+    return this.groups.memberCountOf(groupId) >= maxMembers;
+  }
+
+  /** Makes somebody a member; others are told by `welcome`. */
+  add(group: Group, userId: string, role: GroupRole, customFields: readonly KeyValue[] = []): void {
+    const { groupId, chat } = group;
+    this.groups.saveMember({
+      groupId,
+      userId,
+      role,
+      joinedAt: this.positions.now(),
+      nameCard: "",
+      mutedUntil: 0,
+      customFields: mergeFields("[]", customFields),
+    });
+    this.conversations.join(userId, ConversationKind.GROUP, groupId, chat);
+
+    // Nothing from before counts as unread, and only in open rounds newcomers may read it.
+    const upToNow = this.positions.newest();
+    this.conversations.change(this.conversations.withGroup(userId, groupId), {
+      readPosition: upToNow,
+      clearedPosition: group.type === GroupType.GRP_MEETING ? 0 : upToNow,
+    });
+  }
+
+  /** Tells all members of new ones. */
+  welcome(group: Group, userIds: readonly string[], call: Call): void {
+    const { groupId } = group;
+    this.news.tell(
+      group,
+      {
+        OpType: GroupTipOperation.GRP_TIP_MBR_JOIN,
+        List_Account: [...userIds],
+        MsgMemberExtraInfo: this.news.briefsOf(groupId, userIds),
+        MemberNum: this.groups.memberCountOf(groupId),
+      },
+      call,
+    );
+  }
+
+  remove(member: GroupMember): void {
+    this.groups.removeMember(member);
+    this.conversations.leave(member.userId, member.groupId);
+  }
+
+  /** The old owner learns his new role from the news of the new one. */
+  changeOwner(group: Group, owner: GroupMember, successor: GroupMember, call: Call): void {
+    this.groups.saveMember({ ...owner, role: GroupRole.GRP_MBR_ROLE_MEMBER });
+    this.groups.saveMember({ ...successor, role: GroupRole.GRP_MBR_ROLE_OWNER });
+
+    const [operator, newOwner] = this.news.briefsOf(group.groupId, [
+      owner.userId,
+      successor.userId,
+    ]);
+    this.news.tell(
+      group,
+      {
+        OpType: GroupTipOperation.GRP_TIP_GRP_PROFILE_UPDATED,
+        List_Account: [successor.userId],
+        MsgMemberExtraInfo: [newOwner],
+        MsgOperatorMemberExtraInfo: { ...operator, Role: GroupTipRole.MEMBER },
+        MsgGroupNewInfo: { Owner_Account: successor.userId },
+      },
+      call,
+    );
+  }
+}
