@@ -40,15 +40,10 @@ export interface Instance extends Caller {
   isEntering: boolean;
   /** Kept pushes up to here were sent again at the last log-in. */
   resentPosition: number;
-  /** How many kept pushes the client has not confirmed. */
-  keptPushes: number;
   readonly answers: RecentAnswers;
 }
 
-type StoredInstance = Omit<
-  Instance,
-  "connection" | "isEntering" | "resentPosition" | "keptPushes" | "answers"
->;
+type StoredInstance = Omit<Instance, "connection" | "isEntering" | "resentPosition" | "answers">;
 
 /** Knows who is logged in, with which clients and on which sockets. */
 export class LogIns {
@@ -201,7 +196,6 @@ export class LogIns {
       connection: undefined,
       isEntering: false,
       resentPosition: 0,
-      keptPushes: 0,
       answers: new RecentAnswers(),
     };
     this.instancesByKey.set(instance.keyHash, instance);

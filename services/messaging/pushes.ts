@@ -1,26 +1,26 @@
-import { PushCommand, PushEvent, type PushItem } from "#messaging/protocol";
-import type { Database, Statement } from "../database/database.ts";
+import { PushCommand, type PushItem } from "#messaging/protocol";
+import type { Database } from "../database/database.ts";
 import type { Push } from "./call.ts";
 import type { Deliveries } from "./deliveries.ts";
 import { OutgoingFrame } from "./frame.ts";
+import { KeptPushes, type KeptItem } from "./kept-pushes.ts";
 import type { Instance, LogIns } from "./log-ins.ts";
 import type { Positions } from "./positions.ts";
-
-/** A client that leaves more unconfirmed has to log in anew, which brings it everything afresh. */
-const MAX_KEPT_PUSHES = 1000;
+import { isKept, subjectOf } from "./push-kinds.ts";
 
 /** `SessionData` names what a confirmation confirms: a one-to-one message or a kept push. */
 const MESSAGE_MARK = "m";
 const KEPT_MARK = "k";
 
+/** News for any number of receivers, stored and written out once. */
+interface KeptNews extends KeptItem {
+  readonly frame: OutgoingFrame;
+}
+
 /** Builds pushes and delivers them; what nothing else brings is kept until the client has confirmed it. */
 export class Pushes {
   private lastFrame: { readonly item: PushItem; readonly frame: OutgoingFrame } | undefined;
-
-  private readonly keep: Statement;
-  private readonly readKept: Statement<{ position: number; item: string }>;
-  private readonly removeKept: Statement;
-  private readonly removeAllKept: Statement;
+  private readonly kept: KeptPushes;
 
   constructor(
     private readonly database: Database,
@@ -28,17 +28,8 @@ export class Pushes {
     private readonly logIns: LogIns,
     private readonly deliveries: Deliveries,
   ) {
-    this.keep = database.prepare(
-      "INSERT INTO kept_pushes (instance_id, position, item) VALUES (?, ?, ?)",
-    );
-    this.readKept = database.prepare(
-      "SELECT position, item FROM kept_pushes WHERE instance_id = ? ORDER BY position",
-    );
-    this.removeKept = database.prepare(
-      "DELETE FROM kept_pushes WHERE instance_id = ? AND position = ?",
-    );
-    this.removeAllKept = database.prepare("DELETE FROM kept_pushes WHERE instance_id = ?");
-    logIns.onEnd((instance) => this.forgetKept(instance));
+    this.kept = new KeptPushes(database);
+    logIns.onEnd(({ instanceId }) => this.kept.forget(instanceId));
   }
 
   /** Tells news that no request has caused. */
@@ -51,7 +42,8 @@ export class Pushes {
 
   /** Stores what must not get lost. Call the answered function when everything is on disk and the answer has left. */
   prepare(pushes: readonly Push[]): () => void {
-    const deliveries = pushes.map((push) => this.preparePush(push));
+    const keptNews = new Map<PushItem, KeptNews>();
+    const deliveries = pushes.map((push) => this.preparePush(push, keptNews));
     return () => {
       for (const deliver of deliveries) deliver();
     };
@@ -59,9 +51,7 @@ export class Pushes {
 
   /** Sends again what a client missed or has not confirmed. */
   resendKept(instance: Instance): void {
-    this.database.doLaterChanges();
-    const kept = this.readKept.all(instance.instanceId);
-    instance.keptPushes = kept.length;
+    const kept = this.kept.all(instance.instanceId);
     instance.resentPosition = this.positions.newest();
     for (const { position, item } of kept) {
       instance.connection?.send(eventFrame(item, KEPT_MARK + position));
@@ -75,19 +65,16 @@ export class Pushes {
     if (sessionData.startsWith(MESSAGE_MARK)) {
       this.deliveries.handleConfirmed(instance, position);
     } else if (sessionData.startsWith(KEPT_MARK)) {
-      // After a crash a few come once more, which clients expect.
-      this.database.changeLater(() => {
-        if (this.removeKept.run(instance.instanceId, position).changes === 1) instance.keptPushes--;
-      });
+      this.kept.removeLater(instance.instanceId, position);
     }
   }
 
-  private preparePush(push: Push): () => void {
+  private preparePush(push: Push, keptNews: Map<PushItem, KeptNews>): () => void {
     const receivers = this.receiversOf(push);
     if (receivers.length === 0) return () => {};
     const { item, position } = push;
 
-    if (!isFetchedAfterReconnect(item)) return this.prepareKept(receivers, JSON.stringify(item));
+    if (isKept(item)) return this.prepareKept(receivers, item, keptNews);
 
     const frame = this.frameOf(item, position);
     return () => {
@@ -114,47 +101,47 @@ export class Pushes {
     return receivers;
   }
 
-  private prepareKept(receivers: readonly Instance[], itemText: string): () => void {
-    const position = this.database.change(() => {
-      const next = this.positions.next();
+  private prepareKept(
+    receivers: readonly Instance[],
+    item: PushItem,
+    keptNews: Map<PushItem, KeptNews>,
+  ): () => void {
+    const news = this.database.change(() => {
+      const known = keptNews.get(item) ?? this.keep(item);
       for (const instance of receivers) {
-        this.keep.run(instance.instanceId, next, itemText);
-        if (++instance.keptPushes > MAX_KEPT_PUSHES) this.giveUp(instance);
+        this.kept.add(instance.instanceId, known);
+        this.endWhenTooMuch(instance);
       }
-      return next;
+      return known;
     });
+    keptNews.set(item, news);
 
-    const frame = eventFrame(itemText, KEPT_MARK + position);
     return () => {
       for (const { connection, resentPosition } of receivers) {
-        if (position > resentPosition) connection?.send(frame);
+        if (news.position > resentPosition) connection?.send(news.frame);
       }
     };
   }
 
-  private forgetKept(instance: Instance): void {
-    instance.keptPushes = 0;
-    this.database.change(() => this.removeAllKept.run(instance.instanceId));
+  private keep(item: PushItem): KeptNews {
+    const position = this.positions.next();
+    const text = JSON.stringify(item);
+    this.kept.addItem(position, text);
+    return {
+      position,
+      length: text.length,
+      subject: subjectOf(item),
+      frame: eventFrame(text, KEPT_MARK + position),
+    };
   }
 
-  private giveUp(instance: Instance): void {
-    this.forgetKept(instance);
+  private endWhenTooMuch(instance: Instance): void {
+    const { instanceId, connection } = instance;
+    if (!this.kept.isTooMuch(instanceId, connection !== undefined)) return;
+
+    this.kept.forget(instanceId);
     this.logIns.expire(instance);
   }
-}
-
-/**
- * After a lost connection the client asks for messages and mentions by itself, and is told who is online. Nothing
- * brings all other news.
- */
-function isFetchedAfterReconnect(item: PushItem): boolean {
-  if ("C2cMsgArray" in item || "GroupMsgArray" in item || "UserStatusList" in item) return true;
-  if ("C2cNotifyMsgArray" in item) return "WithdrawC2cMsgNotify" in item.C2cNotifyMsgArray[0];
-  return (
-    "Event" in item &&
-    item.Event !== PushEvent.GROUP_NOTICE &&
-    item.Event !== PushEvent.DO_NOT_DISTURB
-  );
 }
 
 /** With session data the client confirms that it got the push. */

@@ -202,7 +202,7 @@ describe("logging in", () => {
 });
 
 describe("pushes", () => {
-  it("keeps news for a client that is away and sends it right after the log-in", async () => {
+  it("keeps the newest for a client that is away and sends it right after the log-in", async () => {
     const { client, userId, session } = await enter("anna");
     const other = await connect();
     await other.logIn({ userID: userId, userSig: session.userSig });
@@ -215,7 +215,7 @@ describe("pushes", () => {
 
     const back = await connect(other.clientId);
     await back.logIn(other);
-    expect(JSON.stringify(await back.pushed(2))).toMatch(/First.*Second/);
+    expect(JSON.stringify(await back.pushed(1))).toMatch("Second");
 
     // Confirmed now, so a third log-in brings nothing.
     await back.ask("heartbeat.alive", {});

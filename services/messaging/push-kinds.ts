@@ -1,0 +1,94 @@
+import type { FriendChange, PushItem } from "#messaging/protocol";
+
+/** How a client that was away hears of a kind of news. */
+type Rule<Item> =
+  /** It asks for these by itself, or needs them only while it is there. */
+  | "fetched"
+  /** Nothing else brings it: it is kept until the client has confirmed it. */
+  | "kept"
+  /** Kept as well, but the newest about the same subject is enough. Whatever others can cause without end belongs here. */
+  | ((item: Item) => readonly unknown[]);
+
+type Notice = Extract<PushItem, { C2cNotifyMsgArray: unknown }>;
+type Numbered = Extract<PushItem, { Event: number }>;
+
+/** These stand beside the field that names the kind. */
+type FurtherField = "GroupReadInfoArray" | "PeerReadTime" | "Peer_Account";
+
+type FieldOf<Item> = Item extends unknown ? keyof Item : never;
+type NoticeName = FieldOf<Notice["C2cNotifyMsgArray"][0]>;
+type ListName = Exclude<FieldOf<Exclude<PushItem, Notice | Numbered>>, FurtherField>;
+
+/** The number of the event, the name of a notice between two users, or else the field that holds the news. */
+type PushKind = Numbered["Event"] | NoticeName | ListName;
+
+type ItemOf<Kind extends PushKind> = Kind extends number
+  ? Extract<Numbered, { Event: Kind }>
+  : Kind extends NoticeName
+    ? { C2cNotifyMsgArray: [Extract<Notice["C2cNotifyMsgArray"][0], Record<Kind, unknown>>] }
+    : Extract<PushItem, Record<Kind, unknown>>;
+
+/** A new kind of push needs its line here. */
+const RULES: { readonly [Kind in PushKind]: Rule<ItemOf<Kind>> } = {
+  C2cMsgArray: "fetched",
+  GroupMsgArray: "fetched",
+  WithdrawC2cMsgNotify: "fetched",
+  UserStatusList: "fetched",
+  4: "fetched",
+  6: "fetched",
+  12: "fetched",
+  100: "fetched",
+
+  5: "kept",
+  24: "kept",
+  C2CReadAllMsg: "kept",
+  MuteNotificationsSync: "kept",
+  RecentContactMod: "kept",
+  MsgExtensionNotify: "kept",
+  MsgReactionNotify: "kept",
+
+  C2cMsgModNotifys: ({ C2cMsgModNotifys: [message] }) => [
+    message.From_Account,
+    message.To_Account,
+    message.MsgClientTime,
+    message.MsgRandom,
+  ],
+  GroupMsgModNotifys: ({ GroupMsgModNotifys: [message] }) => [message.GroupId, message.MsgSeq],
+  MsgReactionNotifyList: ({ MsgReactionNotifyList: [{ C2CMsgInfo, GroupMsgInfo }] }) => [
+    C2CMsgInfo ?? GroupMsgInfo,
+  ],
+  C2cMsgInfo: ({ C2cMsgInfo: [message] }) => [message],
+  C2cReadedReceipt: ({ C2cNotifyMsgArray: [{ C2cReadedReceipt }] }) => [
+    C2cReadedReceipt.To_Account,
+  ],
+  ReadC2cMsgNotify: ({ C2cNotifyMsgArray: [{ ReadC2cMsgNotify }] }) => [
+    ReadC2cMsgNotify.UinPairReadArray[0].From_Account,
+  ],
+  ProfileDataMod: ({ ProfileDataMod: [{ Profile_Account, ProfileList }] }) => [
+    Profile_Account,
+    ...ProfileList.map(({ Tag }) => Tag),
+  ],
+  FriendListMod: ({ FriendListMod: [change] }) => [subjectOfFriendChange(change)],
+};
+
+/** What a request says may change, and whom it concerns doesn't. Other changes say nothing else. */
+function subjectOfFriendChange({ PendencyAdd, ...change }: FriendChange): object {
+  return { ...change, applicants: PendencyAdd?.map((request) => request.PendencyAdd_Account) };
+}
+
+export function isKept(item: PushItem): boolean {
+  return RULES[kindOf(item)] !== "fetched";
+}
+
+/** Tells apart what a kept push is about; null when none takes the place of another. */
+export function subjectOf(item: PushItem): string | null {
+  const kind = kindOf(item);
+  const rule = RULES[kind] as Rule<PushItem>;
+  return typeof rule === "function" ? JSON.stringify([kind, ...rule(item)]) : null;
+}
+
+function kindOf(item: PushItem): PushKind {
+  if ("Event" in item) return item.Event;
+  const named = "C2cNotifyMsgArray" in item ? item.C2cNotifyMsgArray[0] : item;
+  return Object.keys(named).find((field) => Object.hasOwn(RULES, field)) as PushKind;
+}
