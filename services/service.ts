@@ -14,6 +14,7 @@ import { SocketServer } from "./messaging/socket-server.ts";
 import { PageFiles } from "./page/page.ts";
 import type { Settings } from "./settings.ts";
 import { TestHooks } from "./test-hooks.ts";
+import { OwnPage } from "./web/own-page.ts";
 import { createWebServer, type WebRoute } from "./web/web-server.ts";
 
 export interface Service {
@@ -75,9 +76,10 @@ export async function startService(settings: Settings): Promise<Service> {
     (request) => page.answer(request),
   ];
 
-  const webServer = createWebServer(routes);
-  webServer.on("upgrade", (request, socket, firstBytes) =>
-    sockets.handleUpgrade(request, socket, firstBytes),
+  const webServer = createWebServer(
+    new OwnPage([settings.host, ...settings.hostNames]),
+    routes,
+    (request, socket, firstBytes) => sockets.handleUpgrade(request, socket, firstBytes),
   );
   await new Promise<void>((resolve, reject) => {
     webServer.once("error", reject);

@@ -9,6 +9,8 @@ export interface Settings {
   /** 0 takes any free port. */
   readonly port: number;
   readonly host: string;
+  /** Names under which people open the page, such as "chat.example", beside localhost and IP addresses. */
+  readonly hostNames: readonly string[];
   /** Holds the database, the signing key and uploaded files. */
   readonly dataFolder: string;
   /** The built page. */
@@ -25,6 +27,7 @@ export function readSettings(environment: Record<string, string | undefined>): S
   return {
     port: readNumber(environment, "PORT", 8787),
     host: environment.HOST || "127.0.0.1",
+    hostNames: (environment.HOST_NAMES ?? "").split(/[\s,]+/).filter(Boolean),
     dataFolder: resolve(environment.DATA_DIR || "data"),
     pageFolder: resolve(environment.PAGE_DIR || "dist/page"),
     presenceIntervalSeconds: readNumber(environment, "HELLO_SECONDS", 120),

@@ -1,4 +1,4 @@
-import { parseRecord, type JsonRecord } from "#common";
+import type { JsonRecord } from "#common";
 import { ElementType, FriendAddType, FriendResponse, KickType } from "#messaging/protocol";
 import { jsonReply, type AccountServices } from "./accounts/routes.ts";
 import type { ClientRequests } from "./messaging/client-requests.ts";
@@ -35,7 +35,7 @@ export class TestHooks {
     const hook = this.hooks.get(path.slice(PATH_START.length));
     if (!hook) return undefined;
 
-    const body = parseRecord((await request.readBody(MAX_BODY_BYTES)).toString());
+    const body = await request.readRecord(MAX_BODY_BYTES);
     try {
       hook(body ?? {});
       await this.accounts.database.saved();

@@ -46,12 +46,13 @@ export class TestService {
     await rm(this.dataFolder, { recursive: true });
   }
 
-  /** Asks the account service or a test hook; a record is sent as JSON. */
+  /** Asks the account service or a test hook; everything but a form is sent as JSON. */
   async post(path: string, body: object | string = "", headers: Record<string, string> = {}) {
+    const isForm = body instanceof FormData;
     const response = await fetch(`http://127.0.0.1:${this.port}${path}`, {
       method: "POST",
-      headers,
-      body: typeof body === "string" || body instanceof FormData ? body : JSON.stringify(body),
+      headers: isForm ? headers : { "Content-Type": "application/json", ...headers },
+      body: typeof body === "string" || isForm ? body : JSON.stringify(body),
     });
     const answer = (await response.json()) as {
       ok: boolean;

@@ -1,16 +1,12 @@
 import { randomBytes } from "node:crypto";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { FILE_HOST } from "../web/own-page.ts";
 import type { WebReply, WebRequest } from "../web/web-request.ts";
 import { AccountRefusal } from "./account-refusal.ts";
 
 export const MAX_AVATAR_BYTES = 5 * 1024 * 1024;
 
-/**
- * Uploaded files have a host name of their own, so that none of them can act for the page. It has the form that clients
- * ask of a picture's address, and browsers find this machine under it without any set-up.
- */
-const FILE_HOST = "files.localhost";
 const AVATAR_PATH = /^\/avatars\/([A-Za-z0-9_-]+\/[0-9a-f]{32}\.(?:png|jpg|gif|webp))$/;
 
 const PICTURE_TYPES = [

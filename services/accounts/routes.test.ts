@@ -1,8 +1,10 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { once } from "node:events";
 import { request } from "node:http";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { WebSocket } from "ws";
 import { TestService } from "../test-service.ts";
 import { UserSignatures } from "./user-signature.ts";
 
@@ -163,6 +165,41 @@ describe("UserSignatures", () => {
   });
 });
 
+describe("other websites in the same browser", () => {
+  const registration = { username: "tricked", nickname: "A", password: "secret!" };
+
+  it.each([
+    ["from their own pages", { Origin: "http://evil.example" }, 403],
+    ["as a text, which needs no permission", { "Content-Type": "text/plain" }, 400],
+  ])("make no accounts %s", async (_case, headers, status) => {
+    const response = await fetch(`http://127.0.0.1:${service.port}/api/auth/register`, {
+      method: "POST",
+      headers: { "Content-Type": "application/json", ...headers },
+      body: JSON.stringify(registration),
+    });
+    expect(response.status).toBe(status);
+  });
+
+  it("read nothing under a name of theirs that leads here", async () => {
+    expect((await get("/", "evil.example")).status).toBe(403);
+  });
+
+  it("open no messaging socket", async () => {
+    const address = `ws://127.0.0.1:${service.port}/binfo?instanceid=1`;
+    const canOpen = async (origin: string) => {
+      const socket = new WebSocket(address, { origin });
+      const isOpen = await once(socket, "open").then(
+        () => true,
+        () => false,
+      );
+      socket.terminate();
+      return isOpen;
+    };
+    expect(await canOpen(`http://localhost:${service.port}`)).toBe(true);
+    expect(await canOpen("http://evil.example")).toBe(false);
+  });
+});
+
 describe("the page", () => {
   it("answers files and paths with the cache rules that keep it up to date", async () => {
     const folder = join(service.dataFolder, "page");
@@ -172,6 +209,9 @@ describe("the page", () => {
 
     const page = await get("/home");
     expect(page).toMatchObject({ body: "the page", headers: { "cache-control": "no-store" } });
+    expect(page.headers["content-security-policy"]).toMatch(
+      /default-src 'self'.*frame-ancestors 'none'/,
+    );
     expect((await get("/assets/main-1a2b.js")).headers["cache-control"]).toContain("immutable");
     expect((await get("/version.json")).status).toBe(404);
     expect((await get("/%2e%2e/signature.key")).status).toBe(404);

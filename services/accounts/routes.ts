@@ -1,4 +1,4 @@
-import { isRecord, parseRecord, type JsonRecord } from "#common";
+import type { JsonRecord } from "#common";
 import type { Database } from "../database/database.ts";
 import type { Profiles } from "../messaging/users/profiles.ts";
 import type { TalkPermissions } from "../messaging/friends/talk-permissions.ts";
@@ -140,8 +140,8 @@ async function readTexts<Field extends string>(
   request: WebRequest,
   fields: readonly Field[],
 ): Promise<Record<Field, string>> {
-  const body = parseRecord((await request.readBody(MAX_JSON_BYTES)).toString());
-  if (!isRecord(body) || fields.some((field) => typeof body[field] !== "string")) {
+  const body = await request.readRecord(MAX_JSON_BYTES);
+  if (!body || fields.some((field) => typeof body[field] !== "string")) {
     throw badRequest();
   }
   return body as Record<Field, string>;

@@ -29,9 +29,6 @@ export class SocketServer {
   constructor(private readonly handler: RequestHandler) {}
 
   handleUpgrade(request: IncomingMessage, socket: Duplex, firstBytes: Buffer): void {
-    // From here on nobody else listens, and an error that nobody hears ends the process.
-    socket.on("error", () => socket.destroy());
-
     const [path, query] = (request.url ?? "").split("?", 2);
     const parameters = new URLSearchParams(query);
     const clientId = parameters.get("instanceid") ?? "";

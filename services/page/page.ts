@@ -4,6 +4,7 @@ import { promisify } from "node:util";
 import { gzip } from "node:zlib";
 import { useSpareThread } from "../spare-threads.ts";
 import type { WebReply, WebRequest } from "../web/web-request.ts";
+import { pagePolicy } from "./page-policy.ts";
 
 const MEDIA_TYPES = new Map([
   [".html", "text/html; charset=utf-8"],
@@ -56,6 +57,7 @@ export class PageFiles {
       headers: {
         "Content-Type": mediaType,
         "Cache-Control": cacheRule(file),
+        "Content-Security-Policy": pagePolicy(headers.host ?? ""),
         Vary: "Accept-Encoding",
       },
       body,

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from "node:http";
+import { parseRecord, type JsonRecord } from "#common";
 
 /** One HTTP request, as far as the routes care. */
 export interface WebRequest {
@@ -9,6 +10,8 @@ export interface WebRequest {
   readonly isFromThisMachine: boolean;
   /** Reads the body, or refuses one that is longer than the limit. */
   readBody(maxBytes: number): Promise<Buffer>;
+  /** Reads a body that is one JSON record, and says so: without asking first, other websites can only send other types. */
+  readRecord(maxBytes: number): Promise<JsonRecord | undefined>;
 }
 
 export interface WebReply {
@@ -19,6 +22,8 @@ export interface WebReply {
 
 export class BodyTooLarge extends Error {}
 
+const JSON_TYPE = /^application\/json\s*(;|$)/i;
+
 const LOOPBACK_ADDRESSES = new Set(["127.0.0.1", "::1", "::ffff:127.0.0.1"]);
 
 export function toWebRequest(message: IncomingMessage): WebRequest {
@@ -28,6 +33,12 @@ export function toWebRequest(message: IncomingMessage): WebRequest {
     headers: message.headers,
     isFromThisMachine: LOOPBACK_ADDRESSES.has(message.socket.remoteAddress ?? ""),
     readBody: (maxBytes) => readBody(message, maxBytes),
+    readRecord: async (maxBytes) => {
+      const body = await readBody(message, maxBytes);
+      return JSON_TYPE.test(message.headers["content-type"] ?? "")
+        ? parseRecord(body.toString())
+        : undefined;
+    },
   };
 }
 

@@ -1,12 +1,31 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { Duplex } from "node:stream";
+import type { OwnPage } from "./own-page.ts";
 import { toWebRequest, type WebReply, type WebRequest } from "./web-request.ts";
 
 /** Answers the requests that are its own and leaves the others. */
 export type WebRoute = (request: WebRequest) => Promise<WebReply | undefined> | undefined;
 
-/** Serves the first route that has an answer. */
-export function createWebServer(routes: readonly WebRoute[]): Server {
-  return createServer((message, response) => {
+/** Takes over the connection of a browser that asks for a socket. */
+export type SocketRoute = (message: IncomingMessage, socket: Duplex, firstBytes: Buffer) => void;
+
+/** For what is opened by itself, such as an uploaded file: it may load and run nothing. */
+const STRICTEST_POLICY = "default-src 'none'; frame-ancestors 'none'";
+
+const FOREIGN_REQUEST_TEXT =
+  "The service answers its own page alone. To open the page under another name, add that to HOST_NAMES.";
+
+/** Serves the first route that has an answer. Other websites get none, whatever they ask for. */
+export function createWebServer(
+  ownPage: OwnPage,
+  routes: readonly WebRoute[],
+  openSocket: SocketRoute,
+): Server {
+  const server = createServer((message, response) => {
+    if (!ownPage.hasSent(message.headers)) {
+      send(message, response, { status: 403, body: FOREIGN_REQUEST_TEXT });
+      return;
+    }
     answer(routes, toWebRequest(message)).then(
       (reply) => send(message, response, reply),
       (error: unknown) => {
@@ -15,6 +34,14 @@ export function createWebServer(routes: readonly WebRoute[]): Server {
       },
     );
   });
+
+  server.on("upgrade", (message, socket, firstBytes) => {
+    // From here on nobody else listens, and an error that nobody hears ends the process.
+    socket.on("error", () => socket.destroy());
+    if (ownPage.hasSent(message.headers)) openSocket(message, socket, firstBytes);
+    else socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
+  });
+  return server;
 }
 
 async function answer(routes: readonly WebRoute[], request: WebRequest): Promise<WebReply> {
@@ -29,6 +56,7 @@ function send(message: IncomingMessage, response: ServerResponse, reply: WebRepl
   // An unread rest of a body would be taken for the next request.
   if (!message.complete) response.setHeader("Connection", "close");
   response.setHeader("X-Content-Type-Options", "nosniff");
+  response.setHeader("Content-Security-Policy", STRICTEST_POLICY);
   response.writeHead(reply.status ?? 200, {
     ...reply.headers,
     "Content-Length": Buffer.byteLength(reply.body),

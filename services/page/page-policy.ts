@@ -1,0 +1,20 @@
+import { FILE_HOST } from "../web/own-page.ts";
+
+/**
+ * What the page may load, run and reach; browsers refuse everything else. A feature that needs more adds it here, as
+ * narrow as it can be: "blob:" beside the pictures, a "media-src" or a "worker-src" of its own, "'wasm-unsafe-eval'"
+ * in a "script-src" for compiled modules. Files of people come from the host name of the files alone.
+ */
+export function pagePolicy(host: string): string {
+  return [
+    "default-src 'self'",
+    // The build puts small pictures into scripts and styles.
+    `img-src 'self' data: http://${FILE_HOST}:*`,
+    // Not every browser counts sockets of the same host as 'self'. On this machine they have a name of their own.
+    `connect-src 'self' ws://${host} wss://${host} ws://ws.localhost:*`,
+    "object-src 'none'",
+    "base-uri 'none'",
+    "form-action 'none'",
+    "frame-ancestors 'none'",
+  ].join("; ");
+}
