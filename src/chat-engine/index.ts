@@ -1,6 +1,8 @@
 /** The chat's state store, the services that change it, and the registries that join the kits. */
 import "./engine/mounted-modules.ts";
 
+export { payloadOf, type MessageType } from "#messaging";
+
 export { QEPCore } from "./core-kit/core.ts";
 export type { KitEventListener } from "./core-kit/event-manager.ts";
 export type { ExtensionItem, ExtensionProvider } from "./core-kit/extension-manager.ts";
@@ -30,8 +32,11 @@ export { QEPConversationService } from "./conversations/conversation-service.ts"
 export { QEPFriendService } from "./friends/friend-service.ts";
 export { QEPGroupService } from "./groups/group-service.ts";
 export type { GroupApplicationItem } from "./groups/group-service.ts";
+export { CallAction, isCallMessage, readCallSignaling } from "./messages/call-signaling.ts";
+export type { CallSignaling } from "./messages/call-signaling.ts";
 export { QEPChatService } from "./messages/chat-service.ts";
 export type { MessageContent, TextPart } from "./messages/message-handler.ts";
+export { messageKindOf } from "./messages/message-kinds.ts";
 export type * from "./messages/message-options.ts";
 export { isTypingNotice } from "./messages/typing-handler.ts";
 export { QEPSearch } from "./search/cloud-search.ts";

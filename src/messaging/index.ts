@@ -16,6 +16,8 @@ export type { FriendApplication, FriendApplicationList } from "./friends/applica
 export type { FriendGroup } from "./friends/friend-groups.ts";
 export type { FriendProfile } from "./friends/friend-profile.ts";
 export { setServiceSites, type ServiceSettings } from "./core/packets/service-sites.ts";
+export { payloadOf } from "./payloads.ts";
+export type * from "./payloads.ts";
 export type * from "./records.ts";
 export { VERSION };
 

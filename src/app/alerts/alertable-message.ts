@@ -1,4 +1,3 @@
-import { parseRecord } from "#common";
 import { isTypingNotice, QEPChatEngine, QEPStore, type StoreState } from "#chat-engine";
 
 export type ReceivedMessage = StoreState["chat"]["newMessageList"][number];
@@ -17,13 +16,4 @@ export function isMessageNeedNotification(message: ReceivedMessage | undefined):
 
   const isOpen = conversationID === store.getData("conversation", "currentConversationID");
   return !(isOpen && document.hasFocus());
-}
-
-/** What another client has put into a custom message; empty for anything that is no record. */
-export function readCustomData({
-  type,
-  payload,
-}: ReceivedMessage): Readonly<Record<string, unknown>> {
-  const { data } = payload as { readonly data?: unknown };
-  return (type === TYPES.MSG_CUSTOM && parseRecord(data)) || {};
 }

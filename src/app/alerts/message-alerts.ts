@@ -28,7 +28,7 @@ export function installMessageAlerts(): void {
   });
   if (hasSystemNotices) void notifications.requestNotificationPermission();
   QEPStore.getInstance().watch("chat", {
-    newMessageList: (messages: ReceivedMessage[]) => messages.forEach(alert),
+    newMessageList: (messages: readonly ReceivedMessage[]) => messages.forEach(alert),
   });
   listenForFirstTouch();
 }

@@ -1,9 +1,16 @@
-import { QEPChatEngine, QEPConversationService, QEPStore } from "#chat-engine";
+import {
+  isCallMessage,
+  messageKindOf,
+  payloadOf,
+  QEPChatEngine,
+  QEPConversationService,
+  QEPStore,
+} from "#chat-engine";
 import { translate } from "#QEPKit";
 
 import { settings } from "../settings.ts";
 import { isMessageNeedNotification, type ReceivedMessage } from "./alertable-message.ts";
-import { describeCall, isCallMessage, type CallNotice } from "./call-notice.ts";
+import { describeCall, type CallNotice } from "./call-notice.ts";
 import { showSystemNotice } from "./system-notice.ts";
 
 export interface NotificationConfiguration {
@@ -15,18 +22,6 @@ export interface NotificationConfiguration {
 }
 
 const { TYPES } = QEPChatEngine.getInstance();
-
-/** What stands for a message without a text of its own. */
-const messageTypeTexts = new Map<string, string>([
-  [TYPES.MSG_CUSTOM, "QEPChat.自定义"],
-  [TYPES.MSG_IMAGE, "QEPChat.图片"],
-  [TYPES.MSG_AUDIO, "QEPChat.语音"],
-  [TYPES.MSG_VIDEO, "QEPChat.视频"],
-  [TYPES.MSG_FILE, "QEPChat.文件"],
-  [TYPES.MSG_FACE, "QEPChat.表情"],
-  [TYPES.MSG_MERGER, "QEPChat.聊天记录"],
-  [TYPES.MSG_LOCATION, "QEPChat.位置"],
-]);
 
 /** Tells the user of messages and calls through the system. */
 export class NotificationManager {
@@ -128,11 +123,10 @@ export class NotificationManager {
     }
   }
 
-  getChatNotificationContentText({ type, payload }: ReceivedMessage): string {
-    if (type === TYPES.MSG_TEXT) return (payload as { readonly text: string }).text;
-
-    const key = messageTypeTexts.get(type);
-    return key ? translate(key) : "";
+  getChatNotificationContentText(message: ReceivedMessage): string {
+    const { nameInNotice } = messageKindOf(message.type);
+    if (nameInNotice) return translate(nameInNotice);
+    return payloadOf(message, TYPES.MSG_TEXT)?.text ?? "";
   }
 }
 

@@ -1,4 +1,4 @@
-import { TYPES, type ChatMessage } from "#messaging";
+import { payloadOf, TYPES, type ChatMessage } from "#messaging";
 
 import { ClientAccess } from "../engine/client-access.ts";
 
@@ -10,21 +10,21 @@ const ADMITTED = 2;
 const CREATED = 6;
 const INVITED = 7;
 
-const endings: readonly unknown[] = [REMOVED, DISMISSED, QUIT];
-const beginnings: readonly unknown[] = [ADMITTED, CREATED, INVITED];
+const endings: readonly number[] = [REMOVED, DISMISSED, QUIT];
+const beginnings: readonly number[] = [ADMITTED, CREATED, INVITED];
 
 /** Marks the listed conversations of groups that the user has lost, and takes the mark off who is back. */
 export class LostGroups extends ClientAccess {
   /** Answers whether the list has changed. */
   takeNotices(messages: readonly ChatMessage[]): boolean {
     const changedIDs = new Set<string>();
-    for (const { type, to, payload } of messages) {
-      if (type !== TYPES.MSG_GRP_SYS_NOTICE) continue;
+    for (const message of messages) {
+      const mark = payloadOf(message, TYPES.MSG_GRP_SYS_NOTICE)?.operationType;
+      if (mark === undefined) continue;
 
-      const conversationID = `${TYPES.CONV_GROUP}${to}`;
-      const mark = (payload as { operationType?: unknown } | null)?.operationType;
+      const conversationID = `${TYPES.CONV_GROUP}${message.to}`;
       if (this.canChange(conversationID, mark)) {
-        const operationType = endings.includes(mark) ? (mark as number) : 0;
+        const operationType = endings.includes(mark) ? mark : 0;
         this.store.update("conversation", "operationTypeMap", { conversationID, operationType });
         changedIDs.add(conversationID);
       }
@@ -39,7 +39,7 @@ export class LostGroups extends ClientAccess {
     return true;
   }
 
-  private canChange(conversationID: string, mark: unknown): boolean {
+  private canChange(conversationID: string, mark: number): boolean {
     if (!this.store.getConversationModel(conversationID)) return false;
     if (endings.includes(mark)) return true;
 

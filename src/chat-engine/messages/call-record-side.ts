@@ -1,4 +1,4 @@
-import { TYPES, type ChatMessage } from "#messaging";
+import { payloadOf, TYPES, type ChatMessage } from "#messaging";
 
 import { readCallSignaling } from "./call-signaling.ts";
 
@@ -13,9 +13,9 @@ interface CallPeople {
  * whether the message is shown at all: the other steps of a call are not.
  */
 export function placeCallRecord(message: ChatMessage, getPeople: () => CallPeople): boolean {
-  if (message.type !== TYPES.MSG_CUSTOM || message.conversationType !== TYPES.CONV_C2C) return true;
+  if (message.conversationType !== TYPES.CONV_C2C) return true;
 
-  const call = readCallSignaling((message.payload as { data?: unknown }).data);
+  const call = readCallSignaling(payloadOf(message, TYPES.MSG_CUSTOM)?.data);
   if (!call) return true;
   if (message._isExcludedFromUnreadCount && message._isExcludedFromLastMessage) return false;
 

@@ -1,23 +1,14 @@
-import { TYPES, type ChatMessage, type ChatResponse } from "#messaging";
+import { payloadOf, TYPES, type ChatMessage, type ChatResponse } from "#messaging";
 
 import { ClientAccess } from "../engine/client-access.ts";
 import { MessageModel } from "../models/message-model.ts";
+import { messageKindOf } from "./message-kinds.ts";
 import type { ForwardOptions, ForwardTarget, SendOptions, SentMessage } from "./message-options.ts";
 import type { MessageSending } from "./send-message.ts";
 
 type MergeInfo = NonNullable<ForwardOptions["mergeInfo"]>;
 
 const TEXT_LENGTH_IN_ABSTRACT = 20;
-
-const abstractKeys = new Map<string, string>([
-  [TYPES.MSG_MERGER, "QEPChat.[聊天记录]"],
-  [TYPES.MSG_IMAGE, "QEPChat.[图片]"],
-  [TYPES.MSG_AUDIO, "QEPChat.[音频]"],
-  [TYPES.MSG_VIDEO, "QEPChat.[视频]"],
-  [TYPES.MSG_CUSTOM, "QEPChat.[自定义消息]"],
-  [TYPES.MSG_FILE, "QEPChat.[文件]"],
-  [TYPES.MSG_FACE, "QEPChat.[动画表情]"],
-]);
 
 /** Sends messages on to other conversations, one by one or all in one. */
 export class MessageForwarding extends ClientAccess {
@@ -98,14 +89,10 @@ export class MessageForwarding extends ClientAccess {
   }
 
   private describe(message: ChatMessage): string {
-    const { type, nick, from } = message;
-    const { text = "" } = message.payload as { text?: string };
-    const key = abstractKeys.get(type);
-    const abstract =
-      type === TYPES.MSG_TEXT
-        ? [...text].slice(0, TEXT_LENGTH_IN_ABSTRACT).join("")
-        : key && this.t(key);
-    return `${nick || from}: ${abstract ?? ""}`;
+    const { text = "" } = payloadOf(message, TYPES.MSG_TEXT) ?? {};
+    const words = [...text].slice(0, TEXT_LENGTH_IN_ABSTRACT).join("");
+    const { nameInForward } = messageKindOf(message.type);
+    return `${message.nick || message.from}: ${nameInForward ? this.t(nameInForward) : words}`;
   }
 
   private t(key: string): string {

@@ -1,10 +1,4 @@
-/** What the service tells one user about a group. Every field may be missing. */
-export interface GroupNotice {
-  readonly operationType?: number;
-  readonly operatorID?: string;
-  readonly userDefinedField?: string;
-  readonly groupProfile?: { readonly groupName?: string; readonly groupID?: string };
-}
+import type { GroupNoticeContent } from "#messaging";
 
 type NoticeText = (operator: string, group: string, t: (key: string) => string) => string;
 
@@ -35,7 +29,10 @@ const noticeTexts = new Map<number | undefined, NoticeText>([
 const CUSTOM_NOTICE = 255;
 
 /** `t` answers the text of a key below "message.tip". */
-export function groupNoticeText(notice: GroupNotice, t: (key: string) => string): string {
+export function groupNoticeText(
+  notice: Partial<GroupNoticeContent>,
+  t: (key: string) => string,
+): string {
   const { operationType, operatorID = "", groupProfile, userDefinedField = "" } = notice;
   if (operationType === CUSTOM_NOTICE) return `${t("自定义群系统通知")}: ${userDefinedField}`;
 

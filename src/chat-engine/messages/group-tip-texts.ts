@@ -1,21 +1,8 @@
-import { TYPES } from "#messaging";
+import { TYPES, type GroupTipContent, type GroupTipMember } from "#messaging";
 
 import { shorten } from "./shorten.ts";
 
-/** What a group tip says. Every field may be missing. */
-export interface GroupTip {
-  readonly operationType?: number;
-  readonly operatorID?: string;
-  readonly userIDList?: readonly string[];
-  readonly memberList?: readonly GroupTipMember[];
-  readonly newGroupProfile?: Readonly<Record<string, unknown>>;
-}
-
-interface GroupTipMember {
-  readonly userID: string;
-  readonly nick?: string;
-  readonly muteTime?: number;
-}
+type GroupTip = Partial<GroupTipContent>;
 
 interface TipTexts {
   /** The text of a key below "message.tip". */
@@ -59,7 +46,7 @@ export function groupTipText(tip: GroupTip, senderNick: string, { t, has }: TipT
 export function groupProfileText(tip: GroupTip, senderNick: string, texts: TipTexts): string {
   const { t, has } = texts;
   const operator = senderNick || tip.operatorID || "";
-  const [change] = Object.entries(tip.newGroupProfile ?? {});
+  const [change]: [string, unknown][] = Object.entries(tip.newGroupProfile ?? {});
   if (!change) return "";
 
   const [field, value] = change;

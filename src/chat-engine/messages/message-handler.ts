@@ -1,5 +1,18 @@
 import { parseRecord, readNumber, readText } from "#common";
-import type { ChatMessage, LastMessage } from "#messaging";
+import type {
+  AudioContent,
+  ChatMessage,
+  CustomContent,
+  FaceContent,
+  FileContent,
+  GroupNoticeContent,
+  GroupTipContent,
+  ImageContent,
+  LastMessage,
+  LocationContent,
+  TextContent,
+  VideoContent,
+} from "#messaging";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { findEmoji } from "../translation/emoji-table.ts";
@@ -9,7 +22,7 @@ import { pictureAddresses } from "../translation/picture-addresses.ts";
 import { callRecordText } from "./call-record-texts.ts";
 import { readCallSignaling } from "./call-signaling.ts";
 import { groupNoticeText } from "./group-notice-texts.ts";
-import { groupProfileText, groupTipText, type GroupTip } from "./group-tip-texts.ts";
+import { groupProfileText, groupTipText } from "./group-tip-texts.ts";
 import { shorten } from "./shorten.ts";
 
 /** What a screen needs to draw one message. Which fields there are depends on the message's type. */
@@ -36,7 +49,10 @@ const CUSTOM_MARK = "@custom";
 const LONGEST_EMOJI_KEY = 128;
 const GROUP_CREATED = "group_create";
 
-/** Turns messages into what the screens show. Their payloads are written by other clients and may hold anything. */
+/**
+ * Turns messages into what the screens show. `message-kinds.ts` says which method reads which kind. The payloads are
+ * written by other clients: any field may be missing.
+ */
 export class MessageHandler extends EngineServiceBase {
   private readonly userShowNameMap = new Map<string, string>();
   /** Everybody is asked for once. */
@@ -46,7 +62,7 @@ export class MessageHandler extends EngineServiceBase {
     return { text: this.decodeText(message.payload) };
   }
 
-  decodeText(payload: { readonly text?: unknown }): TextPart[] {
+  decodeText(payload: Partial<TextContent>): TextPart[] {
     const text = readText(payload.text);
     const parts: TextPart[] = [];
     let position = 0;
@@ -71,7 +87,8 @@ export class MessageHandler extends EngineServiceBase {
   }
 
   handleFaceMessage(message: ChatMessage): MessageContent {
-    const data = readText((message.payload as { data?: unknown }).data);
+    const payload: Partial<FaceContent> = message.payload;
+    const data = readText(payload.data);
     if (data.includes(CUSTOM_MARK)) return { name: data, url: "", type: "custom" };
 
     const name = data.includes("@2x") ? data : `${data}@2x`;
@@ -81,7 +98,7 @@ export class MessageHandler extends EngineServiceBase {
 
   /** Without numbers for the place, or without a map service, there is no map to show. */
   handleLocationMessage(message: ChatMessage): MessageContent {
-    const payload = message.payload as Readonly<Record<string, unknown>>;
+    const payload: Partial<LocationContent> = message.payload;
     const description = readText(payload.description);
     const lon = coordinateText(payload.longitude);
     const lat = coordinateText(payload.latitude);
@@ -102,40 +119,30 @@ export class MessageHandler extends EngineServiceBase {
   }
 
   handleImageMessage(message: ChatMessage): MessageContent {
-    const { imageInfoArray } = message.payload as {
-      imageInfoArray?: { url?: string; width?: number; height?: number }[];
-    };
-    const { url, width, height } = imageInfoArray?.[0] ?? {};
-    return { url, width, height };
+    const { imageInfoArray }: Partial<ImageContent> = message.payload;
+    const picture = imageInfoArray?.[0];
+    return { url: picture?.url, width: picture?.width, height: picture?.height };
   }
 
   handleAudioMessage(message: ChatMessage): MessageContent {
-    const { url, second } = message.payload as { url?: string; second?: number };
+    const { url, second }: Partial<AudioContent> = message.payload;
     return { url, second };
   }
 
   handleVideoMessage(message: ChatMessage): MessageContent {
-    const { videoUrl, snapshotUrl, snapshotWidth, snapshotHeight } = message.payload as {
-      videoUrl?: string;
-      snapshotUrl?: string;
-      snapshotWidth?: number;
-      snapshotHeight?: number;
-    };
+    const payload: Partial<VideoContent> = message.payload;
+    const { videoUrl, snapshotUrl, snapshotWidth, snapshotHeight } = payload;
     return { url: videoUrl, snapshotUrl, snapshotWidth, snapshotHeight };
   }
 
   handleFileMessage(message: ChatMessage): MessageContent {
-    const { fileUrl, fileName, fileSize } = message.payload as {
-      fileUrl?: string;
-      fileName?: string;
-      fileSize?: unknown;
-    };
+    const { fileUrl, fileName, fileSize }: Partial<FileContent> = message.payload;
     return { url: fileUrl, name: fileName, size: fileSizeText(Number(fileSize) || 0) };
   }
 
   handleCustomMessage(message: ChatMessage): MessageContent {
     const createdText = this.handleCreateGroupCustomMessage(message);
-    const { extension } = message.payload as { extension?: unknown };
+    const { extension }: Partial<CustomContent> = message.payload;
     return {
       custom:
         this.handleCallKitSignaling(message) ||
@@ -147,7 +154,8 @@ export class MessageHandler extends EngineServiceBase {
   }
 
   handleCreateGroupCustomMessage(message: ChatMessage): string | undefined {
-    const data = parseRecord((message.payload as { data?: unknown }).data);
+    const payload: Partial<CustomContent> = message.payload;
+    const data = parseRecord(payload.data);
     if (data?.businessID !== GROUP_CREATED) return undefined;
 
     return `${readText(data.opUser)} ${readText(data.content)}`;
@@ -162,17 +170,19 @@ export class MessageHandler extends EngineServiceBase {
   }
 
   handleGroupProfileUpdated(message: ChatMessage): string {
-    const tip: GroupTip = message.payload;
+    const tip: Partial<GroupTipContent> = message.payload;
     return groupProfileText(tip, message.nick, this.textsBelow("message.tip"));
   }
 
   handleGroupSystemMessage(message: ChatMessage): MessageContent {
-    return { text: groupNoticeText(message.payload, this.textsBelow("message.tip").t) };
+    const notice: Partial<GroupNoticeContent> = message.payload;
+    return { text: groupNoticeText(notice, this.textsBelow("message.tip").t) };
   }
 
   /** The line of a call's record; empty when the message is none. */
   handleCallKitSignaling(message: ChatMessage | LastMessage): string {
-    const call = readCallSignaling((message.payload as { data?: unknown } | null)?.data);
+    const payload: Partial<CustomContent> = message.payload ?? {};
+    const call = readCallSignaling(payload.data);
     if (!call) return "";
 
     const sender = ("fromAccount" in message ? message.fromAccount : message.from) ?? "";

@@ -1,19 +1,9 @@
 import { isRecord, parseRecord, type JsonRecord } from "#common";
-import { TYPES, type ChatMessage } from "#messaging";
+import type { ChatMessage } from "#messaging";
+
+import { messageKindOf } from "./message-kinds.ts";
 
 const QUOTE_VERSION = 1;
-
-/** How a quoted message is described to other clients: by a number for its type, and in words that are never translated. */
-const quotedTypes = new Map<string, { readonly type: number; readonly abstract: string }>([
-  [TYPES.MSG_CUSTOM, { type: 2, abstract: "[自定义消息]" }],
-  [TYPES.MSG_IMAGE, { type: 3, abstract: "[图片]" }],
-  [TYPES.MSG_AUDIO, { type: 4, abstract: "[语音]" }],
-  [TYPES.MSG_VIDEO, { type: 5, abstract: "[视频]" }],
-  [TYPES.MSG_FILE, { type: 6, abstract: "[文件]" }],
-  [TYPES.MSG_LOCATION, { type: 7, abstract: "" }],
-  [TYPES.MSG_FACE, { type: 8, abstract: "[表情]" }],
-  [TYPES.MSG_GRP_TIP, { type: 9, abstract: "" }],
-]);
 
 /** Puts the record of the quoted message into a new message's custom data. Members that the caller gives win. */
 export function quoteIn(
@@ -21,7 +11,7 @@ export function quoteIn(
   quoted: ChatMessage,
   kind: "quote" | "reply",
 ): string {
-  const { abstract, type } = getMessageAbstractAndType(quoted);
+  const { abstract, type } = messageKindOf(quoted.type).quote(quoted.payload);
   const messageReply = {
     messageAbstract: abstract,
     messageSender: quoted.nick || quoted.from,
@@ -53,21 +43,10 @@ export function addReply(rootMessage: ChatMessage, repliedTo: ChatMessage): stri
 
   const known = isRecord(data.messageReplies) ? data.messageReplies : {};
   const reply = {
-    messageAbstract: getMessageAbstractAndType(repliedTo).abstract,
+    messageAbstract: messageKindOf(repliedTo.type).quote(repliedTo.payload).abstract,
     messageSender: repliedTo.nick || repliedTo.from,
     messageID: repliedTo.ID,
   };
   const replies = [...(Array.isArray(known.replies) ? known.replies : []), reply];
   return JSON.stringify({ ...data, messageReplies: { ...known, replies } });
-}
-
-function getMessageAbstractAndType({ type, payload }: ChatMessage): {
-  readonly abstract: string;
-  readonly type: number;
-} {
-  const { text = "", title = "" } = payload as { text?: string; title?: string };
-  if (type === TYPES.MSG_TEXT) return { type: 1, abstract: text };
-  if (type === TYPES.MSG_MERGER) return { type: 10, abstract: title };
-
-  return quotedTypes.get(type) ?? { type: 0, abstract: "" };
 }

@@ -1,5 +1,5 @@
 import { parseRecord, type JsonRecord } from "#common";
-import { TYPES } from "#messaging";
+import { payloadOf, TYPES } from "#messaging";
 
 import { ClientAccess } from "../engine/client-access.ts";
 import type { MessageModel } from "../models/message-model.ts";
@@ -114,9 +114,7 @@ export function isTypingNotice(message: PossibleNotice): boolean {
   return readNotice(message) !== undefined;
 }
 
-function readNotice({ type, payload }: PossibleNotice): JsonRecord | undefined {
-  if (type !== TYPES.MSG_CUSTOM) return undefined;
-
-  const data = parseRecord((payload as { data?: unknown }).data);
+function readNotice(message: PossibleNotice): JsonRecord | undefined {
+  const data = parseRecord(payloadOf(message, TYPES.MSG_CUSTOM)?.data);
   return data?.businessID === TypingConstants.BUSINESS_ID ? data : undefined;
 }

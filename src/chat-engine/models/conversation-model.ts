@@ -1,7 +1,8 @@
 import { parseRecord } from "#common";
-import { TYPES, type ChatConversation, type ChatResponse } from "#messaging";
+import { payloadOf, TYPES, type ChatConversation, type ChatResponse } from "#messaging";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
+import { messageKindOf } from "../messages/message-kinds.ts";
 import { findEmoji } from "../translation/emoji-table.ts";
 import { pictureAddresses } from "../translation/picture-addresses.ts";
 import { copyPublicFields } from "./public-fields.ts";
@@ -21,20 +22,8 @@ const MENTION_OF_ME = 1;
 const MENTION_OF_ALL = 2;
 const MENTION_OF_ALL_AND_ME = 3;
 
-/** The messaging client may sum up a message in English, whatever language the user reads. */
-const textKeyByEnglishSummary = new Map([
-  ["[Image]", "QEPChat.[图片]"],
-  ["[Voice]", "QEPChat.[语音]"],
-  ["[Video]", "QEPChat.[视频]"],
-  ["[File]", "QEPChat.[文件]"],
-  ["[Location]", "QEPChat.[位置]"],
-  ["[Animated Sticker]", "QEPChat.[动画表情]"],
-  ["[Custom Messages]", "QEPChat.[自定义消息]"],
-  ["[Group Notification]", "QEPChat.[群提示消息]"],
-  ["[Group System Message]", "QEPChat.[群系统消息]"],
-  ["[Chat Record]", "QEPChat.[聊天记录]"],
-  ["[Chat History]", "QEPChat.[聊天记录]"],
-]);
+/** The messaging client sums up a message in Chinese or in English, whatever language the user reads. */
+const ENGLISH_SUMMARY = /^\[[A-Za-z ]+\]$/;
 
 /** A conversation as the screens show it. */
 export class ConversationModel extends EngineServiceBase {
@@ -212,12 +201,12 @@ export class ConversationModel extends EngineServiceBase {
   }
 
   private getLastMessageContent(): string {
-    const { type, payload, messageForShow } = this.lastMessage;
+    const { type, messageForShow } = this.lastMessage;
     if (type === TYPES.MSG_TEXT) {
-      return this.decodeTextMessage((payload as { text?: string } | null)?.text ?? "");
+      return this.decodeTextMessage(payloadOf(this.lastMessage, type)?.text ?? "");
     }
-    const textKey = textKeyByEnglishSummary.get(messageForShow);
-    return textKey ? this.t(textKey) : messageForShow;
+    const { nameInList } = messageKindOf(type);
+    return nameInList && ENGLISH_SUMMARY.test(messageForShow) ? this.t(nameInList) : messageForShow;
   }
 
   /** How many messages wait in a conversation that does not notify. */

@@ -2,7 +2,8 @@ import { TYPES, type ChatMessage, type ChatResponse } from "#messaging";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { EngineErrorCode } from "../engine/error-codes.ts";
-import type { MessageContent, MessageHandler } from "../messages/message-handler.ts";
+import type { MessageContent } from "../messages/message-handler.ts";
+import { messageKindOf } from "../messages/message-kinds.ts";
 import type { ForwardTarget, MessageExtension } from "../messages/message-options.ts";
 import { copyPublicFields } from "./public-fields.ts";
 
@@ -71,10 +72,10 @@ export class MessageModel extends EngineServiceBase {
 
   /** What a screen needs to draw the message; an empty record for a type that is not drawn. */
   getMessageContent(): MessageContent {
-    const build = contentBuilders.get(this.type);
-    if (!build) return {};
+    const { read } = messageKindOf(this.type);
+    if (!read) return {};
 
-    const content = build(this.getEngine().QEPChat.messageHandler, this._message);
+    const content = read(this.getEngine().QEPChat.messageHandler, this._message);
     if (this.type === TYPES.MSG_GRP_TIP) return content;
     return { ...content, showName: this.getSenderName() };
   }
@@ -146,18 +147,3 @@ export class MessageModel extends EngineServiceBase {
     return remark || nameCard || nick || sender;
   }
 }
-
-type ContentBuilder = (handler: MessageHandler, message: ChatMessage) => MessageContent;
-
-const contentBuilders = new Map<string, ContentBuilder>([
-  [TYPES.MSG_TEXT, (handler, message) => handler.handleTextMessage(message)],
-  [TYPES.MSG_FACE, (handler, message) => handler.handleFaceMessage(message)],
-  [TYPES.MSG_LOCATION, (handler, message) => handler.handleLocationMessage(message)],
-  [TYPES.MSG_IMAGE, (handler, message) => handler.handleImageMessage(message)],
-  [TYPES.MSG_AUDIO, (handler, message) => handler.handleAudioMessage(message)],
-  [TYPES.MSG_VIDEO, (handler, message) => handler.handleVideoMessage(message)],
-  [TYPES.MSG_FILE, (handler, message) => handler.handleFileMessage(message)],
-  [TYPES.MSG_CUSTOM, (handler, message) => handler.handleCustomMessage(message)],
-  [TYPES.MSG_MERGER, (handler, message) => handler.handleMergeMessage(message)],
-  [TYPES.MSG_GRP_TIP, (handler, message) => handler.handleGroupTipsMessage(message)],
-]);

@@ -1,10 +1,11 @@
 import { registerApi } from "../core/api/api-registry.ts";
 import { ChatCore } from "../core/client-hub.ts";
 import { TYPES } from "../core/constants/public-types.ts";
+import type { CustomContent, TextContent } from "../payloads.ts";
 import { ChatMessage, type MessageOptions } from "./chat-message.ts";
-import { type CustomContent, CustomElement } from "./elements/custom-element.ts";
+import { CustomElement } from "./elements/custom-element.ts";
 import type { MessageElementClass } from "./elements/message-element.ts";
-import { type TextContent, TextElement } from "./elements/text-element.ts";
+import { TextElement } from "./elements/text-element.ts";
 
 type TextMessageOptions = MessageOptions & { payload: string | Partial<TextContent> };
 type CustomMessageOptions = MessageOptions & { payload: Partial<CustomContent> };

@@ -14,7 +14,7 @@ interface TipUser {
   readonly avatar?: string;
 }
 
-export interface GroupTipUsers {
+interface GroupTipUsers {
   readonly operationType?: number;
   readonly memberInfoList?: readonly TipUser[];
   readonly operatorInfo?: TipUser;

@@ -1,5 +1,6 @@
 import { PREVIEW_KEY_BY_TYPE, PREVIEW_WORDS } from "../constants/message-previews.ts";
 import { TYPES } from "../constants/public-types.ts";
+import type { TextContent } from "../../payloads.ts";
 import type { LastMessage } from "../../records.ts";
 import { isInternational } from "./site.ts";
 
@@ -48,7 +49,10 @@ export function buildLastMessage(source: LastMessageSource = {}): LastMessage {
 /** One line that stands for a message: its text, or the word for its kind. */
 export function getMessagePreviewText(type: string, payload: object | null | undefined): string {
   if (!payload) return "";
-  if (type === TYPES.MSG_TEXT) return (payload as { text?: string }).text || "";
+  if (type === TYPES.MSG_TEXT) {
+    const { text }: Partial<TextContent> = payload;
+    return text || "";
+  }
 
   const key = PREVIEW_KEY_BY_TYPE.get(type);
   return key ? t(key) : "";

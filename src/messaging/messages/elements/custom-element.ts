@@ -1,5 +1,6 @@
 import { readText } from "#common";
 
+import type { CustomContent } from "../../payloads.ts";
 import { ElementType } from "../../protocol/index.ts";
 import {
   type ElementCheck,
@@ -10,12 +11,6 @@ import {
   VALID,
   type WireElement,
 } from "./message-element.ts";
-
-export interface CustomContent {
-  data: string;
-  description: string;
-  extension: string;
-}
 
 /** A record that only the applications understand. */
 export class CustomElement implements MessageElement<CustomContent> {

@@ -1,5 +1,6 @@
 import { readText } from "#common";
 
+import type { TextContent } from "../../payloads.ts";
 import { ElementType } from "../../protocol/index.ts";
 import {
   type ElementCheck,
@@ -10,10 +11,6 @@ import {
   VALID,
   type WireElement,
 } from "./message-element.ts";
-
-export interface TextContent {
-  text: string;
-}
 
 export class TextElement implements MessageElement<TextContent> {
   static parseServerPushElement({ MsgContent }: WireElement): TextElement {

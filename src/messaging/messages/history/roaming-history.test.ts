@@ -103,8 +103,8 @@ test("group pages hold what can be shown, and tips also as they came", async () 
     "KOVGroupTipElem",
     class {
       static parseServerPushElement() {
-        const operatorInfo = { nick: "Operator" };
-        return { type: "KOVGroupTipElem", content: { operationType: 1, operatorInfo } };
+        const memberList = [{ userID: "eve", nick: "Newcomer" }];
+        return { type: "KOVGroupTipElem", content: { operationType: 1, memberList } };
       }
     } as never,
   );
@@ -115,7 +115,7 @@ test("group pages hold what can be shown, and tips also as they came", async () 
     shouldMarkCompleted: true,
   });
   expect(page).toMatchObject({
-    messageList: [{ sequence: 2 }, { type: "KOVGroupTipElem", nick: "Operator" }, { sequence: 5 }],
+    messageList: [{ sequence: 2 }, { type: "KOVGroupTipElem", nick: "Newcomer" }, { sequence: 5 }],
     serverGroupTipList: [tip],
     nextReqMessageIDFromServer: 1,
     hasNoMoreHistoryMessage: true,

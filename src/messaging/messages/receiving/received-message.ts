@@ -1,6 +1,7 @@
 import { ChatCore } from "../../core/client-hub.ts";
 import { TYPES } from "../../core/constants/public-types.ts";
-import { type GroupTipUsers, setGroupTipsUserInfo } from "../../core/shared/group-tip-author.ts";
+import { setGroupTipsUserInfo } from "../../core/shared/group-tip-author.ts";
+import { payloadOf } from "../../payloads.ts";
 import type { C2cMessageRecord, GroupMessageRecord } from "../../protocol/index.ts";
 import type { ChatMessage, MessageOptions } from "../chat-message.ts";
 import { parseServerGroupMessage } from "../parsing/group-message.ts";
@@ -22,7 +23,8 @@ export function createGroupMessage(record: GroupMessageRecord): ChatMessage {
   // The content of a tip is a single record that does not name its type.
   const body = { ...record.MsgBody, MsgType: TYPES.MSG_GRP_TIP };
   const message = createMessage(parseServerGroupMessage({ ...record, MsgBody: body as never }));
-  setGroupTipsUserInfo(message.payload as GroupTipUsers, message);
+  const { memberList, ...tip } = payloadOf(message, TYPES.MSG_GRP_TIP) ?? {};
+  setGroupTipsUserInfo({ ...tip, memberInfoList: memberList }, message);
   return message;
 }
 

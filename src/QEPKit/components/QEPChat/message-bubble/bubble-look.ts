@@ -1,6 +1,7 @@
 import { QEPChatEngine, type MessageModel } from "#chat-engine";
 
 import { translate } from "../../../shared/translate.ts";
+import { findMessageElement } from "../message-elements/message-elements.ts";
 
 /** What a bubble looks like, and what it shows beside the message itself. */
 interface BubbleLook {
@@ -16,29 +17,20 @@ interface BubbleLook {
 }
 
 const { TYPES } = QEPChatEngine.getInstance();
-const TIGHT_TYPES: readonly string[] = [TYPES.MSG_IMAGE, TYPES.MSG_VIDEO, TYPES.MSG_MERGER];
-const HIDDEN_TYPES: readonly string[] = [TYPES.MSG_IMAGE, TYPES.MSG_VIDEO];
-/** The others show how much of them has been uploaded. */
-const TYPES_WITH_SPINNER: readonly string[] = [
-  TYPES.MSG_LOCATION,
-  TYPES.MSG_TEXT,
-  TYPES.MSG_CUSTOM,
-  TYPES.MSG_MERGER,
-  TYPES.MSG_FACE,
-];
 
 export function describeBubble(message: Partial<MessageModel>, isAudioPlayed: boolean): BubbleLook {
-  const { type = "", flow, status, hasRiskContent = false, reactionList = [] } = message;
+  const { type, flow, status, hasRiskContent = false, reactionList = [] } = message;
+  const { isTight = false, hasSpinner = false, isPicture = false } = findMessageElement(message);
   const isOwn = flow === "out";
   const hasReactions = reactionList.some(({ totalUserCount }) => totalUserCount !== 0);
   return {
     isOwn,
     isSenderNamed: !isOwn && message.conversationType === TYPES.CONV_GROUP,
-    isTight: !hasReactions && TIGHT_TYPES.includes(type),
+    isTight: !hasReactions && isTight,
     isUnplayed: flow === "in" && status === "success" && type === TYPES.MSG_AUDIO && !isAudioPlayed,
     isFailed: status === "fail" || hasRiskContent,
-    isSending: status === "unSend" && TYPES_WITH_SPINNER.includes(type),
-    isPictureHidden: hasRiskContent && HIDDEN_TYPES.includes(type),
+    isSending: status === "unSend" && hasSpinner,
+    isPictureHidden: hasRiskContent && isPicture,
     riskText: hasRiskContent ? riskText(message) : "",
   };
 }

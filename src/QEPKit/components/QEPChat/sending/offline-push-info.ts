@@ -1,8 +1,7 @@
-import { QEPChatEngine, QEPStore, type ConversationModel } from "#chat-engine";
+import { messageKindOf, QEPChatEngine, QEPStore, type ConversationModel } from "#chat-engine";
 
 import { translate } from "../../../shared/translate.ts";
 import { emojiKeysToNames } from "../emoji/emoji-text.ts";
-import { kindLabelKey } from "../message-elements/kind-labels.ts";
 
 /** What a phone shows when a message arrives while the app is closed. */
 export interface OfflinePushInfo {
@@ -77,6 +76,6 @@ export class OfflinePushInfoManager {
   genDesc(messageType: string, payload: PushedMessage["payload"] = {}): string {
     const words = messageType === TYPES.MSG_TEXT ? emojiKeysToNames(payload.text) : "";
     const description = messageType === TYPES.MSG_CUSTOM ? payload.description : "";
-    return words || description || translate(kindLabelKey(messageType));
+    return words || description || translate(messageKindOf(messageType).name);
   }
 }
