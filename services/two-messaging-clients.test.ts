@@ -36,12 +36,10 @@ class Person {
     this.client = create({ SDKAppID: 1600000001, proxyServer: `ws://ws.localhost:${port}` })!;
     this.client.setLogLevel(4);
     this.client.use(Conversation);
-    this.client.on(EVENT.MESSAGE_RECEIVED, ({ data }: { data: { payload: object }[] }) => {
+    this.client.on(EVENT.MESSAGE_RECEIVED, ({ data }) => {
       this.received.push(...data.map(({ payload }) => (payload as { text: string }).text));
     });
-    this.client.on(EVENT.NET_STATE_CHANGE, ({ data }: { data: { state: string } }) =>
-      this.connectionStates.push(data.state),
-    );
+    this.client.on(EVENT.NET_STATE_CHANGE, ({ data }) => this.connectionStates.push(data.state));
   }
 
   get userID(): string {

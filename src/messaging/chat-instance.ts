@@ -1,5 +1,5 @@
 import type { HoppingOptions, HoppingPage } from "./messages/history/history-queries.ts";
-import type { EventListener } from "./core/events/event-emitter.ts";
+import type { EventListenerOf, EventName } from "./core/events/event-contents.ts";
 import type { ChatPlugin } from "./core/plugin-manager.ts";
 import type { LoginOptions, LoginResult } from "./core/session/login.ts";
 import type { ChatMessage } from "./messages/chat-message.ts";
@@ -39,8 +39,12 @@ export interface ChatInstance extends PluginOperations {
   getLoginUser(): string;
   getServerTime(): number;
 
-  on(event: string, listener: EventListener, context?: unknown): void;
-  off(event: string, listener: EventListener, context?: unknown): void;
+  on<Name extends EventName>(event: Name, listener: EventListenerOf<Name>, context?: unknown): void;
+  off<Name extends EventName>(
+    event: Name,
+    listener: EventListenerOf<Name>,
+    context?: unknown,
+  ): void;
   use(plugins: ChatPlugin | readonly ChatPlugin[]): void;
   setLogLevel(level: number): void;
   callExperimentalAPI(name: string, options?: unknown): Promise<unknown>;

@@ -1,13 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 
-import {
-  type ChatInstance,
-  type ChatMessage,
-  Conversation,
-  create,
-  EVENT,
-  TYPES,
-} from "./index.ts";
+import { type ChatInstance, Conversation, create, EVENT, TYPES } from "./index.ts";
 import { KickType } from "./protocol/index.ts";
 import { ScriptedServer } from "./testing/index.ts";
 
@@ -25,11 +18,11 @@ beforeEach(async () => {
   client.setLogLevel(4);
   client.use(Conversation);
   heard = [];
-  client.on(EVENT.MESSAGE_RECEIVED, ({ data }: { data: ChatMessage[] }) =>
+  client.on(EVENT.MESSAGE_RECEIVED, ({ data }) =>
     heard.push(...data.map(({ payload }) => (payload as { text: string }).text)),
   );
   client.on(EVENT.SDK_READY, () => heard.push("ready"));
-  client.on(EVENT.KICKED_OUT, ({ data }: { data: { type: string } }) => heard.push(data.type));
+  client.on(EVENT.KICKED_OUT, ({ data }) => heard.push(data.type));
   await client.login({ userID: "ann", userSig: "signature of ann" });
   await vi.waitFor(() => expect(heard).toEqual(["ready"]));
   heard.length = 0;

@@ -1,4 +1,5 @@
 /** The records that the messaging client hands to the application and keeps in its stores. */
+import type { LastMessageSource } from "./core/shared/last-message.ts";
 
 export interface ChatResponse<Data> {
   readonly code: 0;
@@ -114,7 +115,7 @@ export interface ConversationUpdateEntry {
   type: ConversationType;
   subType?: string;
   unreadCount: number;
-  lastMessage: LastMessage | "";
+  lastMessage: LastMessageSource | "";
 }
 
 /** One of several users for whom an operation did not work. */

@@ -37,11 +37,8 @@ client.setLogLevel(4);
 
 let receivedCount = 0;
 let unreadCount = 0;
-client.on(
-  EVENT.MESSAGE_RECEIVED,
-  ({ data }: { data: unknown[] }) => (receivedCount += data.length),
-);
-client.on(EVENT.CONVERSATION_LIST_UPDATED, ({ data }: { data: { unreadCount: number }[] }) => {
+client.on(EVENT.MESSAGE_RECEIVED, ({ data }) => (receivedCount += data.length));
+client.on(EVENT.CONVERSATION_LIST_UPDATED, ({ data }) => {
   unreadCount = data.reduce((sum, conversation) => sum + conversation.unreadCount, 0);
 });
 

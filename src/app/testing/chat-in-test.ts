@@ -54,7 +54,7 @@ export class ChatInTest {
       vi.spyOn(engine[name], "init").mockReturnValue();
     }
     vi.spyOn(engine.QEPUser, "init").mockImplementation(() =>
-      engine.eventCenter.addEvent(engine.EVENT.KICKED_OUT, ({ type }: { type: string }) =>
+      engine.eventCenter.addEvent(engine.EVENT.KICKED_OUT, ({ type }) =>
         engine.QEPStore.update("user", "kickedOut", type),
       ),
     );

@@ -20,11 +20,6 @@ type DeletedConversations =
   | string
   | { readonly conversationIDList: readonly string[]; readonly clearHistoryMessage?: boolean };
 
-/** The client makes the list when it is read: that is worth doing for a frame, not for each message. */
-interface ListEvent {
-  readonly data: readonly ChatConversation[];
-}
-
 /** Keeps the conversation list and the open conversation in the store. */
 export class QEPConversationService extends ClientAccess {
   private static instance: QEPConversationService | undefined;
@@ -47,18 +42,17 @@ export class QEPConversationService extends ClientAccess {
     this.latestSwitch++;
 
     const { eventCenter } = this.getEngine();
-    eventCenter.addEvent(EVENT.CONVERSATION_LIST_UPDATED, (event: ListEvent) =>
+    eventCenter.addEvent(EVENT.CONVERSATION_LIST_UPDATED, (event) =>
+      // The client makes the list when it is read: that is worth doing for a frame, not for each message.
       this.listUpdates.run(() => {
         // The user may have left while the update waited.
         if (this.getEngine().isReady()) this.onConversationListUpdated(event.data);
       }),
     );
-    eventCenter.addEvent(EVENT.TOTAL_UNREAD_MESSAGE_COUNT_UPDATED, (count: number) =>
+    eventCenter.addEvent(EVENT.TOTAL_UNREAD_MESSAGE_COUNT_UPDATED, (count) =>
       this.onTotalUnreadCountUpdated(count),
     );
-    eventCenter.addEvent(EVENT.MESSAGE_RECEIVED, (messages: ChatMessage[]) =>
-      this.onMessageReceived(messages),
-    );
+    eventCenter.addEvent(EVENT.MESSAGE_RECEIVED, (messages) => this.onMessageReceived(messages));
     void this.loadList();
   }
 

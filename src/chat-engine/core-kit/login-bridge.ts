@@ -5,6 +5,7 @@ import {
   type ChatInstance,
   type ChatPlugin,
   type ChatResponse,
+  type EventContents,
 } from "#messaging";
 
 import type { QEPCore } from "./core.ts";
@@ -156,9 +157,10 @@ export class QEPLogin {
     if (!chat) throw new Error(`No messaging client for the application ${options.SDKAppID}.`);
 
     // A client that was destroyed has lost its listeners, and comes back as the same object.
-    for (const [event, listener] of this.listeners) {
-      chat.off(event, listener);
-      chat.on(event, listener);
+    for (const change of ["off", "on"] as const) {
+      chat[change](EVENT.SDK_READY, this.handleReady);
+      chat[change](EVENT.SDK_NOT_READY, this.handleNotReady);
+      chat[change](EVENT.KICKED_OUT, this.handleKickedOut);
     }
     const plugins = hostGlobal["__$RTC_CHAT__"];
     if (plugins?.length) chat.use(plugins as readonly ChatPlugin[]);
@@ -181,16 +183,10 @@ export class QEPLogin {
     this.pendingLogin = undefined;
   };
 
-  private readonly handleKickedOut = ({ data }: { data: { type: string } }): void => {
+  private readonly handleKickedOut = ({ data }: EventContents[typeof EVENT.KICKED_OUT]): void => {
     const isExpired = data.type === TYPES.KICKED_OUT_USERSIG_EXPIRED;
     this.announce(isExpired ? USER_SIG_EXPIRED : USER_KICKED_OFFLINE);
   };
-
-  private readonly listeners = [
-    [EVENT.SDK_READY, this.handleReady],
-    [EVENT.SDK_NOT_READY, this.handleNotReady],
-    [EVENT.KICKED_OUT, this.handleKickedOut],
-  ] as const;
 
   private async endLogin<Answer>(end: (chat: ChatInstance) => Promise<Answer>): Promise<Answer> {
     const ended = this.context;

@@ -1,8 +1,6 @@
-import { EVENT, type ChatInstance } from "#messaging";
+import { EVENT, type ChatInstance, type EventContents } from "#messaging";
 
 import type { QEPChatEngine } from "./chat-engine.ts";
-
-type ClientEventHandler<Data = never> = (data: Data) => unknown;
 
 const boundEvents = [
   EVENT.SDK_READY,
@@ -26,19 +24,28 @@ const boundEvents = [
   EVENT.FRIEND_LIST_UPDATED,
   EVENT.FRIEND_APPLICATION_LIST_UPDATED,
   EVENT.FRIEND_GROUP_LIST_UPDATED,
-];
+] as const;
+
+type BoundEvent = (typeof boundEvents)[number];
+/** The data of the client's event. The conversation list comes with its whole event, to be read later. */
+type HandledData<Name extends BoundEvent> = Name extends typeof EVENT.CONVERSATION_LIST_UPDATED
+  ? EventContents[Name]
+  : EventContents[Name] extends { readonly data: infer Data }
+    ? Data
+    : undefined;
+type ClientEventHandler<Name extends BoundEvent> = (data: HandledData<Name>) => unknown;
 
 /** Hands each event of the messaging client to the services that asked for it, in the order of their start. */
 export class EventCenter {
-  private readonly events = new Map<string, Set<ClientEventHandler>>();
+  private readonly events = new Map<string, Set<ClientEventHandler<never>>>();
   private client?: ChatInstance;
 
   constructor(private readonly engine: QEPChatEngine) {}
 
-  addEvent<Data>(eventName: string, handler: ClientEventHandler<Data>): void {
+  addEvent<Name extends BoundEvent>(eventName: Name, handler: ClientEventHandler<Name>): void {
     const handlers = this.events.get(eventName);
     if (handlers) handlers.add(handler);
-    else this.events.set(eventName, new Set([handler as ClientEventHandler]));
+    else this.events.set(eventName, new Set([handler]));
   }
 
   removeEvents(): void {

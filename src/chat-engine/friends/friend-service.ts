@@ -33,13 +33,11 @@ export class QEPFriendService extends ClientAccess {
   init(): void {
     this.tobeUpdatedFriendGroupList = [];
     const { eventCenter } = this.getEngine();
-    eventCenter.addEvent(EVENT.FRIEND_LIST_UPDATED, (friends: FriendProfile[]) =>
-      this.onFriendListUpdated(friends),
-    );
-    eventCenter.addEvent(EVENT.FRIEND_APPLICATION_LIST_UPDATED, (update: FriendApplicationList) =>
+    eventCenter.addEvent(EVENT.FRIEND_LIST_UPDATED, (friends) => this.onFriendListUpdated(friends));
+    eventCenter.addEvent(EVENT.FRIEND_APPLICATION_LIST_UPDATED, (update) =>
       this.onFriendApplicationListUpdated(update),
     );
-    eventCenter.addEvent(EVENT.FRIEND_GROUP_LIST_UPDATED, (groups: FriendGroup[]) =>
+    eventCenter.addEvent(EVENT.FRIEND_GROUP_LIST_UPDATED, (groups) =>
       this.onFriendGroupListUpdated(groups),
     );
     void this.loadLists();

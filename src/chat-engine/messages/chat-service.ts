@@ -57,13 +57,11 @@ export class QEPChatService extends ClientAccess {
   init(): void {
     const { eventCenter } = this.getEngine();
     const showChanges = (messages: readonly ChatMessage[]) => this.list.update(messages, "edit");
-    eventCenter.addEvent(EVENT.MESSAGE_RECEIVED, (messages: ChatMessage[]) =>
-      this.onMessageReceived(messages),
-    );
+    eventCenter.addEvent(EVENT.MESSAGE_RECEIVED, (messages) => this.onMessageReceived(messages));
     eventCenter.addEvent(EVENT.MESSAGE_MODIFIED, showChanges);
-    eventCenter.addEvent(EVENT.MESSAGE_REVOKED, showChanges);
+    eventCenter.addEvent(EVENT.MESSAGE_REVOKED, (messages) => showChanges(messages.filter(isHeld)));
     eventCenter.addEvent(EVENT.MESSAGE_READ_BY_PEER, showChanges);
-    eventCenter.addEvent(EVENT.MESSAGE_REACTIONS_UPDATED, (change: ReactionChange) =>
+    eventCenter.addEvent(EVENT.MESSAGE_REACTIONS_UPDATED, (change) =>
       this.updateMessageReactionList([change]),
     );
     this.sending.init();
@@ -316,8 +314,13 @@ export class QEPChatService extends ClientAccess {
     if (isEnabled) this.typingHandler.sendTyping(isStart);
   }
 
-  private onMessageReceived(messages: ChatMessage[]): void {
+  private onMessageReceived(messages: readonly ChatMessage[]): void {
     this.list.update(messages, "received");
     this.store.update("chat", "newMessageList", messages);
   }
+}
+
+/** Of a revoked message that the client doesn't hold, it tells only what the notice says. */
+function isHeld(message: Partial<ChatMessage>): message is ChatMessage {
+  return message.type !== undefined;
 }

@@ -13,7 +13,7 @@ export class ReadReceiptHandler extends ClientAccess {
 
   init(): void {
     const { eventCenter } = this.getEngine();
-    eventCenter.addEvent(EVENT.MESSAGE_READ_RECEIPT_RECEIVED, (receipts: { messageID: string }[]) =>
+    eventCenter.addEvent(EVENT.MESSAGE_READ_RECEIPT_RECEIVED, (receipts) =>
       this.onMessageReadReceiptReceived(receipts),
     );
   }

@@ -12,7 +12,7 @@ export interface ChatState {
   nextReqMessageID: string;
   quoteMessage: { message?: ChatMessage; type?: "quote" | "reply" };
   /** The batch that was received last, of all conversations. */
-  newMessageList: ChatMessage[];
+  newMessageList: readonly ChatMessage[];
   typingStatus: boolean;
   messageSource: JumpTarget | undefined;
   translateTextInfo: ShownTexts | undefined;

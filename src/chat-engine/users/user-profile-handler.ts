@@ -14,12 +14,8 @@ export class QEPUserProfileHandler extends ClientAccess {
   init(): void {
     this.latestBlacklist = undefined;
     const { eventCenter } = this.getEngine();
-    eventCenter.addEvent(EVENT.PROFILE_UPDATED, (profiles: UserProfile[]) =>
-      this.onProfileUpdated(profiles),
-    );
-    eventCenter.addEvent(EVENT.BLACKLIST_UPDATED, (userIDs: string[]) =>
-      this.onBlacklistUpdated(userIDs),
-    );
+    eventCenter.addEvent(EVENT.PROFILE_UPDATED, (profiles) => this.onProfileUpdated(profiles));
+    eventCenter.addEvent(EVENT.BLACKLIST_UPDATED, (userIDs) => this.onBlacklistUpdated(userIDs));
     void this.loadBlacklist();
   }
 

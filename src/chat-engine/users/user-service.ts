@@ -30,10 +30,10 @@ export class QEPUserService extends ClientAccess {
   /** At every login of the engine. */
   init(): void {
     const { eventCenter } = this.getEngine();
-    eventCenter.addEvent(EVENT.KICKED_OUT, ({ type }: { type: string }) =>
+    eventCenter.addEvent(EVENT.KICKED_OUT, ({ type }) =>
       this.store.update("user", "kickedOut", type),
     );
-    eventCenter.addEvent(EVENT.NET_STATE_CHANGE, ({ state }: { state: string }) =>
+    eventCenter.addEvent(EVENT.NET_STATE_CHANGE, ({ state }) =>
       this.store.update("user", "netStateChange", state),
     );
     this.userProfileHandler.init();

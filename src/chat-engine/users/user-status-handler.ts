@@ -4,7 +4,7 @@ import { EVENT, TYPES, type ChatInstance, type ChatResponse } from "#messaging";
 
 import { ClientAccess } from "../engine/client-access.ts";
 import { getStorageItem, setStorageItem } from "../engine/display-switch-storage.ts";
-import { UNSUB_USER, type UserStatusChange } from "../store/user-store.ts";
+import { UNSUB_USER } from "../store/user-store.ts";
 import type { UsersOption } from "./user-service.ts";
 
 /** The stored name of the user's switch. */
@@ -23,7 +23,7 @@ export class UserStatusHandler extends ClientAccess {
     const { eventCenter } = this.getEngine();
     const isShown = getStorageItem(DISPLAY_ONLINE_STATUS) === true;
     this.store.update("user", "displayOnlineStatus", isShown);
-    eventCenter.addEvent(EVENT.USER_STATUS_UPDATED, (statuses: UserStatusChange[]) =>
+    eventCenter.addEvent(EVENT.USER_STATUS_UPDATED, (statuses) =>
       this.store.update("user", "userStatusList", statuses),
     );
     this.store.watch("conversation", { conversationList: this.startToSubscribe });

@@ -18,7 +18,7 @@ interface QuietTimeOptions {
   readonly isRepeated?: boolean;
 }
 
-interface QuietTime {
+export interface QuietTime {
   readonly messageRemindType: string;
   /** Seconds since the epoch, like the end. */
   readonly startTime: number;

@@ -136,7 +136,7 @@ test("what is read on another device is read here", async () => {
 
 test("own messages show up to where the other one has read", async () => {
   const readTexts: string[][] = [];
-  ann.client.on(EVENT.MESSAGE_READ_BY_PEER, ({ data }: { data: { payload: object }[] }) =>
+  ann.client.on(EVENT.MESSAGE_READ_BY_PEER, ({ data }) =>
     readTexts.push(data.map(({ payload }) => (payload as { text: string }).text)),
   );
   for (const MsgTime of [200, 210]) {

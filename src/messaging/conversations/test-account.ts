@@ -7,7 +7,7 @@ import { ScriptedServer } from "../testing/index.ts";
 type Fields = Record<string, unknown>;
 
 interface ListEvent {
-  readonly data: ChatConversation[];
+  readonly data: readonly ChatConversation[];
   readonly isSyncCompleted: boolean;
 }
 
@@ -32,12 +32,10 @@ export class TestAccount {
     readonly server: ScriptedServer,
     readonly client: ChatInstance,
   ) {
-    client.on(EVENT.CONVERSATION_LIST_UPDATED, ({ data, isSyncCompleted }: ListEvent) =>
+    client.on(EVENT.CONVERSATION_LIST_UPDATED, ({ data, isSyncCompleted }) =>
       this.lists.push({ data, isSyncCompleted }),
     );
-    client.on(EVENT.TOTAL_UNREAD_MESSAGE_COUNT_UPDATED, ({ data }: { data: number }) =>
-      this.unreadTotals.push(data),
-    );
+    client.on(EVENT.TOTAL_UNREAD_MESSAGE_COUNT_UPDATED, ({ data }) => this.unreadTotals.push(data));
   }
 
   async logIn(userID = "ann"): Promise<void> {

@@ -172,7 +172,8 @@ function settleMessage(
 }
 
 function announceMessage(message: ChatMessage): void {
-  const { conversationID, conversationType: type } = message;
+  const { conversationType: type } = message;
+  const conversationID = message.conversationID ?? "";
   const lastMessage = message._isExcludedFromLastMessage ? "" : message;
   ChatCore.notificationCenter.emitInnerEvent(
     isTopic(conversationID) ? InnerEvent.TOPIC_NEW_MESSAGE : InnerEvent.NEW_MESSAGE,

@@ -7,6 +7,7 @@ import { EVENT, InnerEvent, InnerEventSubType } from "../core/events/event-names
 import { buildAndSendPacket } from "../core/shared/service-requests.ts";
 import { getCurrentUserID } from "../core/shared/instance-options.ts";
 import { readPositiveNumber } from "../core/utils/positive-number.ts";
+import type { StepInput } from "../core/workflows/workflow-contents.ts";
 import { registerWorkflowStep } from "../core/workflows/workflow-manager.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
 import type { StatusError, StatusPush } from "../protocol/index.ts";
@@ -150,7 +151,9 @@ export class UserStatusModule {
   }
 
   /** Another device may have changed the words meanwhile. */
-  private handleReOnline({ data }: { data: { customStatus?: string } }): void {
+  private handleReOnline({
+    data,
+  }: StepInput<"sync-server-info-after-re-online", "user-status-update">): void {
     const known = this._customStatus;
     this.setCustomStatus(data.customStatus);
     if (this._customStatus !== known) emitStatuses([this.getSelfStatus()]);

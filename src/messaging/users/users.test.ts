@@ -8,7 +8,7 @@ const GET_PROFILES = "profile.portrait_get_all";
 
 let server: ScriptedServer;
 let client: ChatInstance;
-let heard: { name: string; data: unknown[] }[];
+let heard: { name: string; data: readonly unknown[] }[];
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
@@ -17,7 +17,7 @@ beforeEach(async () => {
   client.setLogLevel(4);
   heard = [];
   for (const name of [EVENT.PROFILE_UPDATED, EVENT.USER_STATUS_UPDATED]) {
-    client.on(name, (event: { name: string; data: unknown[] }) => heard.push(event));
+    client.on(name, (event) => heard.push(event));
   }
   server.answer("im_open_status.wslogin", {
     TinyId: "1441",

@@ -4,7 +4,7 @@ import type { ChatInstance } from "../../chat-instance.ts";
 import { ChatCore } from "../client-hub.ts";
 import { ERROR_CODE } from "../errors/error-codes.ts";
 import { ChatError } from "../errors/chat-error.ts";
-import type { EventListener } from "../events/event-emitter.ts";
+import type { EventListenerOf, EventName } from "../events/event-contents.ts";
 import { safeStringify } from "../utils/safe-json.ts";
 import { NEED_LOG_API } from "./logged-operations.ts";
 import { type ParameterRules, validateParameters } from "./parameter-rules.ts";
@@ -68,9 +68,9 @@ export class ApiManager {
   private interceptors: { interceptor: Interceptor; context: unknown }[] = [];
 
   private readonly apiMap: Record<string, Operation> = {
-    on: (event: string, listener: EventListener, context?: unknown) =>
+    on: (event: EventName, listener: EventListenerOf<EventName>, context?: unknown) =>
       ChatCore.notificationCenter.subscribeOuterEvent(event, listener, context),
-    off: (event: string, listener: EventListener, context?: unknown) =>
+    off: (event: EventName, listener: EventListenerOf<EventName>, context?: unknown) =>
       ChatCore.notificationCenter.unSubscribeOuterEvent(event, listener, context),
     callExperimentalAPI: (name: string, options?: unknown) =>
       this.callExperimentalAPI(name, options),

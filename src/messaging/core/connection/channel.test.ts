@@ -10,6 +10,7 @@ import { ChatChannel } from "./channel.ts";
 
 const server = await ScriptedServer.start();
 const { notificationCenter } = ChatCore;
+const PUSH = "StreamMsg.PushStreamHttp";
 
 let channel: ChatChannel;
 let lines: string[];
@@ -218,10 +219,10 @@ test("acknowledges a push that asks for it before anybody hears of it", async ()
 
 test("tells a push once that comes again because its acknowledgement was lost", async () => {
   const hear = vi.fn();
-  notificationCenter.subscribeInnerEvent("test.push", hear);
+  notificationCenter.subscribeInnerEvent(PUSH, hear);
   await logIn();
   for (const SessionData of ["a", "a", "b"]) {
-    server.push("test.push", { NeedAck: 1, SessionData });
+    server.push(PUSH, { NeedAck: 1, SessionData });
   }
   await server.received("openim.ws_msg_push_ack", 3);
   await until(() => hear.mock.calls.length === 2);
@@ -229,24 +230,22 @@ test("tells a push once that comes again because its acknowledgement was lost", 
 
 test("keeps the order of frames, though large ones come compressed", async () => {
   const sizes: number[] = [];
-  notificationCenter.subscribeInnerEvent("test.push", ({ body }: ProtocolData<{ text: string }>) =>
-    sizes.push(body.text.length),
-  );
+  notificationCenter.subscribeInnerEvent(PUSH, ({ body }) => sizes.push(body.StreamID.length));
   await logIn();
   const sent = [100_000, 1, 5_000, 2, 3];
-  for (const size of sent) server.push("test.push", { text: "ä".repeat(size) });
+  for (const size of sent) server.push(PUSH, { StreamID: "ä".repeat(size) });
   await until(() => sizes.length === sent.length);
   expect(sizes).toEqual(sent);
 });
 
 test("drops frames that cannot be read, without a word of their content", async () => {
   const hear = vi.fn();
-  notificationCenter.subscribeInnerEvent("test.push", hear);
+  notificationCenter.subscribeInnerEvent(PUSH, hear);
   await logIn();
   for (const text of ["secret", '{"head":{"a2":"secret"', "null", "[]", "COMPsecret"]) {
     server.pushText(text);
   }
-  server.push("test.push", {});
+  server.push(PUSH, {});
 
   await until(() => hear.mock.calls.length > 0);
   expect(lines.filter((line) => line.includes("jsonParseError"))).toHaveLength(3);

@@ -251,7 +251,7 @@ export class ChatChannel {
       );
       if (SessionData && !this.acknowledgedPushes.add(SessionData)) return;
     }
-    ChatCore.notificationCenter.emitInnerEvent(packet.head.servcmd, packet);
+    ChatCore.notificationCenter.emitPush(packet);
   }
 
   private handleTick(): void {

@@ -1,9 +1,35 @@
+import type { ProtocolData } from "../packets/packet.ts";
 import { EventEmitter, type EventListener } from "./event-emitter.ts";
+import type { EventContents, EventListenerOf, EventName } from "./event-contents.ts";
 import { InnerEvent, InnerEventSubType, ServerPushCommand } from "./event-names.ts";
+import type {
+  InnerEventContents,
+  InnerEventListener,
+  InnerEventName,
+  PushContents,
+  PushListener,
+} from "./inner-event-contents.ts";
 import { getPushSubTypes } from "./push-subtypes.ts";
 
-interface FailedRequest {
-  readonly errorCode: number;
+/** The arguments that name an event and its listener: a message push also its kind, an error its code. */
+interface Subscribe {
+  <Name extends InnerEventName>(
+    event: Name,
+    handler: InnerEventListener<Name>,
+    context?: unknown,
+  ): void;
+  <Kind extends keyof PushContents>(
+    event: typeof InnerEvent.MESSAGE_PUSH,
+    kind: Kind,
+    handler: PushListener<Kind>,
+    context?: unknown,
+  ): void;
+  (
+    event: typeof InnerEvent.ERROR,
+    errorCode: number,
+    handler: InnerEventListener<typeof InnerEvent.ERROR>,
+    context?: unknown,
+  ): void;
 }
 
 /**
@@ -17,51 +43,54 @@ export class NotificationCenter {
   private readonly innerEmitter = new EventEmitter();
   private readonly outerEmitter = new EventEmitter();
 
-  subscribeInnerEvent(event: string, handler: EventListener, context?: unknown): void;
-  subscribeInnerEvent(
-    event: string,
-    subType: string | number,
-    handler: EventListener,
-    context?: unknown,
-  ): void;
-  subscribeInnerEvent(event: string, ...rest: unknown[]): void {
+  readonly subscribeInnerEvent: Subscribe = (event: string, ...rest: unknown[]): void =>
     this.innerEmitter.on(...readSubscription(event, rest));
-  }
 
-  unSubscribeInnerEvent(event: string, handler: EventListener, context?: unknown): void;
-  unSubscribeInnerEvent(
-    event: string,
-    subType: string | number,
-    handler: EventListener,
-    context?: unknown,
-  ): void;
-  unSubscribeInnerEvent(event: string, ...rest: unknown[]): void {
+  readonly unSubscribeInnerEvent: Subscribe = (event: string, ...rest: unknown[]): void =>
     this.innerEmitter.off(...readSubscription(event, rest));
-  }
 
-  emitInnerEvent(event: string, payload?: unknown): void {
-    this.innerEmitter.emit(event, payload);
+  emitInnerEvent<Name extends InnerEventName>(
+    event: Name,
+    ...[content]: undefined extends InnerEventContents[Name]
+      ? [content?: InnerEventContents[Name]]
+      : [content: InnerEventContents[Name]]
+  ): void {
+    this.innerEmitter.emit(event, content);
 
     if (event === ServerPushCommand.ERROR) {
-      this.innerEmitter.emit(`${event}:${(payload as FailedRequest).errorCode}`, payload);
+      const { errorCode } = content as InnerEventContents["error"];
+      this.innerEmitter.emit(`${event}:${errorCode}`, content);
     } else if (
       event === ServerPushCommand.SERVER_PUSH_MESSAGE ||
       event === ServerPushCommand.SERVER_PUSH_MESSAGE_MULTIPLE
     ) {
-      this.emitPushedItems(payload);
+      this.emitPushedItems(content);
     }
   }
 
-  subscribeOuterEvent(event: string, handler: EventListener, context?: unknown): void {
+  /** The service decides what it sends: only who listens for a command knows what its frames hold. */
+  emitPush(packet: ProtocolData): void {
+    this.emitInnerEvent(packet.head.servcmd as typeof InnerEvent.MESSAGE_PUSH, packet as never);
+  }
+
+  subscribeOuterEvent<Name extends EventName>(
+    event: Name,
+    handler: EventListenerOf<Name>,
+    context?: unknown,
+  ): void {
     this.outerEmitter.on(event, handler, context);
   }
 
-  unSubscribeOuterEvent(event: string, handler?: EventListener, context?: unknown): void {
+  unSubscribeOuterEvent<Name extends EventName>(
+    event: Name,
+    handler?: EventListenerOf<Name>,
+    context?: unknown,
+  ): void {
     this.outerEmitter.off(event, handler, context);
   }
 
-  emitOuterEvent(event: string, payload?: unknown): void {
-    this.outerEmitter.emit(event, payload);
+  emitOuterEvent<Name extends EventName>(event: Name, content: EventContents[Name]): void {
+    this.outerEmitter.emit(event, content);
   }
 
   getOuterEventEmitter(): EventEmitter {

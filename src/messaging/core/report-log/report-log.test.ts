@@ -74,7 +74,7 @@ test("an error offline keeps its code to itself; repeated lines are left out", a
 test("the service may silence an application, and broken settings change nothing", async () => {
   const configure = (config: Record<string, string>) => {
     ChatCore.store.set("cloudConfig", new Map(Object.entries(config)));
-    ChatCore.notificationCenter.emitInnerEvent(InnerEvent.CLOUD_CONFIG_UPDATE);
+    ChatCore.notificationCenter.emitInnerEvent(InnerEvent.CLOUD_CONFIG_UPDATE, config);
   };
   configure({ evt_rpt_sdkappid_bl: "1400000001", evt_rpt_threshold: "soon" });
   log.info("send");

@@ -5,6 +5,7 @@ import type { ProtocolData } from "../packets/packet.ts";
 import { ERROR_CODE } from "../errors/error-codes.ts";
 import { toChatError } from "../errors/operation-failure.ts";
 import { EVENT, InnerEvent } from "../events/event-names.ts";
+import type { InnerEventContents } from "../events/inner-event-contents.ts";
 import { safeStringify } from "../utils/safe-json.ts";
 import type { LoginAction } from "./login.ts";
 
@@ -31,11 +32,6 @@ const KICKS_BY_ERROR = new Map<number, Kick>([
     { type: TYPES.KICKED_OUT_USERSIG_EXPIRED, isEndedByService: true },
   ],
 ]);
-
-interface RefusedRequest {
-  readonly errorCode: number;
-  readonly requestHead: ProtocolData["head"];
-}
 
 /** Ends the session when the service says that it is no longer valid: in a notice, or by refusing a request. */
 export class KickedOutHandler {
@@ -71,7 +67,7 @@ export class KickedOutHandler {
   }
 
   /** Several requests may be refused for the same reason, and the logout among them: only one of them counts. */
-  private handleRefusedRequest({ errorCode, requestHead }: RefusedRequest): void {
+  private handleRefusedRequest({ errorCode, requestHead }: InnerEventContents["error"]): void {
     const kick = KICKS_BY_ERROR.get(errorCode);
     if (kick && isOfPresentSession(requestHead)) void this.endSession(kick);
   }

@@ -10,7 +10,7 @@ let news: unknown[];
 
 beforeEach(() => {
   news = [];
-  for (const event of ["networkStatusChange", "activityStatusChange"]) {
+  for (const event of ["networkStatusChange", "activityStatusChange"] as const) {
     notificationCenter.subscribeInnerEvent(event, (state) => news.push(state));
   }
 });

@@ -35,7 +35,15 @@ function register(
     started.push(stepId);
     return work(input);
   };
-  manager.registerWorkflowStep(workflow, stepId, handler);
+  manager.registerWorkflowStep(workflow, stepId, handler as never);
+}
+
+/** The table's steps run here with stand-ins for what they really get. */
+function execute(
+  workflow: typeof RECEIVE_C2C_NEW_MESSAGE | typeof SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+  data?: unknown,
+): Promise<void> {
+  return manager.executeWorkflow(workflow, data as never);
 }
 
 test.each([
@@ -51,7 +59,7 @@ test.each([
         return answer(stepId);
       });
     }
-    await manager.executeWorkflow(RECEIVE_C2C_NEW_MESSAGE, "the message");
+    await execute(RECEIVE_C2C_NEW_MESSAGE, "the message");
 
     const [handle, sync, update, emit, updateAfterSync] = RECEIVE_STEPS;
     expect(started).toEqual([handle, sync, update, updateAfterSync, emit]);
@@ -66,7 +74,7 @@ test.each([
 
 test("a message is handled completely before the call returns", () => {
   for (const stepId of RECEIVE_STEPS) register(RECEIVE_C2C_NEW_MESSAGE, stepId);
-  void manager.executeWorkflow(RECEIVE_C2C_NEW_MESSAGE);
+  void execute(RECEIVE_C2C_NEW_MESSAGE);
   expect(started).toHaveLength(RECEIVE_STEPS.length);
 });
 
@@ -74,7 +82,7 @@ test("a step without a handler holds others back only where the table says so", 
   register(RECEIVE_C2C_NEW_MESSAGE, STEP.HANDLE_C2C_NEW_MESSAGE);
   register(RECEIVE_C2C_NEW_MESSAGE, STEP.EMIT_C2C_MESSAGE_EVENT);
   register(RECEIVE_C2C_NEW_MESSAGE, STEP.CONVERSATION_UPDATE_AFTER_UNREAD_SYNC_FINISHED);
-  await manager.executeWorkflow(RECEIVE_C2C_NEW_MESSAGE);
+  await execute(RECEIVE_C2C_NEW_MESSAGE);
   expect(started).toEqual([STEP.HANDLE_C2C_NEW_MESSAGE, STEP.EMIT_C2C_MESSAGE_EVENT]);
 });
 
@@ -93,7 +101,7 @@ test("after a failure everything runs that doesn't depend on it", async () => {
   for (const stepId of [...independent, ...dependent]) {
     register(SYNC_SERVER_INFO_AFTER_RE_ONLINE, stepId);
   }
-  await manager.executeWorkflow(SYNC_SERVER_INFO_AFTER_RE_ONLINE);
+  await execute(SYNC_SERVER_INFO_AFTER_RE_ONLINE);
 
   expect(started.toSorted()).toEqual([STEP.CONVERSATION_RECOVER, ...independent].toSorted());
   expect(logError).toHaveBeenCalledWith(
@@ -111,7 +119,7 @@ test("a reset stops every run that is under way, not only the latest", async () 
     () => new Promise<void>((resolve) => releases.push(resolve)),
   );
   register(RECEIVE_C2C_NEW_MESSAGE, STEP.EMIT_C2C_MESSAGE_EVENT);
-  const runs = [1, 2].map(() => manager.executeWorkflow(RECEIVE_C2C_NEW_MESSAGE));
+  const runs = [1, 2].map(() => execute(RECEIVE_C2C_NEW_MESSAGE));
   manager.reset();
   releases.forEach((release) => release());
   await Promise.all(runs);

@@ -1,4 +1,5 @@
 import { ChatCore } from "../client-hub.ts";
+import type { StepHandler, StepOf, WorkflowData } from "./workflow-contents.ts";
 import { WORKFLOW_DEFINITIONS, type WorkflowName, type WorkflowStepId } from "./workflow-table.ts";
 import { type WorkflowHandler, WorkflowRun, type WorkflowStep } from "./workflow-run.ts";
 
@@ -37,10 +38,10 @@ export class WorkflowManager {
   }
 
   /** The first handler of a step stays. */
-  registerWorkflowStep(
-    workflow: WorkflowName,
-    stepId: WorkflowStepId,
-    handler: WorkflowHandler,
+  registerWorkflowStep<Workflow extends WorkflowName, Step extends StepOf<Workflow>>(
+    workflow: Workflow,
+    stepId: Step,
+    handler: StepHandler<Workflow, Step>,
     context?: unknown,
   ): void {
     const steps = this.workflows.get(workflow);
@@ -59,7 +60,10 @@ export class WorkflowManager {
   }
 
   /** Resolves when everything that could run has run, also after failures. */
-  executeWorkflow(workflow: WorkflowName, data?: unknown): Promise<void> {
+  executeWorkflow<Workflow extends WorkflowName>(
+    workflow: Workflow,
+    ...[data]: undefined extends WorkflowData[Workflow] ? [] : [data: WorkflowData[Workflow]]
+  ): Promise<void> {
     const steps = this.workflows.get(workflow);
     if (!steps) return Promise.resolve();
 
@@ -98,8 +102,5 @@ function indexOf(steps: readonly WorkflowStep[], stepId: WorkflowStepId): number
   return steps.findIndex(({ definition }) => definition.stepId === stepId);
 }
 
-export function registerWorkflowStep(
-  ...registration: Parameters<WorkflowManager["registerWorkflowStep"]>
-): void {
+export const registerWorkflowStep: WorkflowManager["registerWorkflowStep"] = (...registration) =>
   WorkflowManager.getInstance().registerWorkflowStep(...registration);
-}

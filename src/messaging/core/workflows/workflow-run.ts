@@ -3,10 +3,7 @@ import { toChatError } from "../errors/operation-failure.ts";
 import { safeStringify } from "../utils/safe-json.ts";
 import type { WorkflowName, WorkflowStepDefinition } from "./workflow-table.ts";
 
-/**
- * A step gets the run's data and what its dependencies gave: null without any, the value itself for one,
- * an object by step identifier for a list.
- */
+/** A handler is stored without its types; its step fixes what it is called with. */
 export type WorkflowHandler = (input: never) => unknown;
 
 export interface WorkflowStep {

@@ -113,8 +113,9 @@ const DEFINITIONS = {
   ],
 } as const;
 
-export type WorkflowName = keyof typeof DEFINITIONS;
-export type WorkflowStepId = (typeof DEFINITIONS)[WorkflowName][number]["stepId"];
+export type WorkflowDefinitions = typeof DEFINITIONS;
+export type WorkflowName = keyof WorkflowDefinitions;
+export type WorkflowStepId = WorkflowDefinitions[WorkflowName][number]["stepId"];
 
 export interface WorkflowStepDefinition {
   readonly stepId: WorkflowStepId;

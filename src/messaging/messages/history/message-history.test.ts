@@ -43,7 +43,7 @@ beforeEach(async () => {
   client = create({ SDKAppID: 1600000001, proxyServer: server.address })!;
   client.setLogLevel(4);
   client.use(Conversation);
-  client.on(EVENT.MESSAGE_RECEIVED, ({ data }: { data: ChatMessage[] }) => heard.push(...data));
+  client.on(EVENT.MESSAGE_RECEIVED, ({ data }) => heard.push(...data));
   await client.login({ userID: "me", userSig: "signature" });
   await vi.waitFor(() => expect(client.isReady()).toBe(true));
   server.requests.length = 0;
@@ -178,9 +178,7 @@ test("own messages show whether the peer has read them", async () => {
   for (const number of [1, 2, 3]) server.pushItem({ C2cMsgArray: [own(number)] });
   await vi.waitFor(() => expect(heard).toHaveLength(3));
   const read: number[] = [];
-  client.on(EVENT.MESSAGE_READ_BY_PEER, ({ data }: { data: ChatMessage[] }) =>
-    read.push(...numbersOf(data)),
-  );
+  client.on(EVENT.MESSAGE_READ_BY_PEER, ({ data }) => read.push(...numbersOf(data)));
   messageCount = 0;
   const { messageList } = (await client.getMessageList({ conversationID: "C2Cbob" })).data;
   expect(messageList.map(({ isPeerRead }) => isPeerRead)).toEqual([true, true, false]);

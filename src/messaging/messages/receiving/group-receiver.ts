@@ -1,6 +1,7 @@
 import { ChatCore } from "../../core/client-hub.ts";
 import { TYPES } from "../../core/constants/public-types.ts";
 import { InnerEvent, InnerEventSubType } from "../../core/events/event-names.ts";
+import type { PushedItem } from "../../core/events/inner-event-contents.ts";
 import { WorkflowManager } from "../../core/workflows/workflow-manager.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../../core/workflows/workflow-table.ts";
 import type { ModifiedGroupMessagePush, NewGroupMessagePush } from "../../protocol/index.ts";
@@ -33,8 +34,7 @@ export class GroupMessageReceiver {
     workflows.registerWorkflowStep(
       RECEIVE_GROUP_NEW_MESSAGE,
       EMIT_GROUP_MESSAGE_EVENT,
-      ({ result }: { result: Partial<Record<string, ReceivedMessages>> }) =>
-        emitMessages(result[HANDLE_GROUP_NEW_MESSAGE]?.messages),
+      ({ result }) => emitMessages(result[HANDLE_GROUP_NEW_MESSAGE]?.messages),
     );
 
     const { notificationCenter: news } = ChatCore;
@@ -47,7 +47,7 @@ export class GroupMessageReceiver {
     if (message.flow === "out") renameOwnMessages(message);
   }
 
-  private handlePush(item: NewGroupMessagePush): void {
+  private handlePush(item: PushedItem<typeof GROUP_REALTIME_MESSAGE>): void {
     const group = item.GroupMsgArray?.[0]?.GroupInfo;
     const isForeignLiveGroup =
       group?.GroupType === TYPES.GRP_AVCHATROOM &&

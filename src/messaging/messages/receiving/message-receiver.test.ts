@@ -4,8 +4,6 @@ import { ChatCore } from "../../core/client-hub.ts";
 import { EVENT, InnerEvent, ServerPushCommand } from "../../core/events/event-names.ts";
 import { WorkflowManager } from "../../core/workflows/workflow-manager.ts";
 import type { C2cMessageRecord, GroupMessageRecord } from "../../protocol/index.ts";
-import type { ConversationUpdateEntry } from "../../records.ts";
-import type { ChatMessage } from "../chat-message.ts";
 import { MessageDataHandler } from "../local-message-lists.ts";
 import { MessageAction } from "../message-editing.ts";
 import { MessageFactory } from "../message-factory.ts";
@@ -40,14 +38,14 @@ beforeEach(() => {
   new MessageReceiver().init();
   for (const workflow of ["receive-c2c-new-message", "receive-group-new-message"] as const) {
     const step = "create-or-update-conversation-by-receive-new-message";
-    workflows.registerWorkflowStep(workflow, step, ({ result }: { result: Updates }) => {
+    workflows.registerWorkflowStep(workflow, step, ({ result }) => {
       for (const { conversationID, unreadCount } of result.conversationUpdateFieldList) {
         news.push(`${conversationID}+${unreadCount}`);
       }
     });
   }
   for (const name of [EVENT.MESSAGE_RECEIVED, EVENT.MESSAGE_MODIFIED]) {
-    notificationCenter.subscribeOuterEvent(name, ({ data }: { data: ChatMessage[] }) =>
+    notificationCenter.subscribeOuterEvent(name, ({ data }) =>
       news.push([name, ...data.map(({ sequence }) => sequence)]),
     );
   }
@@ -59,13 +57,9 @@ beforeEach(() => {
   };
 });
 
-interface Updates {
-  readonly conversationUpdateFieldList: ConversationUpdateEntry[];
-}
-
 function push(item: object): void {
-  const packet = { head: {}, body: { EventArray: [item], Flag: 0 } };
-  notificationCenter.emitInnerEvent(ServerPushCommand.SERVER_PUSH_MESSAGE, packet);
+  const head = { servcmd: ServerPushCommand.SERVER_PUSH_MESSAGE, seq: 1 };
+  notificationCenter.emitPush({ head, body: { EventArray: [item], Flag: 0 } });
 }
 
 const pushToMe = (...records: object[]) => push({ C2cMsgArray: records });

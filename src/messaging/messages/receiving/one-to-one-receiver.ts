@@ -1,6 +1,7 @@
 import { ChatCore } from "../../core/client-hub.ts";
 import { TYPES } from "../../core/constants/public-types.ts";
 import { InnerEvent, InnerEventSubType } from "../../core/events/event-names.ts";
+import type { PushedItem } from "../../core/events/inner-event-contents.ts";
 import { getCurrentUserID } from "../../core/shared/instance-options.ts";
 import { WorkflowManager } from "../../core/workflows/workflow-manager.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../../core/workflows/workflow-table.ts";
@@ -34,17 +35,13 @@ export class C2CMessageReceiver {
       this.handleNewMessages,
       this,
     );
-    workflows.registerWorkflowStep(
-      RECEIVE_C2C_NEW_MESSAGE,
-      EMIT_C2C_MESSAGE_EVENT,
-      ({ result }: StepInput<typeof HANDLE_C2C_NEW_MESSAGE>) =>
-        this.waitingMessages.tell(result[HANDLE_C2C_NEW_MESSAGE]?.messages),
+    workflows.registerWorkflowStep(RECEIVE_C2C_NEW_MESSAGE, EMIT_C2C_MESSAGE_EVENT, ({ result }) =>
+      this.waitingMessages.tell(result[HANDLE_C2C_NEW_MESSAGE]?.messages),
     );
     workflows.registerWorkflowStep(
       SYNC_SERVER_INFO_AFTER_RE_ONLINE,
       EMIT_C2C_MESSAGE_EVENT,
-      ({ result }: StepInput<typeof UNREAD_MESSAGE_SYNC>) =>
-        this.waitingMessages.release(result[UNREAD_MESSAGE_SYNC]?.messages),
+      ({ result }) => this.waitingMessages.release(result[UNREAD_MESSAGE_SYNC]?.messages),
     );
 
     const { notificationCenter: news } = ChatCore;
@@ -89,7 +86,7 @@ export class C2CMessageReceiver {
     this.waitingMessages.drop();
   }
 
-  private handlePush(item: NewC2cMessagePush): void {
+  private handlePush(item: PushedItem<typeof C2C_REALTIME_MESSAGE>): void {
     void WorkflowManager.getInstance().executeWorkflow(RECEIVE_C2C_NEW_MESSAGE, item);
   }
 
@@ -109,8 +106,4 @@ export class C2CMessageReceiver {
       applyModification(`${TYPES.CONV_C2C}${peer}`, modification);
     });
   }
-}
-
-interface StepInput<StepId extends string> {
-  readonly result: Readonly<Partial<Record<StepId, Partial<ReceivedMessages>>>>;
 }

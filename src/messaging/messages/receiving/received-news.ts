@@ -96,6 +96,9 @@ function isModified(message: ChatMessage): boolean {
   return message.isModified;
 }
 
-function emit(name: string, messages: readonly ChatMessage[]): void {
+function emit(
+  name: typeof EVENT.MESSAGE_RECEIVED | typeof EVENT.MESSAGE_MODIFIED,
+  messages: readonly ChatMessage[],
+): void {
   ChatCore.notificationCenter.emitOuterEvent(name, { name, data: messages });
 }

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 
-import { type ChatInstance, type ChatMessage, Conversation, create, EVENT } from "../../index.ts";
+import { type ChatInstance, Conversation, create, EVENT } from "../../index.ts";
 import { type ReceivedRequest, ScriptedServer } from "../../testing/index.ts";
 import { ChatCore } from "../../core/client-hub.ts";
 import { InnerEvent } from "../../core/events/event-names.ts";
@@ -25,13 +25,13 @@ beforeEach(() => {
   client = create({ SDKAppID: 1600000001, proxyServer: server.address })!;
   client.setLogLevel(4);
   client.use(Conversation);
-  client.on(EVENT.MESSAGE_RECEIVED, ({ data }: { data: ChatMessage[] }) =>
+  client.on(EVENT.MESSAGE_RECEIVED, ({ data }) =>
     heard.push(...data.map(({ from, sequence }) => `${from}${sequence}`)),
   );
   WorkflowManager.getInstance().registerWorkflowStep(
     "sync-server-info-after-login",
     "signaling-message-recover",
-    ({ result }: { result: UnreadSyncResult }) => results.push(result),
+    ({ result }) => results.push(result!),
   );
   return () => client.destroy();
 });
