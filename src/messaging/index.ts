@@ -5,6 +5,7 @@ export { TYPES } from "./core/constants/public-types.ts";
 export { create, type CreateOptions } from "./create-client.ts";
 export { runInMiniApp } from "./core/mini-app/run-in-mini-app.ts";
 export { EVENT, SignalingEvent as QSignaling } from "./core/events/event-names.ts";
+export type { EventContents } from "./core/events/event-contents.ts";
 export type { ChatPlugin } from "./core/plugin-manager.ts";
 export type { ChatInstance, CreateMessageOptions, MessageListPage } from "./chat-instance.ts";
 export type { PluginOperations } from "./plugin-operations.ts";
