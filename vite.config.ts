@@ -1,7 +1,7 @@
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
-import { brotliCompress } from "node:zlib";
+import { brotliCompress, gzip } from "node:zlib";
 import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vite";
 
@@ -14,6 +14,17 @@ const BUILD_ID = (process.env.BUILD_ID ??= Date.now().toString(36));
 const SERVICE_PATHS = "^/(api|binfo|im|info|test|v3)(/|\\?|$)";
 const SERVICE_ADDRESS = `http://127.0.0.1:${process.env.PORT ?? 8787}`;
 
+/**
+ * Keeps the messaging client and the engine in one file. Otherwise each operation whose code comes late would split off
+ * what it shares with them. Such code itself is reached from few places, and so stays out.
+ */
+const CHAT_ENGINE_FILE = {
+  name: "chat-engine",
+  test: /src\/(messaging|chat-engine)\//,
+  minShareCount: 5,
+  includeDependenciesRecursively: false,
+};
+
 /** One build makes two things: the page in dist/page, and the service in dist/service. */
 export default defineConfig({
   root: projectPath("src/app"),
@@ -22,7 +33,11 @@ export default defineConfig({
   define: { "import.meta.env.BUILD_ID": JSON.stringify(BUILD_ID) },
   environments: {
     client: {
-      build: { outDir: projectPath("dist/page"), emptyOutDir: true },
+      build: {
+        outDir: projectPath("dist/page"),
+        emptyOutDir: true,
+        rolldownOptions: { output: { codeSplitting: { groups: [CHAT_ENGINE_FILE] } } },
+      },
     },
     service: {
       consumer: "server",
@@ -39,7 +54,7 @@ export default defineConfig({
     async buildApp(builder) {
       const { client, service } = builder.environments;
       await Promise.all([builder.build(client), builder.build(service)]);
-      await compressAssets();
+      await compressPage();
       await writeBuildRecord();
     },
   },
@@ -49,15 +64,23 @@ export default defineConfig({
   },
 });
 
-/** Once and well, so that the service has no work with it: a sixth less than what it could do for each request. */
-async function compressAssets(): Promise<void> {
-  const folder = projectPath("dist/page/assets/");
-  const files = (await readdir(folder)).filter((file) => /\.(js|css)$/.test(file));
-  const compress = promisify(brotliCompress);
+/**
+ * Once and well, so that the service has no work with it. Browsers take the smaller form only from this machine and
+ * over encrypted connections.
+ */
+async function compressPage(): Promise<void> {
+  const folder = projectPath("dist/page/");
+  const files = (await readdir(folder, { recursive: true })).filter((file) =>
+    /\.(html|js|css|svg)$/.test(file),
+  );
+  const forms = { br: promisify(brotliCompress), gz: promisify(gzip) };
   await Promise.all(
-    files.map(async (file) =>
-      writeFile(`${folder}${file}.br`, await compress(await readFile(folder + file))),
-    ),
+    files.map(async (file) => {
+      const content = await readFile(folder + file);
+      for (const [extension, compress] of Object.entries(forms)) {
+        await writeFile(`${folder}${file}.${extension}`, await compress(content));
+      }
+    }),
   );
 }
 
