@@ -4,7 +4,8 @@ import { listButtons } from "./contact-buttons.ts";
 import { listFields, type ContactRelation } from "./contact-fields.ts";
 import type { ContactRecord } from "./contact-record.ts";
 
-const lin = { userID: "lin" };
+const lin = { kind: "stranger", userID: "lin" } as const;
+const group = { kind: "group", groupID: "g" } as const;
 const member = { userID: "mia", role: "Member" };
 const owner = { userID: "mia", role: "Owner" };
 
@@ -35,31 +36,37 @@ test.each<[string, ContactRecord, Partial<ContactRelation>, string[], string[]]>
   ],
   [
     "a request to the user",
-    { ...lin, type: "Pendency_Type_ComeIn" },
+    { ...lin, kind: "applicant", type: "Pendency_Type_ComeIn" },
     {},
     ["displayWords"],
     ["refuseFriendApplication", "acceptFriendApplication"],
   ],
-  ["a request of the user", { ...lin, type: "Pendency_Type_SendOut" }, {}, ["displayWords"], []],
-  ["a group", { groupID: "g", type: "Public" }, {}, ["setWords"], ["joinGroup"]],
-  ["a live group", { groupID: "g", type: "AVChatRoom" }, {}, [], ["joinAVChatGroup"]],
+  [
+    "a request of the user",
+    { ...lin, kind: "applicant", type: "Pendency_Type_SendOut" },
+    {},
+    ["displayWords"],
+    [],
+  ],
+  ["a group", { ...group, type: "Public" }, {}, ["setWords"], ["joinGroup"]],
+  ["a live group", { ...group, type: "AVChatRoom" }, {}, [], ["joinAVChatGroup"]],
   [
     "a group that the user is in",
-    { groupID: "g", selfInfo: member },
+    { ...group, selfInfo: member },
     {},
     [],
     ["quitGroup", "enterGroupConversation"],
   ],
   [
     "a group that the user owns",
-    { groupID: "g", selfInfo: owner },
+    { ...group, selfInfo: owner },
     {},
     [],
     ["dismissGroup", "enterGroupConversation"],
   ],
   [
     "an account for questions",
-    { ...lin, infoKeyList: [], btnKeyList: ["enterC2CConversation"] },
+    { ...lin, kind: "customerService", infoKeyList: [], btnKeyList: ["enterC2CConversation"] },
     {},
     [],
     ["enterC2CConversation"],

@@ -12,9 +12,13 @@ import {
   refuseFriendApplicationFromContact,
   removeFriend,
 } from "./contact-operations.ts";
-import type { ContactRecord } from "./contact-record.ts";
+import {
+  getContactID,
+  type ContactRecord,
+  type FriendApplicant,
+  type Group,
+} from "./contact-record.ts";
 import { contactView } from "./contact-view.ts";
-import { isFriendApplication } from "./friendship.ts";
 
 const REQUEST_SOURCE = "AddSource_Type_Web";
 const { SUBMIT, CANCEL } = ContactInfoButtonType;
@@ -31,22 +35,22 @@ export const contactButtons = {
   dismissGroup: {
     label: "解散群聊",
     type: CANCEL,
-    onClick: ({ groupID = "" }) => dismissGroupFromContact(groupID),
+    onClick: (group) => dismissGroupFromContact(getContactID(group)),
   },
   quitGroup: {
     label: "退出群聊",
     type: CANCEL,
-    onClick: ({ groupID = "" }) => quitGroupFromContact(groupID),
+    onClick: (group) => quitGroupFromContact(getContactID(group)),
   },
   joinGroup: {
     label: "发送申请",
     type: SUBMIT,
-    onClick: ({ groupID = "" }, words) => joinGroupFromContact(groupID, words),
+    onClick: (group, words) => joinGroupFromContact(getContactID(group), words),
   },
   joinAVChatGroup: {
     label: "加入直播群",
     type: SUBMIT,
-    onClick: ({ groupID = "" }) => joinGroupFromContact(groupID),
+    onClick: (group) => joinGroupFromContact(getContactID(group)),
   },
   enterGroupConversation: {
     label: "进入群聊",
@@ -56,13 +60,13 @@ export const contactButtons = {
   addFriend: {
     label: "发送申请",
     type: SUBMIT,
-    onClick: ({ userID: to = "" }, wording) =>
-      addFriendFromContact({ to, source: REQUEST_SOURCE, wording }),
+    onClick: (person, wording) =>
+      addFriendFromContact({ to: getContactID(person), source: REQUEST_SOURCE, wording }),
   },
   deleteFriend: {
     label: "删除好友",
     type: CANCEL,
-    onClick: ({ userID = "" }) => removeFriend(userID),
+    onClick: (friend) => removeFriend(getContactID(friend)),
   },
   enterC2CConversation: {
     label: "发送消息",
@@ -72,36 +76,36 @@ export const contactButtons = {
   acceptFriendApplication: {
     label: "同意",
     type: SUBMIT,
-    onClick: async ({ userID = "" }) => {
-      const areFriends = await acceptFriendApplicationFromContact(userID);
+    onClick: async (applicant) => {
+      const areFriends = await acceptFriendApplicationFromContact(getContactID(applicant));
       if (areFriends) contactView.openSection("friendList");
     },
   },
   refuseFriendApplication: {
     label: "拒绝",
     type: CANCEL,
-    onClick: ({ userID = "" }) => refuseFriendApplicationFromContact(userID),
+    onClick: (applicant) => refuseFriendApplicationFromContact(getContactID(applicant)),
   },
 } as const satisfies Record<string, ContactButton>;
 
 export type ContactButtonKey = keyof typeof contactButtons;
 
 export function listButtons(contact: ContactRecord, relation: ContactRelation): ContactButtonKey[] {
-  if (contact.btnKeyList) return contact.btnKeyList as ContactButtonKey[];
-  if (isFriendApplication(contact)) return listRequestButtons(contact);
-  if (contact.groupID) return listGroupButtons(contact);
+  if (contact.kind === "customerService") return contact.btnKeyList as ContactButtonKey[];
+  if (contact.kind === "applicant") return listRequestButtons(contact);
+  if (contact.kind === "group") return listGroupButtons(contact);
 
   const { isSelf, isFriend, isBlocked, canChat } = relation;
   if (isFriend) return canChat ? ["deleteFriend", "enterC2CConversation"] : ["deleteFriend"];
   return isSelf || isBlocked ? [] : ["addFriend"];
 }
 
-function listRequestButtons({ type }: ContactRecord): ContactButtonKey[] {
+function listRequestButtons({ type }: FriendApplicant): ContactButtonKey[] {
   const isSentToMe = type === QEPChatEngine.getInstance().TYPES.SNS_APPLICATION_SENT_TO_ME;
   return isSentToMe ? ["refuseFriendApplication", "acceptFriendApplication"] : [];
 }
 
-function listGroupButtons(group: ContactRecord): ContactButtonKey[] {
+function listGroupButtons(group: Group): ContactButtonKey[] {
   const { TYPES } = QEPChatEngine.getInstance();
   if (isMember(group)) {
     const isOwner = group.selfInfo?.role === TYPES.GRP_MBR_ROLE_OWNER;

@@ -1,7 +1,6 @@
 import { pictureAddresses } from "#chat-engine";
 
-import type { ContactRecord } from "./contact-record.ts";
-import { isFriendApplication } from "./friendship.ts";
+import { getContactID, type ContactRecord } from "./contact-record.ts";
 
 export interface ContactLine {
   /** The source text of a label, to be translated as "QEPContact." and the label. */
@@ -9,28 +8,40 @@ export interface ContactLine {
   readonly data: string;
 }
 
-export function getContactAvatar({ avatar, profile, groupID }: ContactRecord): string {
-  const defaultPicture = groupID ? pictureAddresses.defaultGroup : pictureAddresses.defaultUser;
-  return avatar || profile?.avatar || defaultPicture;
+export function getContactAvatar(contact: ContactRecord): string {
+  if (contact.kind === "group") return contact.avatar || pictureAddresses.defaultGroup;
+
+  const { avatar } = contact.kind === "friend" ? (contact.profile ?? {}) : contact;
+  return avatar || pictureAddresses.defaultUser;
 }
 
 /** The name in lists: the user's own remark comes first. */
 export function getContactName(contact: ContactRecord): string {
-  return contact.remark || getContactInfoName(contact);
+  return (contact.kind === "friend" && contact.remark) || getContactInfoName(contact);
 }
 
 /** The name above the details, where the remark has a line of its own. */
 export function getContactInfoName(contact: ContactRecord): string {
-  const { name, profile, nick, groupID, userID } = contact;
-  return name || profile?.nick || nick || groupID || userID || "";
+  return getOwnName(contact) || getContactID(contact);
 }
 
 export function getContactBasicInfo(contact: ContactRecord): ContactLine[] {
-  const { groupID, userID = "", type, profile } = contact;
-  const lines = [groupID ? { label: "群ID", data: groupID } : { label: "ID", data: userID }];
-  if (!isFriendApplication(contact)) {
-    const label = groupID ? "群类型" : "个性签名";
-    lines.push({ label, data: type || profile?.selfSignature || "" });
-  }
+  const { kind } = contact;
+  const lines = [{ label: kind === "group" ? "群ID" : "ID", data: getContactID(contact) }];
+  if (kind === "group" && contact.type) lines.push({ label: "群类型", data: contact.type });
+
+  const signature = kind === "friend" && contact.profile?.selfSignature;
+  if (signature) lines.push({ label: "个性签名", data: signature });
   return lines;
+}
+
+function getOwnName(contact: ContactRecord): string | undefined {
+  switch (contact.kind) {
+    case "group":
+      return contact.name;
+    case "friend":
+      return contact.profile?.nick;
+    default:
+      return contact.nick;
+  }
 }

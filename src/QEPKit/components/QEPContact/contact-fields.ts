@@ -1,8 +1,7 @@
 import { QEPChatEngine } from "#chat-engine";
 
 import { ContactInfoEditType, ContactInfoLabelPosition } from "../../shared/constants.ts";
-import type { ContactRecord } from "./contact-record.ts";
-import { isFriendApplication } from "./friendship.ts";
+import type { ContactRecord, Group } from "./contact-record.ts";
 
 const { INPUT, TEXTAREA, SWITCH } = ContactInfoEditType;
 const { LEFT, TOP } = ContactInfoLabelPosition;
@@ -35,9 +34,9 @@ export interface ContactRelation {
 }
 
 export function listFields(contact: ContactRecord, relation: ContactRelation): ContactFieldKey[] {
-  if (contact.infoKeyList) return contact.infoKeyList as ContactFieldKey[];
-  if (isFriendApplication(contact)) return ["displayWords"];
-  if (contact.groupID) return needsWords(contact) ? ["setWords"] : [];
+  if (contact.kind === "customerService") return contact.infoKeyList as ContactFieldKey[];
+  if (contact.kind === "applicant") return ["displayWords"];
+  if (contact.kind === "group") return needsWords(contact) ? ["setWords"] : [];
 
   const { isSelf, isFriend, isBlocked } = relation;
   if (isSelf) return [];
@@ -45,11 +44,11 @@ export function listFields(contact: ContactRecord, relation: ContactRelation): C
   return isBlocked ? ["blackList"] : ["setWords"];
 }
 
-export function isMember({ selfInfo }: ContactRecord): boolean {
+export function isMember({ selfInfo }: Group): boolean {
   return Boolean(selfInfo?.userID);
 }
 
 /** Live groups let everybody in. */
-function needsWords(group: ContactRecord): boolean {
+function needsWords(group: Group): boolean {
   return !isMember(group) && group.type !== QEPChatEngine.getInstance().TYPES.GRP_AVCHATROOM;
 }

@@ -49,10 +49,10 @@ test("a deletion that the service did not carry out is told as a failure", async
 
 const both = "Relation_Type_BothWay";
 test.each([
-  ["a friend", { userID: "lin" }, both, true, "C2Clin", []],
+  ["a friend", { kind: "stranger", userID: "lin" } as const, both, true, "C2Clin", []],
   [
     "somebody who has not accepted",
-    { userID: "lin" },
+    { kind: "stranger", userID: "lin" } as const,
     "Relation_Type_A_With_B",
     true,
     "",
@@ -60,13 +60,13 @@ test.each([
   ],
   [
     "a friend whom the app keeps apart",
-    { userID: "lin" },
+    { kind: "stranger", userID: "lin" } as const,
     both,
     false,
     "",
     ["普通群成员之间不能私聊"],
   ],
-  ["a group", { groupID: "team" }, "", false, "GROUPteam", []],
+  ["a group", { kind: "group", groupID: "team" } as const, "", false, "GROUPteam", []],
 ])("%s", async (_name, contact, relation, isAllowed, openedID, texts) => {
   const successUserIDList = [{ userID: "lin", code: 0 as const, relation }];
   vi.spyOn(friends, "checkFriend").mockResolvedValue({

@@ -11,7 +11,7 @@ import { QEPGlobal } from "../../page/global.ts";
 import { getAppServices } from "../../shared/app-services.ts";
 import { ToastType } from "../../shared/constants.ts";
 import { translate } from "../../shared/translate.ts";
-import type { ContactRecord } from "./contact-record.ts";
+import { getContactID, type ContactRecord, type Group } from "./contact-record.ts";
 import { isFriend } from "./friendship.ts";
 
 const LONGEST_REMARK_BYTES = 96;
@@ -121,10 +121,10 @@ export async function dismissGroupFromContact(groupID: string): Promise<void> {
 
 /** Answers whether the chat is open now; the user has been told why not. */
 export async function enterConversationFromContact(contact: ContactRecord): Promise<boolean> {
-  const { userID, groupID } = contact;
-  if (!groupID && userID && !(await canChatWith({ ...contact, userID }))) return false;
+  const isGroup = contact.kind === "group";
+  if (!isGroup && !(await canChatWith(contact))) return false;
 
-  const conversationID = groupID ? `GROUP${groupID}` : `C2C${userID}`;
+  const conversationID = `${isGroup ? "GROUP" : "C2C"}${getContactID(contact)}`;
   try {
     await QEPConversationService.getInstance().switchConversation(conversationID);
     return true;
@@ -139,11 +139,9 @@ export async function enterConversationFromContact(contact: ContactRecord): Prom
  * Whether a one-to-one chat may be opened: both are friends, and the account service lets them talk.
  * The user is told which of the two is missing.
  */
-export async function canChatWith(
-  contact: ContactRecord & { readonly userID: string },
-): Promise<boolean> {
+export async function canChatWith(person: Exclude<ContactRecord, Group>): Promise<boolean> {
   try {
-    if (!(await isFriend(contact))) {
+    if (!(await isFriend(person))) {
       tellFailure("请先添加好友并等待对方同意");
       return false;
     }
@@ -151,7 +149,7 @@ export async function canChatWith(
     // Has been logged. It is not known whether they are friends, so there is nothing to say about it.
     return false;
   }
-  const isAllowed = await getAppServices().canInteractWith(contact.userID);
+  const isAllowed = await getAppServices().canInteractWith(person.userID);
   if (!isAllowed) tellFailure("普通群成员之间不能私聊");
   return isAllowed;
 }

@@ -9,10 +9,12 @@ import {
   type SectionKey,
 } from "./contact-sections.ts";
 
-const asked = { userID: "lin", type: "Pendency_Type_ComeIn", wording: "Hi" };
-const askedBack = { userID: "lin", type: "Pendency_Type_SendOut" };
-const friend = { userID: "lin", addTime: 1 };
-const stranger = { userID: "zoe", nick: "Zoe" };
+const applicant = { kind: "applicant", userID: "lin" } as const;
+const asked = { ...applicant, type: "Pendency_Type_ComeIn", wording: "Hi" };
+const askedBack = { ...applicant, type: "Pendency_Type_SendOut" };
+const friend = { kind: "friend", userID: "lin" } as const;
+const found = { kind: "stranger", userID: "lin" } as const;
+const stranger = { kind: "stranger", userID: "zoe", nick: "Zoe" } as const;
 
 function section(key: SectionKey, ...entries: ContactRecord[]): ContactSection {
   return { key, title: "", entries: placeInSection(key, entries) };
@@ -26,31 +28,31 @@ test("two requests with the same person are two rows, and each stays the one tha
   expect(refreshSelected(second, "friendApplicationList", [requests])).toBe(second);
 });
 
-test.each<[string, ContactRecord, SectionKey, ContactSection[], ContactRecord]>([
+test.each<[string, ContactRecord, SectionKey, ContactSection[], object | undefined]>([
   [
     "a friend whose record has changed is shown anew",
     section("friendList", friend).entries[0],
     "friendList",
     [section("friendList", { ...friend, remark: "Lin from work" })],
-    { userID: "lin", remark: "Lin from work" },
+    { ...friend, remark: "Lin from work" },
   ],
   [
     "an accepted request leads to the friend",
     section("friendApplicationList", asked).entries[0],
     "friendApplicationList",
     [section("friendApplicationList"), section("friendList", friend)],
-    { userID: "lin", addTime: 1 },
+    friend,
   ],
   [
     "a deleted friend is selected no more",
     section("friendList", friend).entries[0],
     "friendList",
     [section("friendList")],
-    {},
+    undefined,
   ],
   [
     "somebody found by a search becomes the request that was sent to them",
-    { userID: "lin" },
+    found,
     "friendApplicationList",
     [section("friendApplicationList", askedBack)],
     askedBack,
@@ -65,17 +67,17 @@ test.each<[string, ContactRecord, SectionKey, ContactSection[], ContactRecord]>(
 ])("%s", (_name, selected, changed, sections, expected) => {
   const refreshed = refreshSelected(selected, changed, sections);
 
-  expect(refreshed).toMatchObject(expected);
-  expect(Boolean(refreshed.userID)).toBe(Boolean(expected.userID));
+  expect(refreshed).toEqual(expected && expect.objectContaining(expected));
 });
 
 test("a search that finds a friend or an own group leads to what is known of them", () => {
+  const team = { kind: "group", groupID: "team" } as const;
   const sections = [
-    section("groupList", { groupID: "team", selfInfo: { userID: "mia" } }),
+    section("groupList", { ...team, selfInfo: { userID: "mia" } }),
     section("friendList", friend),
   ];
 
-  expect(findInOwnLists({ userID: "lin" }, sections)).toMatchObject(friend);
-  expect(findInOwnLists({ groupID: "team" }, sections)).toHaveProperty("selfInfo");
+  expect(findInOwnLists(found, sections)).toMatchObject(friend);
+  expect(findInOwnLists(team, sections)).toHaveProperty("selfInfo");
   expect(findInOwnLists(stranger, sections)).toBe(stranger);
 });

@@ -1,5 +1,4 @@
-import { isSameContact } from "./contact-view.ts";
-import type { ContactRecord } from "./contact-record.ts";
+import { getContactID, isSameContact, type ContactRecord } from "./contact-record.ts";
 
 export type SectionKey =
   | "friendApplicationList"
@@ -20,9 +19,9 @@ export function placeInSection(
   section: SectionKey,
   entries: readonly ContactRecord[],
 ): ContactRecord[] {
-  return entries.map((entry, index) => {
-    const { userID, groupID, type = "" } = entry;
-    return { ...entry, renderKey: `${section}-${userID || groupID || `index${index}`}-${type}` };
+  return entries.map((entry) => {
+    const direction = entry.kind === "applicant" ? entry.type : "";
+    return { ...entry, renderKey: `${section}-${getContactID(entry)}-${direction}` };
   });
 }
 
@@ -31,7 +30,7 @@ export function findInOwnLists(
   found: ContactRecord,
   sections: readonly ContactSection[],
 ): ContactRecord {
-  return findEntry(found, found.groupID ? "groupList" : "friendList", sections) ?? found;
+  return findEntry(found, found.kind === "group" ? "groupList" : "friendList", sections) ?? found;
 }
 
 /**
@@ -42,13 +41,13 @@ export function refreshSelected(
   selected: ContactRecord,
   changed: SectionKey,
   sections: readonly ContactSection[],
-): ContactRecord {
+): ContactRecord | undefined {
   const entry = findEntry(selected, changed, sections);
   if (entry) return entry;
 
   const wasInSection = selected.renderKey?.startsWith(`${changed}-`);
   if (!wasInSection) return selected;
-  return findEntry(selected, "friendList", sections) ?? {};
+  return findEntry(selected, "friendList", sections);
 }
 
 function findEntry(

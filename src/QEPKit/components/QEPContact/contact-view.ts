@@ -18,7 +18,7 @@ interface SearchResultGroup {
 /** What the search, the list and the details of the contact screen tell each other, through the store. */
 export const contactView = {
   /** Nobody is selected without a contact. */
-  select: (contact: ContactRecord = {}) => write("currentContactInfo", contact),
+  select: (contact?: ContactRecord) => write("currentContactInfo", contact ?? {}),
   /** All sections are closed without a key. */
   openSection: (key = "") => write("currentContactListKey", key),
   setSearching: (isSearching: boolean) => write("currentContactSearchingStatus", isSearching),
@@ -27,9 +27,12 @@ export const contactView = {
     write("currentContactSearchResult", result),
 };
 
-export function useSelectedContact(): ComputedRef<ContactRecord> {
+export function useSelectedContact(): ComputedRef<ContactRecord | undefined> {
   const selected = useStoreKey("custom", "currentContactInfo");
-  return computed(() => (selected.value ?? {}) as ContactRecord);
+  return computed(() => {
+    const contact = selected.value as Partial<ContactRecord> | undefined;
+    return contact?.kind && (contact as ContactRecord);
+  });
 }
 
 export function useOpenSection(): ComputedRef<string> {
@@ -45,14 +48,6 @@ export function useIsSearching(): ComputedRef<boolean> {
 export function useFoundContacts(): ComputedRef<ContactSearchResult | undefined> {
   const result = useStoreKey("custom", "currentContactSearchResult");
   return computed(() => result.value as ContactSearchResult | undefined);
-}
-
-export function hasContact({ userID, groupID }: ContactRecord): boolean {
-  return Boolean(userID || groupID);
-}
-
-export function isSameContact(left: ContactRecord, right: ContactRecord): boolean {
-  return left.groupID ? left.groupID === right.groupID : left.userID === right.userID;
 }
 
 function write(key: StoreKey<"custom">, value: unknown): void {

@@ -1,6 +1,6 @@
 import { KitConstants, QEPCore, QEPUserService } from "#chat-engine";
 
-import type { ContactRecord } from "./contact-record.ts";
+import type { CustomerServiceAccount } from "./contact-record.ts";
 import { placeInSection, type ContactSection } from "./contact-sections.ts";
 
 const EXTENSION_ID = KitConstants.QEPContact.EXTENSION.CONTACT_LIST.EXT_ID;
@@ -15,8 +15,9 @@ export async function loadCustomerService(): Promise<ContactSection | undefined>
   try {
     const userIDList = item.data.accountList as string[];
     const { data: profiles } = await QEPUserService.getInstance().getUserProfile({ userIDList });
-    const accounts = profiles.map((profile): ContactRecord => ({
+    const accounts = profiles.map((profile): CustomerServiceAccount => ({
       ...profile,
+      kind: "customerService",
       infoKeyList: [],
       btnKeyList: ["enterC2CConversation"],
     }));

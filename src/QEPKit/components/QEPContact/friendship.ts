@@ -7,15 +7,14 @@ interface CheckedFriends {
 }
 
 /** Whether both have each other as a friend. Rejects when the service cannot be asked. */
-export async function isFriend({ userID, groupID, addTime }: ContactRecord): Promise<boolean> {
-  if (groupID || !userID) return false;
-  // Only entries of the friend list have it.
-  if (addTime) return true;
+export async function isFriend(contact: ContactRecord): Promise<boolean> {
+  if (contact.kind === "group") return false;
+  if (contact.kind === "friend") return true;
 
   const { TYPES } = QEPChatEngine.getInstance();
   try {
     const { data } = await QEPFriendService.getInstance().checkFriend({
-      userIDList: [userID],
+      userIDList: [contact.userID],
       type: TYPES.SNS_CHECK_TYPE_BOTH,
     });
     const relation = (data as CheckedFriends).successUserIDList?.[0]?.relation;
@@ -24,9 +23,4 @@ export async function isFriend({ userID, groupID, addTime }: ContactRecord): Pro
     console.warn("checkFriend error", error);
     throw error;
   }
-}
-
-export function isFriendApplication({ type }: ContactRecord): boolean {
-  const { TYPES } = QEPChatEngine.getInstance();
-  return type === TYPES.SNS_APPLICATION_SENT_TO_ME || type === TYPES.SNS_APPLICATION_SENT_BY_ME;
 }

@@ -9,11 +9,11 @@ import {
   type ServiceCallback,
 } from "#chat-engine";
 
+import type { TransferCandidate } from "../../common/transfer-candidate.ts";
 import { CreateConversationType } from "../../shared/constants.ts";
 import { markTaskDone } from "../../shared/onboarding-tasks.ts";
 import { translate } from "../../shared/translate.ts";
 import { canChatWith } from "../QEPContact/contact-operations.ts";
-import type { ContactRecord } from "../QEPContact/contact-record.ts";
 import { listStartEntries, type MenuEntry } from "./conversation-menu.ts";
 
 const { SERVICE } = KitConstants.QEPConversation;
@@ -65,15 +65,15 @@ export class ConversationScreenService implements CallableService, ExtensionProv
       serviceName: QEPContact.SERVICE.NAME,
       method: QEPContact.SERVICE.METHOD.SELECT_FRIEND,
       params: { title: text, isRadio: !isGroup, isNeedSearch: false },
-      callback: (profiles: readonly ContactRecord[] | undefined) => {
+      callback: (profiles: readonly TransferCandidate[] | undefined) => {
         if (!profiles?.length) return;
         if (isGroup) this.createGroup(profiles);
-        else void this.startChatWith(profiles[0].userID ?? "");
+        else void this.startChatWith(profiles[0].userID);
       },
     });
   }
 
-  createGroup(memberList: readonly ContactRecord[]): void {
+  createGroup(memberList: readonly TransferCandidate[]): void {
     this.core.callService({
       serviceName: QEPGroup.SERVICE.NAME,
       method: QEPGroup.SERVICE.METHOD.CREATE_GROUP,
@@ -101,7 +101,7 @@ export class ConversationScreenService implements CallableService, ExtensionProv
 
   /** The list of friends may be old, so the friendship is asked for again. */
   private async startChatWith(userID: string): Promise<void> {
-    if (await canChatWith({ userID })) this.generateConversation(`C2C${userID}`);
+    if (await canChatWith({ kind: "stranger", userID })) this.generateConversation(`C2C${userID}`);
   }
 }
 

@@ -2,16 +2,15 @@ import type { StoreState } from "#chat-engine";
 
 import type { TransferCandidate } from "../../../common/transfer-candidate.ts";
 import { getContactName } from "../contact-display.ts";
+import { toContacts } from "../contact-record.ts";
 import { sortByFirstLetter } from "../first-letter/first-letter-index.ts";
 
 type Friends = StoreState["friend"]["friendList"];
 
 /** Friends as a picker offers them: under the user's own names for them, and in the order of the contact list. */
 export function offerFriends(friends: Friends): TransferCandidate[] {
-  return sortByFirstLetter(friends, getContactName).map(({ profile, remark }) => ({
-    ...profile,
-    remark,
-  }));
+  const sorted = sortByFirstLetter(toContacts("friend", friends), getContactName);
+  return sorted.map(({ profile, remark }) => ({ ...profile, remark }));
 }
 
 /** Those whose name or ID has the text in it. */
