@@ -9,8 +9,13 @@ const SERVICE_PROGRAM = "dist/service/index.js";
 
 /** The built service on a free port, with an empty data folder of its own. */
 export class LocalService {
-  static async start(settings: Record<string, string> = {}): Promise<LocalService> {
-    const service = new LocalService(await mkdtemp(join(tmpdir(), "zorvik-")), settings);
+  /** As few open files as some machines allow can be tried as well. */
+  static async start(
+    settings: Record<string, string> = {},
+    maxOpenFiles?: number,
+  ): Promise<LocalService> {
+    const folder = await mkdtemp(join(tmpdir(), "zorvik-"));
+    const service = new LocalService(folder, settings, maxOpenFiles);
     await service.resume();
     return service;
   }
@@ -21,6 +26,7 @@ export class LocalService {
   private constructor(
     readonly dataFolder: string,
     private readonly settings: Record<string, string>,
+    private readonly maxOpenFiles?: number,
   ) {}
 
   /** Where the page opens. */
@@ -30,7 +36,12 @@ export class LocalService {
 
   /** Starts the service again after a pause, with the data and the port that it had. */
   async resume(): Promise<void> {
-    this.program = spawn(process.execPath, [SERVICE_PROGRAM], {
+    const program = [process.execPath, SERVICE_PROGRAM];
+    if (this.maxOpenFiles) {
+      program.unshift("sh", "-c", `ulimit -n ${this.maxOpenFiles} && exec "$0" "$1"`);
+    }
+    const [command, ...parameters] = program;
+    this.program = spawn(command, parameters, {
       env: {
         ...process.env,
         PORT: this.port,

@@ -7,6 +7,7 @@ import { BodyTooLarge, type WebReply, type WebRequest } from "../web/web-request
 import { AccountRefusal } from "./account-refusal.ts";
 import type { Accounts } from "./accounts.ts";
 import { MAX_AVATAR_BYTES, type Avatars } from "./avatars.ts";
+import { PasswordLimits } from "./password-limits.ts";
 import type { Session, Sessions } from "./sessions.ts";
 import type { UserSignatures } from "./user-signature.ts";
 
@@ -40,6 +41,8 @@ export class AccountRoutes {
     [`POST ${DEMO_CANCELLATION_PATH}`, (request) => this.cancelDemo(request)],
   ]);
 
+  private readonly passwordLimits = new PasswordLimits();
+
   constructor(private readonly services: AccountServices) {}
 
   async answer(request: WebRequest): Promise<WebReply | undefined> {
@@ -69,13 +72,17 @@ export class AccountRoutes {
   private async register(request: WebRequest): Promise<JsonRecord> {
     const registration = await readTexts(request, ["username", "password", "nickname"]);
     const { accounts, profiles } = this.services;
-    const userId = await accounts.register(registration, (id, nick) => profiles.create(id, nick));
+    const userId = await this.passwordLimits.work(request.address, () =>
+      accounts.register(registration, (id, nick) => profiles.create(id, nick)),
+    );
     return this.sessionRecord(this.services.sessions.start(userId));
   }
 
   private async logIn(request: WebRequest): Promise<JsonRecord> {
     const { username, password } = await readTexts(request, ["username", "password"]);
-    const userId = await this.services.accounts.logIn(username, password);
+    const userId = await this.passwordLimits.logIn(request.address, username, () =>
+      this.services.accounts.logIn(username, password),
+    );
     return this.sessionRecord(this.services.sessions.start(userId));
   }
 

@@ -47,11 +47,11 @@ export class Database {
   private laterChanges: (() => void)[] = [];
   private laterTimer: NodeJS.Timeout | undefined;
   private isCommitPlanned = false;
-  /** The log, which holds the newest changes. It is there after the first one. */
-  private logFile: number | undefined;
+  /** The log, which holds the newest changes. */
+  private readonly logFile: number | undefined;
   private readonly logThread: LogThread | undefined;
 
-  constructor(private readonly path: string) {
+  constructor(path: string) {
     this.connection = new DatabaseSync(path);
     // With "normal", a commit doesn't wait for the disk. This class does, without standing still meanwhile.
     this.connection.exec(`
@@ -68,7 +68,13 @@ export class Database {
     this.endChange = this.prepare("RELEASE change");
     this.undoChange = this.prepare("ROLLBACK TO change");
     this.countChanges = this.prepare("SELECT total_changes() AS count");
-    if (path !== IN_MEMORY) this.logThread = new LogThread(path);
+    if (path === IN_MEMORY) return;
+
+    // The first transaction makes the log. Later there may be so many sockets that no file can be opened any more.
+    this.begin.run();
+    this.commit.run();
+    this.logFile = openSync(`${path}-wal`, "r+");
+    this.logThread = new LogThread(path);
   }
 
   prepare<Row = unknown>(sql: string): Statement<Row> {
@@ -191,11 +197,10 @@ export class Database {
 
     this.syncing = this.written;
     this.written = undefined;
-    if (this.path === IN_MEMORY) {
+    if (this.logFile === undefined) {
       this.handleSynced();
       return;
     }
-    this.logFile ??= openSync(`${this.path}-wal`, "r+");
     fdatasync(this.logFile, (error) => this.handleSynced(error));
   }
 

@@ -1,8 +1,5 @@
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize, sep } from "node:path";
-import { promisify } from "node:util";
-import { gzip } from "node:zlib";
-import { useSpareThread } from "../spare-threads.ts";
 import type { WebReply, WebRequest } from "../web/web-request.ts";
 import { pagePolicy } from "./page-policy.ts";
 
@@ -31,17 +28,16 @@ const HASHED_FOLDER = "/assets/";
 
 const PAGE = "/index.html";
 
-/** Pictures and sounds are compressed as they are. */
-const COMPRESSIBLE = /^text|json|svg/;
+/** Beside the texts of the page the build leaves compressed ones, the smallest first here. */
+const COMPRESSED_FORMS = [
+  { encoding: "br", extension: ".br" },
+  { encoding: "gzip", extension: ".gz" },
+] as const;
+const COMPRESSIBLE = /^text|svg/;
 
 const MISSING_FILE_CODES = new Set(["ENOENT", "EISDIR", "ENOTDIR", "ENAMETOOLONG"]);
 
-const compress = promisify(gzip);
-
-/**
- * Serves the built page. Paths that the page itself understands, such as /home, answer the page. Beside its larger
- * files the build leaves compressed ones for browsers that read them.
- */
+/** Serves the built page. Paths that the page itself understands, such as /home, answer the page. */
 export class PageFiles {
   constructor(private readonly folder: string) {}
 
@@ -65,16 +61,13 @@ export class PageFiles {
     if (!COMPRESSIBLE.test(mediaType)) return reply;
 
     const encodings = String(headers["accept-encoding"]);
-    const compressed = /\bbr\b/.test(encodings) && (await this.read(`${file}.br`));
-    if (compressed) {
-      return { headers: { ...reply.headers, "Content-Encoding": "br" }, body: compressed };
+    for (const { encoding, extension } of COMPRESSED_FORMS) {
+      const compressed = encodings.includes(encoding) && (await this.read(file + extension));
+      if (compressed) {
+        return { headers: { ...reply.headers, "Content-Encoding": encoding }, body: compressed };
+      }
     }
-    if (!/\bgzip\b/.test(encodings)) return reply;
-
-    return {
-      headers: { ...reply.headers, "Content-Encoding": "gzip" },
-      body: await useSpareThread(() => compress(body)),
-    };
+    return reply;
   }
 
   private async read(file: string): Promise<Buffer | undefined> {

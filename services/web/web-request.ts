@@ -7,6 +7,8 @@ export interface WebRequest {
   /** Without the query, still encoded. */
   readonly path: string;
   readonly headers: IncomingMessage["headers"];
+  /** The IP address that asks. */
+  readonly address: string;
   readonly isFromThisMachine: boolean;
   /** Reads the body, or refuses one that is longer than the limit. */
   readBody(maxBytes: number): Promise<Buffer>;
@@ -27,11 +29,13 @@ const JSON_TYPE = /^application\/json\s*(;|$)/i;
 const LOOPBACK_ADDRESSES = new Set(["127.0.0.1", "::1", "::ffff:127.0.0.1"]);
 
 export function toWebRequest(message: IncomingMessage): WebRequest {
+  const address = message.socket.remoteAddress ?? "";
   return {
     method: message.method ?? "GET",
     path: (message.url ?? "/").split("?", 1)[0],
     headers: message.headers,
-    isFromThisMachine: LOOPBACK_ADDRESSES.has(message.socket.remoteAddress ?? ""),
+    address,
+    isFromThisMachine: LOOPBACK_ADDRESSES.has(address),
     readBody: (maxBytes) => readBody(message, maxBytes),
     readRecord: async (maxBytes) => {
       const body = await readBody(message, maxBytes);

@@ -35,6 +35,7 @@ export function createWebServer(
     );
   });
 
+  server.maxConnections = findConnectionLimit();
   server.on("upgrade", (message, socket, firstBytes) => {
     // From here on nobody else listens, and an error that nobody hears ends the process.
     socket.on("error", () => socket.destroy());
@@ -42,6 +43,15 @@ export function createWebServer(
     else socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
   });
   return server;
+}
+
+/** Half of the files that the process may open: for each connection there may be one to read, and the database needs some. */
+function findConnectionLimit(): number {
+  const { userLimits } = process.report.getReport() as unknown as {
+    userLimits?: { open_files: { soft: number | "unlimited" } };
+  };
+  const limit = userLimits?.open_files.soft;
+  return typeof limit === "number" ? Math.floor(limit / 2) : Infinity;
 }
 
 async function answer(routes: readonly WebRoute[], request: WebRequest): Promise<WebReply> {

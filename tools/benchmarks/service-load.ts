@@ -5,11 +5,14 @@
 import { open } from "node:fs/promises";
 import { join } from "node:path";
 import { isMainThread, parentPort, Worker, workerData } from "node:worker_threads";
+import { limitAsync, range } from "es-toolkit";
 
 import { TestClient } from "../../services/test-client.ts";
 import { LocalService } from "../../tests/service.ts";
 
 const CLIENT_COUNT = 200;
+/** The service takes no more from one address. */
+const REGISTRATIONS_AT_ONCE = 20;
 const THREAD_COUNT = 5;
 const PEERS_PER_CLIENT = 5;
 
@@ -66,15 +69,13 @@ async function main(): Promise<void> {
 }
 
 function registerUsers(service: LocalService): Promise<User[]> {
-  return Promise.all(
-    Array.from({ length: CLIENT_COUNT }, (_, index) =>
-      service.post<User>("/api/auth/register", {
-        username: `user-${index}`,
-        nickname: `User ${index}`,
-        password: "correct horse",
-      }),
-    ),
-  );
+  const register = (index: number) =>
+    service.post<User>("/api/auth/register", {
+      username: `user-${index}`,
+      nickname: `User ${index}`,
+      password: "correct horse",
+    });
+  return Promise.all(range(CLIENT_COUNT).map(limitAsync(register, REGISTRATIONS_AT_ONCE)));
 }
 
 /** Writes them into the file of the stopped service: sending so many would take minutes. */
