@@ -121,7 +121,10 @@ test("a revoked message lowers the number of unread ones once, and only when it 
   // Deleting counts again: neither the signal nor the revoked message comes back.
   const [deleted] = ChatCore.message.messageDataHandler.getLocalMessageList("C2Cbob").slice(-1);
   deleted.isDeleted = true;
-  ChatCore.notificationCenter.emitInnerEvent(InnerEvent.MESSAGE_DELETED, "C2Cbob");
+  ChatCore.notificationCenter.emitInnerEvent(InnerEvent.MESSAGE_DELETED, {
+    conversationID: "C2Cbob",
+    messageList: [deleted],
+  });
   expect(ann.conversation("C2Cbob")).toMatchObject({
     unreadCount: 1,
     lastMessage: { lastSequence: 14 },
@@ -137,6 +140,7 @@ test.each([
   "in %s the last message is known by a notice with %o even when it is not held here: %s",
   (conversationID, notice, isRevoked) => {
     ChatCore.notificationCenter.emitInnerEvent(InnerEvent.MESSAGE_REVOKED, {
+      conversationID,
       messageList: [{ conversationID, revoker: "bob", ...notice }],
     });
     expect(ann.conversation(conversationID).lastMessage.isRevoked).toBe(isRevoked);

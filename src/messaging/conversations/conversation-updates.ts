@@ -1,10 +1,12 @@
 import { TYPES } from "../core/constants/public-types.ts";
+import type { InnerEventListener } from "../core/events/inner-event-contents.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isTopic } from "../core/shared/conversation-ids.ts";
 import { getMessagePreviewText } from "../core/shared/last-message.ts";
-import type { ChatMessage } from "../messages/chat-message.ts";
+import type { RevokedMessage } from "../core/stores/conversation-store.ts";
+import type { UnreadSyncResult } from "../messages/receiving/unread-sync.ts";
 import type { ConversationUpdateEntry, GroupProfile } from "../records.ts";
-import type { ChatConversation, ConversationItem } from "./chat-conversation.ts";
+import type { ChatConversation } from "./chat-conversation.ts";
 import type { BatchOptions, ConversationDataHandler } from "./conversation-list.ts";
 import { type MentionNotice, parseMention } from "./mentions.ts";
 import { listen } from "./subscriptions.ts";
@@ -12,21 +14,6 @@ import { listen } from "./subscriptions.ts";
 interface NewMessages extends BatchOptions {
   readonly conversationUpdateFieldList?: readonly ConversationUpdateEntry[];
 }
-
-/** What the sync of offline messages says about conversations. */
-interface UnreadSyncResult {
-  readonly conversationUpdateFieldList?: readonly {
-    readonly conversationID: string;
-    readonly unreadCount?: number;
-  }[];
-  readonly groupTipList?: readonly {
-    readonly Event?: number;
-    readonly GroupTips?: readonly MentionNotice[];
-  }[];
-}
-
-/** A message, or the little that a notice tells of one that is not held here. */
-type RevokedMessage = Partial<ChatMessage> & Pick<ChatMessage, "conversationID" | "sequence">;
 
 const MENTION_EVENT = 12;
 
@@ -72,7 +59,6 @@ export class ConversationUpdates {
       registerWorkflowStep(workflow, newMessageStep, this.handleNewMessage);
     }
 
-    type UnreadSync = { result: { [STEP.UNREAD_MESSAGE_SYNC]?: UnreadSyncResult } };
     for (const workflow of [
       WORKFLOW.SYNC_SERVER_INFO_AFTER_LOGIN,
       WORKFLOW.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
@@ -81,23 +67,20 @@ export class ConversationUpdates {
       registerWorkflowStep(
         workflow,
         STEP.CONVERSATION_UPDATE_AFTER_UNREAD_SYNC_FINISHED,
-        ({ result }: UnreadSync) => this.handleUnreadSyncFinished(result[STEP.UNREAD_MESSAGE_SYNC]),
+        ({ result }) => this.handleUnreadSyncFinished(result[STEP.UNREAD_MESSAGE_SYNC]),
       );
     }
 
     registerWorkflowStep(
       WORKFLOW.SYNC_SERVER_INFO_AFTER_LOGIN,
       STEP.CONVERSATION_UPDATE_AFTER_GROUP_LIST_SYNC_FINISHED,
-      ({ result }: { result: { [STEP.GROUP_LIST_SYNC]?: readonly GroupProfile[] } }) =>
-        this.handleGroupListSyncFinished(result[STEP.GROUP_LIST_SYNC]),
+      ({ result }) => this.handleGroupListSyncFinished(result[STEP.GROUP_LIST_SYNC]),
     );
   }
 
-  private readonly handleConversationSynced = ({
+  private readonly handleConversationSynced: InnerEventListener<"sync_conversation_list"> = ({
     conversationUpdateFieldList: items,
-  }: {
-    conversationUpdateFieldList: readonly ConversationItem[];
-  }): void => this.list.mergeListedConversations(items);
+  }) => this.list.mergeListedConversations(items);
 
   /** Messages that were received, and those that the user has sent. Topics have a list of their own. */
   private readonly handleNewMessage = ({ result }: { result?: NewMessages | null }): void => {
@@ -110,7 +93,7 @@ export class ConversationUpdates {
   private handleUnreadSyncFinished(result: UnreadSyncResult | undefined): void {
     if (!result) return;
 
-    const { conversationUpdateFieldList = [], groupTipList = [] } = result;
+    const { conversationUpdateFieldList, groupTipList } = result;
     let isAnyChanged = false;
     for (const { conversationID, unreadCount: nextUnreadCount } of conversationUpdateFieldList) {
       const conversation = this.list.getLocalConversation(conversationID);
@@ -121,9 +104,12 @@ export class ConversationUpdates {
     }
     if (isAnyChanged) this.list.emitConversationListUpdate();
 
-    for (const { Event: event, GroupTips: notices = [] } of groupTipList) {
+    for (const { Event: event, GroupTips = [] } of groupTipList) {
+      const notices: readonly MentionNotice[] = GroupTips;
       const isOfTopic = notices[0]?.MsgBody?.TopicId !== undefined;
-      if (event === MENTION_EVENT && !isOfTopic) this.handleNewGroupAtTips({ GroupTips: notices });
+      if (event === MENTION_EVENT && !isOfTopic) {
+        this.handleNewGroupAtTips({ GroupTips: notices });
+      }
     }
   }
 
@@ -166,7 +152,9 @@ export class ConversationUpdates {
   };
 
   /** What comes before the deleted message is the last one now. */
-  private readonly handleMessageDeleted = (conversationID: string): void => {
+  private readonly handleMessageDeleted: InnerEventListener<"message_deleted"> = ({
+    conversationID,
+  }) => {
     const conversation = this.list.getLocalConversation(conversationID);
     if (!conversation) return;
 
@@ -182,13 +170,10 @@ export class ConversationUpdates {
     if (!isStillLast || isCountChanged) this.list.emitConversationListUpdate();
   };
 
-  private readonly handleMessageRevoked = ({
+  private readonly handleMessageRevoked: InnerEventListener<"message_revoked"> = ({
     messageList,
     updateUnreadCount = true,
-  }: {
-    messageList: readonly RevokedMessage[];
-    updateUnreadCount?: boolean;
-  }): void => {
+  }) => {
     let isAnyChanged = false;
     for (const message of messageList) {
       const conversation = this.list.getLocalConversation(message.conversationID ?? "");
@@ -225,14 +210,10 @@ export class ConversationUpdates {
     );
   }
 
-  private readonly handleMessageModified = ({
+  private readonly handleMessageModified: InnerEventListener<"message_modified"> = ({
     conversationID,
-    messageList,
-  }: {
-    conversationID: string;
-    messageList?: readonly ChatMessage[];
-  }): void => {
-    const message = messageList?.[0];
+    messageList: [message],
+  }) => {
     const lastMessage = this.list.getLocalConversation(conversationID)?.lastMessage;
     const isChanged =
       message &&
@@ -248,6 +229,7 @@ export class ConversationUpdates {
   };
 
   /** Another part of the client has changed a conversation, or taken it away. */
-  private readonly handleConversationUpdated = ({ needSort }: { needSort?: boolean } = {}): void =>
-    this.list.emitConversationListUpdate(needSort);
+  private readonly handleConversationUpdated: InnerEventListener<"conversation_updated"> = (
+    options,
+  ) => this.list.emitConversationListUpdate(options?.needSort);
 }

@@ -45,7 +45,7 @@ export class MessageAction {
     const localMessage = applyModification(conversationID, modification);
     ChatCore.notificationCenter.emitInnerEvent(InnerEvent.MESSAGE_MODIFIED, {
       conversationID,
-      message: localMessage,
+      messageList: localMessage ? [localMessage] : [],
     });
     return answerWithLog({ message }, `to:${to}`);
   }

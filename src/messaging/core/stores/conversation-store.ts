@@ -1,6 +1,11 @@
 import type { ChatConversation } from "../../conversations/chat-conversation.ts";
+import type { ChatMessage } from "../../messages/chat-message.ts";
 import { InnerEvent } from "../events/event-names.ts";
 import type { NotificationCenter } from "../events/notification-center.ts";
+
+/** A message, or the little that a notice tells of one that is not held here. */
+export type RevokedMessage = Partial<ChatMessage> &
+  Pick<ChatMessage, "conversationID" | "sequence">;
 
 interface UpdateOptions {
   readonly emit?: boolean;

@@ -4,18 +4,16 @@ import type { ConversationItem } from "../../conversations/chat-conversation.ts"
 import type { GroupMessageRecord } from "../../protocol/index.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import type { LastMessageSource } from "../../core/shared/last-message.ts";
+import type { StepInput } from "../../core/workflows/workflow-contents.ts";
 import { showLatest } from "./latest-message.ts";
+
+type ReOnline = "sync-server-info-after-re-online";
 
 const PAGE_SIZE = 20;
 /** From here on the newest page takes the place of everything older. */
 const TOO_WIDE_GROUP_GAP = 300;
 /** Wider ones are filled by the sync of unread messages. */
 const WIDEST_C2C_GAP_SECONDS = 600;
-
-interface StepInput {
-  /** What the service has listed after the reconnection. */
-  readonly result?: { readonly conversationList?: readonly ConversationItem[] } | null;
-}
 
 /** Fetches what was said while there was no connection, so that the lists of messages have no gaps. */
 export class HistoryMessageRecovery {
@@ -65,7 +63,9 @@ export class HistoryMessageRecovery {
     }
   }
 
-  private async _syncGroupOfflineMessage({ result }: StepInput) {
+  private async _syncGroupOfflineMessage({
+    result,
+  }: StepInput<ReOnline, "history-message-recover">) {
     const { CONV_GROUP, GRP_AVCHATROOM } = this.core.OuterConstant;
     const groups = result?.conversationList?.filter(
       ({ type, groupProfile }) => type === CONV_GROUP && groupProfile?.type !== GRP_AVCHATROOM,
@@ -85,7 +85,9 @@ export class HistoryMessageRecovery {
     };
   }
 
-  private async _syncC2COfflineMessage({ result }: StepInput): Promise<void> {
+  private async _syncC2COfflineMessage({
+    result,
+  }: StepInput<ReOnline, "c2c-history-message-recover">): Promise<void> {
     await this.recoverAll(
       result?.conversationList?.filter(({ type }) => type === this.core.OuterConstant.CONV_C2C),
       this._lastMessageTimeMapOnDisconnect,

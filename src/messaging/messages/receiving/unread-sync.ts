@@ -6,6 +6,7 @@ import type {
   C2cMessageRecord,
   Flag,
   OfflineMessagesAnswer,
+  OpenMention,
   PushBody,
   RevokedC2cMessage,
   RevokedC2cMessagePush,
@@ -34,7 +35,7 @@ export interface UnreadSyncResult {
   readonly revokedMessageList: RevokedC2cMessage[];
   /** All that were fetched since the login, by message ID. */
   readonly unreadMessageMap: ReadonlyMap<string, ChatMessage>;
-  readonly groupTipList: unknown[];
+  readonly groupTipList: OpenMention[];
   /** After a reconnection: what the application has not heard of. */
   readonly messages?: ChatMessage[];
 }
@@ -121,7 +122,7 @@ class UnreadMessageSync {
   ): Promise<UnreadSyncResult> {
     const conversations = new Map<string, UnreadConversation>();
     const revokedMessageList: RevokedC2cMessage[] = [];
-    const groupTipList: unknown[] = [];
+    const groupTipList: OpenMention[] = [];
     const { START_SYNC, SYNCING } = UnreadSyncFlag;
     let hasMore = true;
     for (let syncFlag: Flag = START_SYNC; hasMore; syncFlag = SYNCING) {
