@@ -1,17 +1,17 @@
 import type { MessageModel } from "#chat-engine";
 import type { InjectionKey } from "vue";
 
+import type { ReadReceipts } from "../read-receipts/use-read-receipts.ts";
 import type { BlinkingMessages } from "./use-blinking-messages.ts";
 import type { MessageSelection } from "./use-message-selection.ts";
 import type { PlayedVoiceMessages } from "./use-played-voice-messages.ts";
-import type { ReadReceipts } from "./use-read-receipts.ts";
 
 /**
  * What the messages of a list share with it. They get it past the blocks between them, so that a mark on one
  * message draws only that message again.
  *
- * Something new that concerns many messages at once becomes a composable beside the list, which makes it, and
- * one entry here, from which the messages take it.
+ * Something new that concerns many messages at once becomes a composable, which the list calls, and one entry
+ * here, from which the messages take it.
  */
 export interface MessageListView {
   readonly blinking: BlinkingMessages;

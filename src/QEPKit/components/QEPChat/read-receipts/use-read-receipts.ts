@@ -2,8 +2,8 @@ import { QEPChatService, QEPStore } from "#chat-engine";
 import { computed, onBeforeUnmount, onMounted, watch, type Ref } from "vue";
 
 import { useStoreKey } from "../../../shared/use-store-key.ts";
-import { canTellReceipts, hasReadStates } from "../message-bubble/read-state.ts";
 import { ReadReceiptWatch } from "./read-receipt-watch.ts";
+import { canTellReceipts, hasReadStates } from "./read-state.ts";
 
 export interface ReadReceipts {
   /** From now until the item goes, a receipt is sent as soon as the user has seen it. */
