@@ -1,5 +1,6 @@
 import type { Database, Statement } from "../database/database.ts";
 import type { Caller } from "./call.ts";
+import type { Positions } from "./positions.ts";
 
 /** Keeps up to where each user's one-to-one messages have reached at least one of the user's instances. */
 export class Deliveries {
@@ -11,7 +12,10 @@ export class Deliveries {
   private readonly read: Statement<{ position: number }>;
   private readonly write: Statement;
 
-  constructor(private readonly database: Database) {
+  constructor(
+    private readonly database: Database,
+    private readonly positions: Positions,
+  ) {
     this.read = database.prepare(
       "SELECT delivered_position AS position FROM users WHERE user_id = ?",
     );
@@ -54,8 +58,9 @@ export class Deliveries {
     this.confirmedPositions.delete(instanceId);
   }
 
+  /** The position comes from a client. Beyond the newest it would keep later messages from the user's next log-ins. */
   private raise(userId: string, position: number): void {
-    if (position <= this.positionOf(userId)) return;
+    if (position <= this.positionOf(userId) || position > this.positions.newest()) return;
 
     if (this.unwritten.size === 0) this.database.changeLater(() => this.save());
     this.unwritten.set(userId, position);

@@ -55,7 +55,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
   const blacklist = new Blacklist(database, positions, profiles);
   const permissions = new TalkPermissions(database, accounts, profiles, blacklist);
 
-  const deliveries = new Deliveries(database);
+  const deliveries = new Deliveries(database, positions);
   const logIns = new LogIns(database, positions);
   logIns.onEnd((instance) => deliveries.handleEnd(instance));
   const pushes = new Pushes(database, positions, logIns, deliveries);

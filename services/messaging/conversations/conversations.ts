@@ -52,8 +52,10 @@ export const CONVERSATION_COLUMNS = `c.user_id AS userId, c.kind, c.target, c.ch
   c.read_position AS readPosition, c.cleared_position AS clearedPosition, c.removed_position AS removedPosition,
   c.is_pinned AS isPinned, c.remind_type AS remindType`;
 
-/** Nobody reads the exact number beyond this, and counting takes longer the more there are. */
+/** Of all conversations that somebody asks for together: counting takes longer the more there are. */
 const MAX_COUNTED_MESSAGES = 10_000;
+/** So many are counted in each conversation in any case. Lists show no higher numbers. */
+const MIN_COUNTED_MESSAGES = 100;
 
 /** One-to-one chats kept in memory, since every message asks for one. */
 const MAX_RECENT = 100_000;
@@ -95,7 +97,7 @@ export class Conversations {
     this.countUnread = database.prepare(
       `SELECT count(*) AS count FROM (
          SELECT 1 FROM messages m WHERE m.chat = ?1 AND m.position > ?2 AND m.sender <> ?3 AND m.counts_as_unread
-           AND m.revoked_position IS NULL AND ${isVisibleTo("?3")} LIMIT ${MAX_COUNTED_MESSAGES})`,
+           AND m.revoked_position IS NULL AND ${isVisibleTo("?3")} LIMIT ?4)`,
     );
     database.onRollback(() => this.recent.clear());
   }
@@ -183,10 +185,20 @@ export class Conversations {
     );
   }
 
-  unreadCountOf(conversation: Conversation): number {
+  /** The numbers of unread messages, in the same order. */
+  unreadCountsOf(conversations: readonly Conversation[]): number[] {
+    let countable = MAX_COUNTED_MESSAGES;
+    return conversations.map((conversation) => {
+      const count = this.countUpTo(Math.max(countable, MIN_COUNTED_MESSAGES), conversation);
+      countable -= count;
+      return count;
+    });
+  }
+
+  private countUpTo(limit: number, conversation: Conversation): number {
     const { userId, chat, readPosition, clearedPosition, removedPosition } = conversation;
     const seenPosition = Math.max(readPosition, clearedPosition, removedPosition);
-    return this.countUnread.get(chat, seenPosition, userId)!.count;
+    return this.countUnread.get(chat, seenPosition, userId, limit)!.count;
   }
 }
 

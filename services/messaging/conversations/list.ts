@@ -125,15 +125,22 @@ export class ConversationList implements Topic {
       StartIndex: isEndOfRound ? 0 : page.at(-1)!.chat,
       TopTimeStamp: isEndOfRound ? 0 : roundStart,
       TopStartIndex: 0,
-      // Clients know times by the second: of the same one, what comes later here stands higher there.
-      SessionItem: page
-        .toSorted((one, other) => one.position - other.position)
-        .map((listed) =>
-          listed.kind === ConversationKind.C2C
-            ? this.oneToOneRecord(listed)
-            : this.groupRecord(listed),
-        ),
+      SessionItem: this.recordsOf(page),
     };
+  }
+
+  private recordsOf(page: readonly ListedConversation[]): ConversationListAnswer["SessionItem"] {
+    const groups = page.filter(({ kind }) => kind === ConversationKind.GROUP);
+    const counts = this.conversations.unreadCountsOf(groups);
+    const unreadCounts = new Map(groups.map((listed, index) => [listed, counts[index]]));
+    // Clients know times by the second: of the same one, what comes later here stands higher there.
+    return page
+      .toSorted((one, other) => one.position - other.position)
+      .map((listed) =>
+        listed.kind === ConversationKind.C2C
+          ? this.oneToOneRecord(listed)
+          : this.groupRecord(listed, unreadCounts.get(listed)!),
+      );
   }
 
   private oneToOneRecord(listed: ListedConversation): C2cConversationRecord {
@@ -153,7 +160,7 @@ export class ConversationList implements Topic {
     };
   }
 
-  private groupRecord(listed: ListedConversation): GroupConversationRecord {
+  private groupRecord(listed: ListedConversation, unreadCount: number): GroupConversationRecord {
     const { userId, target: groupId, sender } = listed;
     const { group } = this.groups.enter(groupId, userId);
     return {
@@ -169,7 +176,7 @@ export class ConversationList implements Topic {
       GroupImage: group.avatar,
       GroupType: group.type,
       GroupNextMsgSeq: this.messages.newestOf(group.chat).sequence + 1,
-      UnreadMsgCount: this.conversations.unreadCountOf(listed),
+      UnreadMsgCount: unreadCount,
     };
   }
 

@@ -31,6 +31,20 @@ function fetchAll(userId: string, cookie = "") {
   };
 }
 
+function storeUnread(senders: readonly string[], count: number): void {
+  const { conversations, database } = messaging;
+  const insert = database.prepare(
+    `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ?1)
+     INSERT INTO messages (position, chat, sender, receiver, sequence, random, client_time, body)
+     SELECT ?2 * 1000000 + n, ?2, ?3, 'anna', n, n, n, '[{"MsgType":"KOVTextElem","MsgContent":{}}]' FROM numbers`,
+  );
+  database.change(() => {
+    for (const sender of senders) {
+      insert.run(count, conversations.withPeer("anna", sender).chat, sender);
+    }
+  });
+}
+
 describe("offline messages", () => {
   it("are at log-in what reached none of the user's clients, in the order of arrival", () => {
     messaging.say("ben", "anna", "1");
@@ -47,6 +61,24 @@ describe("offline messages", () => {
     messaging.say("ben", "anna", "1");
     messaging.ask("anna", "openim.getmsg", { Cookie: "", SyncFlag: 0 });
     expect(fetchAll("anna").texts).toEqual(["1"]);
+  });
+
+  it("come though a client has confirmed a position that nothing has yet", () => {
+    fetchAll("anna");
+    fetchAll("anna", "1-9007199254740990");
+    messaging.deliveries.handleConfirmed({ userId: "anna", instanceId: 1 }, 9007199254740990);
+    messaging.say("ben", "anna", "1");
+    expect(fetchAll("anna").texts).toEqual(["1"]);
+  });
+
+  it("count the unread ones of many chats as far as lists show them", () => {
+    const senders = Array.from({ length: 12 }, (_, number) => `sender-${number}`);
+    messaging = createTestMessaging("anna", ...senders);
+    storeUnread(senders, 2000);
+    const firstPage = messaging.ask("anna", "openim.getmsg", { Cookie: "", SyncFlag: 0 }).answer;
+    const counts = firstPage.C2CPairUnreadCount!.map(({ UnreadCount }) => UnreadCount);
+    expect(counts.filter((count) => count === 2000)).toHaveLength(5);
+    expect(counts.filter((count) => count === 100)).toHaveLength(7);
   });
 
   it("are after a lost connection everything since then, own messages too", () => {

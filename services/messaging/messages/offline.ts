@@ -124,15 +124,13 @@ export class OfflineMessages implements Topic {
 
   /** After a lost connection also those that went down to 0 meanwhile. */
   private unreadCounts(userId: string, { after, isForNewLogIn }: Span) {
-    return this.conversations
-      .allWithPeers(userId)
-      .map((conversation) => ({
-        From_Account: conversation.target,
-        UnreadCount: this.conversations.unreadCountOf(conversation),
-        hasChanged: !isForNewLogIn && conversation.changedPosition > after,
-      }))
-      .filter(({ UnreadCount, hasChanged }) => UnreadCount > 0 || hasChanged)
-      .map(({ From_Account, UnreadCount }) => ({ From_Account, UnreadCount }));
+    const conversations = this.conversations.allWithPeers(userId);
+    const counts = this.conversations.unreadCountsOf(conversations);
+    return conversations.flatMap(({ target, changedPosition }, index) => {
+      const hasChanged = !isForNewLogIn && changedPosition > after;
+      const count = counts[index];
+      return count > 0 || hasChanged ? [{ From_Account: target, UnreadCount: count }] : [];
+    });
   }
 }
 
