@@ -1,0 +1,19 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { packetFrame } from "./frame.ts";
+import { RecentAnswers } from "./recent-answers.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+it("keeps answers for two minutes after the last one", () => {
+  const answers = new RecentAnswers();
+  const find = () => answers.find("a.b", 1)?.asText();
+  const frame = packetFrame("a.b", 1, { ErrorCode: 0 });
+  answers.add("a.b", 1, frame);
+  vi.advanceTimersByTime(100_000);
+  answers.add("a.b", 2, frame);
+  vi.advanceTimersByTime(100_000);
+  expect(find()).toBe(frame.asText());
+  vi.advanceTimersByTime(20_000);
+  expect(find()).toBeUndefined();
+});
