@@ -42,6 +42,17 @@ describe("CommandTable", () => {
     expect(database.prepare("SELECT user_id FROM accounts").all()).toEqual([{ user_id: "bob" }]);
   });
 
+  it("counts an ID once that is named again and again", () => {
+    const { table } = createTable();
+    const { answer, pushes } = table.run(
+      "sns.friend_delete",
+      { To_Account: ["bob", "bob"] },
+      alice,
+    );
+    expect(answer.ErrorCode).toBe(0);
+    expect(pushes).toHaveLength(1);
+  });
+
   it("finds group commands of communities under their other service name", () => {
     const { table } = createTable();
     const { answer } = table.run("million_group_open_http_svc.msg_read_report", {}, alice);
@@ -52,6 +63,8 @@ describe("CommandTable", () => {
     ["an unknown command", "no.such", {}, ErrorCode.UNKNOWN_COMMAND],
     ["an inherited name", "constructor", {}, ErrorCode.UNKNOWN_COMMAND],
     ["a body that is no record", "sns.friend_delete", ["x"], ErrorCode.BAD_REQUEST],
+    ["half a character", "sns.friend_delete", { To_Account: ["\ud83d"] }, ErrorCode.BAD_REQUEST],
+    ["a NUL in a text", "sns.friend_delete", { To_Account: ["bob\0"] }, ErrorCode.BAD_REQUEST],
     ["a missing field", "sns.friend_delete", {}, ErrorCode.BAD_REQUEST],
     ["a field of another type", "sns.friend_delete", { To_Account: "bob" }, ErrorCode.BAD_REQUEST],
     [
@@ -73,7 +86,8 @@ describe("CommandTable", () => {
   it("answers a fault without its details", () => {
     const logged = vi.spyOn(console, "error").mockImplementation(() => {});
     const { table } = createTable();
-    const { answer } = table.run("sns.friend_delete", { To_Account: ["twice", "twice"] }, alice);
+    table.run("sns.friend_delete", { To_Account: ["bob"] }, alice);
+    const { answer } = table.run("sns.friend_delete", { To_Account: ["bob"] }, alice);
 
     expect(answer).toMatchObject({ ErrorCode: ErrorCode.SERVICE_FAULT });
     expect(answer.ErrorInfo).not.toContain("UNIQUE");

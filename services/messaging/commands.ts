@@ -84,7 +84,8 @@ export function command<
           throw new Refusal(ErrorCode.BAD_REQUEST, `${field} of ${name} is missing or malformed`);
         }
       }
-      return handle(body as Pick<CommandRequest<Name>, Field>, call);
+      const request = countRepeatedOnce(body, fields);
+      return handle(request as Pick<CommandRequest<Name>, Field>, call);
     },
   };
 }
@@ -95,6 +96,23 @@ function refuseForeignAccount(named: unknown, userId: string): void {
   if (!Array.isArray(named) || named.some((account) => account !== userId)) {
     throw new Refusal(ErrorCode.FOREIGN_ACCOUNT);
   }
+}
+
+/** Whoever names the same ID a thousand times gets the work and the answer for one. */
+function countRepeatedOnce(
+  body: Record<string, unknown>,
+  fields: readonly [string, unknown][],
+): Record<string, unknown> {
+  let request = body;
+  for (const [field] of fields) {
+    const value = body[field];
+    if (!Array.isArray(value) || value.length < 2) continue;
+
+    // Records differ always, also those of two equal parts of a message.
+    const once = new Set(value);
+    if (once.size < value.length) request = { ...request, [field]: [...once] };
+  }
+  return request;
 }
 
 /** Finds the handler of a command and runs it: wholly, or not at all. */

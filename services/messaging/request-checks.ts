@@ -10,8 +10,11 @@ const MAX_ID_LENGTH = 512;
 /** Names, greetings and other texts that people get to read in lists. */
 const MAX_SHORT_TEXT_LENGTH = 1024;
 
+/** A NUL or half a character: the database would give the text back changed. */
+const UNSTORABLE = /[\0\p{Surrogate}]/u;
+
 export function isText(value: unknown): value is string {
-  return typeof value === "string";
+  return typeof value === "string" && !UNSTORABLE.test(value);
 }
 
 export function isShortText(value: unknown): value is string {
@@ -19,7 +22,12 @@ export function isShortText(value: unknown): value is string {
 }
 
 export function isId(value: unknown): value is string {
-  return typeof value === "string" && value !== "" && value.length <= MAX_ID_LENGTH;
+  return isText(value) && value !== "" && value.length <= MAX_ID_LENGTH;
+}
+
+/** Custom fields of people, groups and notes hold one of these. */
+export function isShortValue(value: unknown): value is string | number {
+  return isShortText(value) || (typeof value === "number" && Number.isFinite(value));
 }
 
 export function isWholeNumber(value: unknown): value is number {

@@ -133,7 +133,7 @@ export class FriendGroups implements Topic {
   }
 
   private addMember(userId: string, id: number, friendId: string) {
-    if (!this.friendLists.find(userId, friendId)) {
+    if (!this.friendLists.has(userId, friendId)) {
       return accountResult(friendId, ErrorCode.FRIEND_NOT_FOUND);
     }
     this.insertMember.run(id, friendId);

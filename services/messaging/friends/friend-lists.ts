@@ -1,6 +1,15 @@
-import { CUSTOM_FRIEND_TAG_PREFIX, FriendRelation, FriendTag } from "#messaging/protocol";
+import {
+  CUSTOM_FRIEND_TAG_PREFIX,
+  ErrorCode,
+  FriendRelation,
+  FriendTag,
+} from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
 import type { Positions } from "../positions.ts";
+import { Refusal } from "../refusal.ts";
+
+/** Clients get those of all friends at once. */
+const MAX_CUSTOM_FIELDS_LENGTH = 4096;
 
 /** What one user keeps about a friend. */
 export interface Friend {
@@ -21,9 +30,10 @@ export class FriendLists {
   private readonly delete: Statement;
   private readonly readAll: Statement<Friend>;
   private readonly readOne: Statement<Friend>;
+  private readonly readPair: Statement;
   private readonly readOwners: Statement<{ userId: string }>;
   private readonly updateRemark: Statement;
-  private readonly updateCustomField: Statement;
+  private readonly updateCustomField: Statement<{ length: number }>;
 
   constructor(
     database: Database,
@@ -40,13 +50,14 @@ export class FriendLists {
     this.readOne = database.prepare(
       `SELECT ${columns} FROM friends WHERE user_id = ? AND friend_id = ?`,
     );
+    this.readPair = database.prepare("SELECT 1 FROM friends WHERE user_id = ? AND friend_id = ?");
     this.readOwners = database.prepare("SELECT user_id AS userId FROM friends WHERE friend_id = ?");
     this.updateRemark = database.prepare(
       "UPDATE friends SET remark = ? WHERE user_id = ? AND friend_id = ?",
     );
     this.updateCustomField = database.prepare(
       `UPDATE friends SET custom_fields = json_patch(custom_fields, json_object(?, json(?)))
-       WHERE user_id = ? AND friend_id = ?`,
+       WHERE user_id = ? AND friend_id = ? RETURNING length(custom_fields) AS length`,
     );
   }
 
@@ -58,14 +69,19 @@ export class FriendLists {
     return this.readOne.get(userId, friendId);
   }
 
+  /** Looks at nothing that the user keeps about the friend. */
+  has(userId: string, friendId: string): boolean {
+    return this.readPair.get(userId, friendId) !== undefined;
+  }
+
   /** Everybody who has this user as a friend. */
   ownersOf(friendId: string): string[] {
     return this.readOwners.all(friendId).map(({ userId }) => userId);
   }
 
   relationOf(userId: string, otherId: string): FriendRelation {
-    const has = this.find(userId, otherId);
-    const isHad = this.find(otherId, userId);
+    const has = this.has(userId, otherId);
+    const isHad = this.has(otherId, userId);
     if (has && isHad) return FriendRelation.SNS_TYPE_BOTH_WAY;
     if (has) return FriendRelation.SNS_TYPE_A_WITH_B;
     return isHad ? FriendRelation.SNS_TYPE_B_WITH_A : FriendRelation.SNS_TYPE_NO_RELATION;
@@ -93,9 +109,10 @@ export class FriendLists {
       this.updateRemark.run(value, userId, friendId);
       return true;
     }
-    if (!tag.startsWith(CUSTOM_FRIEND_TAG_PREFIX) || value === undefined) return false;
+    if (!tag.startsWith(CUSTOM_FRIEND_TAG_PREFIX)) return false;
 
-    this.updateCustomField.run(tag, JSON.stringify(value), userId, friendId);
+    const { length } = this.updateCustomField.get(tag, JSON.stringify(value), userId, friendId)!;
+    if (length > MAX_CUSTOM_FIELDS_LENGTH) throw new Refusal(ErrorCode.BAD_REQUEST);
     return true;
   }
 }

@@ -128,7 +128,9 @@ export class FriendRequests implements Topic {
     command(
       "sns.pendency_report",
       { LatestPendencyTimeStamp: isWholeNumber },
-      ({ LatestPendencyTimeStamp: time }, call) => {
+      ({ LatestPendencyTimeStamp }, call) => {
+        // A time to come would make later requests count as read.
+        const time = Math.min(LatestPendencyTimeStamp, this.positions.now());
         this.updateReadTime.run(time, call.userId);
         call.pushToOwnOthers({ FriendListMod: [{ From_Account: call.userId, ReportTime: time }] });
         return {};
@@ -153,7 +155,7 @@ export class FriendRequests implements Topic {
     private readonly permissions: TalkPermissions,
   ) {
     this.insert = database.prepare(
-      `INSERT OR REPLACE INTO friend_requests
+      `INSERT INTO friend_requests
          (user_id, other_id, is_incoming, created_at, source, wording, remark, friend_group)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
     );
@@ -182,8 +184,8 @@ export class FriendRequests implements Topic {
     if (this.blacklist.hasBlocked(userId, otherId)) return ErrorCode.BLOCKED_BY_ONESELF;
     if (this.blacklist.hasBlocked(otherId, userId)) return ErrorCode.BLOCKED_BY_OTHER;
 
-    const isFriend = this.friendLists.find(userId, otherId) !== undefined;
-    const isFriendOfOther = this.friendLists.find(otherId, userId) !== undefined;
+    const isFriend = this.friendLists.has(userId, otherId);
+    const isFriendOfOther = this.friendLists.has(otherId, userId);
     if (isFriend && (isFriendOfOther || !isForBoth)) return ErrorCode.OK;
 
     const allowType = this.profiles.allowTypeOf(otherId);
@@ -203,7 +205,7 @@ export class FriendRequests implements Topic {
     return ErrorCode.OK;
   }
 
-  /** A repeated request takes the place of the earlier one. */
+  /** A repeated request takes the place of the earlier one without a word: nobody may be called again and again. */
   private apply(wanted: WantedFriend, call: Call): void {
     const { userId } = call;
     const { To_Account: otherId, AddSource: source = "", AddWording: wording = "" } = wanted;
@@ -211,7 +213,10 @@ export class FriendRequests implements Topic {
     const now = this.positions.now();
 
     const tell = (receiverId: string, namedId: string, isIncoming: Flag) => {
+      const isRepeated = this.delete.run(receiverId, namedId, isIncoming).changes === 1;
       this.insert.run(receiverId, namedId, isIncoming, now, source, wording, remark, group);
+      if (isRepeated) return;
+
       const application = {
         PendencyAdd_Account: namedId,
         AddSource: source,

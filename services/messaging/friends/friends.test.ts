@@ -98,7 +98,7 @@ describe("making friends", () => {
     const request = add("anna", "ben");
     expect(request.code).toBe(ErrorCode.FRIEND_REQUEST_WAITS);
     expect(request.news).toEqual(["ben PendencyAdd anna", "anna PendencyAdd ben"]);
-    add("anna", "ben");
+    expect(add("anna", "ben").news).toEqual([]);
     expect(requestsOf("ben")).toMatchObject({
       UnreadPendencyCount: 1,
       PendencyItem: [
@@ -188,6 +188,25 @@ describe("friends", () => {
       Tag_SNS_IM_Remark: "Benny",
       Tag_SNS_Custom_Note: "met in June",
     });
+  });
+
+  it.each([
+    ["a long note", [{ Tag: "Tag_SNS_Custom_Note", Value: "x".repeat(900_000) }]],
+    ["a note that hides its length", [{ Tag: "Tag_SNS_Custom_Note", Value: ["x"] }]],
+    [
+      "many notes",
+      Array.from({ length: 9 }, (_, number) => ({
+        Tag: `Tag_SNS_Custom_${number}`,
+        Value: "x".repeat(1000),
+      })),
+    ],
+  ])("have no place for %s", (_case, SnsItem) => {
+    add("anna", "ben");
+    const UpdateItem = [{ To_Account: "ben", SnsItem }];
+    const request = { From_Account: "anna", UpdateItem };
+    const { answer } = messaging.ask("anna", "sns.friend_update", request);
+    expect(answer.ErrorCode).toBe(ErrorCode.BAD_REQUEST);
+    expect(Object.keys(friendsOf("anna").ben)).not.toContain("Tag_SNS_Custom_0");
   });
 
   it("are sorted into groups that can be renamed and deleted", () => {

@@ -8,7 +8,14 @@ import {
 } from "#messaging/protocol";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
-import { isAnything, isId, isListOf, isOneOf, isOptional, isRecordOf } from "../request-checks.ts";
+import {
+  isId,
+  isListOf,
+  isOneOf,
+  isOptional,
+  isRecordOf,
+  isShortValue,
+} from "../request-checks.ts";
 import { accountResult } from "./account-result.ts";
 import type { FriendGroups } from "./friend-groups.ts";
 import type { Friend, FriendLists } from "./friend-lists.ts";
@@ -65,7 +72,7 @@ export class Friends implements Topic {
         UpdateItem: isListOf(
           isRecordOf({
             To_Account: isId,
-            SnsItem: isListOf(isRecordOf({ Tag: isId, Value: isAnything })),
+            SnsItem: isListOf(isRecordOf({ Tag: isId, Value: isShortValue })),
           }),
         ),
       },
@@ -109,7 +116,7 @@ export class Friends implements Topic {
   }
 
   private update(friendId: string, tags: readonly TaggedValue[], call: Call) {
-    if (!this.friendLists.find(call.userId, friendId)) {
+    if (!this.friendLists.has(call.userId, friendId)) {
       return accountResult(friendId, ErrorCode.FRIEND_NOT_FOUND);
     }
 

@@ -11,11 +11,13 @@ import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import { Refusal } from "../refusal.ts";
-import { isId, isListOf, isRecordOf, isShortText, type Check } from "../request-checks.ts";
+import { isId, isListOf, isRecordOf, isShortValue, type Check } from "../request-checks.ts";
 import type { FriendLists } from "../friends/friend-lists.ts";
 
 const MAX_ASKED_PROFILES = 100;
 const MAX_FIELDS = 100;
+/** Of all fields together. Clients ask for many profiles at once. */
+const MAX_PROFILE_LENGTH = 8 * 1024;
 
 const KNOWN_TAGS: ReadonlySet<string> = new Set(Object.values(ProfileTag));
 
@@ -30,9 +32,6 @@ export interface UserBrief {
 
 const isProfileTag: Check<string> = (value): value is string =>
   isId(value) && (KNOWN_TAGS.has(value) || value.startsWith(CUSTOM_PROFILE_TAG_PREFIX));
-
-const isProfileValue: Check<ProfileValue> = (value): value is ProfileValue =>
-  isShortText(value) || Number.isFinite(value);
 
 /** Owns the profiles of everybody who can get messages. */
 export class Profiles implements Topic {
@@ -52,7 +51,7 @@ export class Profiles implements Topic {
 
     command(
       "profile.portrait_set",
-      { ProfileItem: isListOf(isRecordOf({ tag: isProfileTag, value: isProfileValue })) },
+      { ProfileItem: isListOf(isRecordOf({ tag: isProfileTag, value: isShortValue })) },
       (request, call) => this.change(request, call),
     ),
   ];
@@ -121,7 +120,7 @@ export class Profiles implements Topic {
   ): Record<never, never> {
     const { userId } = call;
     for (const { tag, value } of fields) this.setField.run(userId, tag, value);
-    if (this.readFields.all(userId).length > MAX_FIELDS) throw new Refusal(ErrorCode.BAD_REQUEST);
+    this.refuseTooMuch(userId);
     this.briefs.delete(userId);
 
     const item: ProfilePush = {
@@ -136,5 +135,13 @@ export class Profiles implements Topic {
     call.pushToOwnOthers(item);
     for (const ownerId of this.friendLists.ownersOf(userId)) call.push(ownerId, item);
     return {};
+  }
+
+  private refuseTooMuch(userId: string): void {
+    const fields = this.readFields.all(userId);
+    const length = fields.reduce((sum, { Tag, Value }) => sum + `${Tag}${Value}`.length, 0);
+    if (fields.length > MAX_FIELDS || length > MAX_PROFILE_LENGTH) {
+      throw new Refusal(ErrorCode.BAD_REQUEST);
+    }
   }
 }
