@@ -25,6 +25,7 @@ engine.mount("QEPFriend", QEPFriendService.getInstance());
 engine.mount("QEPReport", QEPReport.getInstance());
 engine.mount("QEPSearch", QEPSearch.getInstance());
 
+// These refuse until somebody has logged in. A new method that needs a login is named here as well.
 guardServiceMethods(engine, engine, ["logout", "destroy"]);
 guardServiceMethods(engine, engine.QEPConversation, [
   "deleteConversation",
@@ -70,35 +71,12 @@ guardServiceMethods(engine, engine.QEPChat, [
   "getAllUserListOfMessageReaction",
 ]);
 guardServiceMethods(engine, engine.QEPGroup, [
-  "switchGroup",
-  "getGroupProfile",
-  "updateGroupProfile",
-  "createGroup",
   "dismissGroup",
   "searchGroupByID",
   "joinGroup",
   "quitGroup",
   "getGroupApplicationList",
   "handleGroupApplication",
-  "getGroupOnlineMemberCount",
-  "changeGroupOwner",
-  "initGroupAttributes",
-  "setGroupAttributes",
-  "deleteGroupAttributes",
-  "getGroupAttributes",
-  "setGroupCounters",
-  "increaseGroupCounter",
-  "decreaseGroupCounter",
-  "getGroupCounters",
-  "getGroupMemberList",
-  "getGroupMemberProfile",
-  "addGroupMember",
-  "deleteGroupMember",
-  "setGroupMemberMuteTime",
-  "setGroupMemberRole",
-  "setGroupMemberNameCard",
-  "setGroupMemberCustomField",
-  "markGroupMemberList",
 ]);
 guardServiceMethods(engine, engine.QEPUser, [
   "switchUserStatus",

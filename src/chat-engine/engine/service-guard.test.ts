@@ -11,7 +11,7 @@ test("guarded methods refuse until a login has started the services, then work a
     },
     close: () => "closed",
   };
-  guardServiceMethods(engine, service, ["open", "unknown"]);
+  guardServiceMethods(engine, service, ["open"]);
 
   await expect(service.open("a")).rejects.toEqual({
     code: -100000,

@@ -1,21 +1,23 @@
 import { EngineErrorCode } from "./error-codes.ts";
 
-type Method = (...args: unknown[]) => unknown;
+type Method = (...args: never[]) => unknown;
+type MethodName<Target> = {
+  [Name in keyof Target]: Target[Name] extends Method ? Name : never;
+}[keyof Target] &
+  string;
 
 /**
  * Makes public methods refuse their work until a login has started the services. A service's calls
- * of its own guarded methods are refused as well. Names that the target lacks are skipped.
+ * of its own guarded methods are refused as well.
  */
-export function guardServiceMethods(
+export function guardServiceMethods<Target extends object>(
   engine: { readonly isInited: boolean },
-  target: object,
-  methodNames: readonly string[],
+  target: Target,
+  methodNames: readonly MethodName<Target>[],
 ): void {
-  const methods = target as Record<string, Method | undefined>;
+  const methods = target as Record<string, Method>;
   for (const name of methodNames) {
     const method = methods[name];
-    if (typeof method !== "function") continue;
-
     methods[name] = (...args) =>
       engine.isInited ? method.apply(target, args) : Promise.reject(notInitialised(name));
   }
