@@ -1,14 +1,20 @@
 /** The local service: accounts, messaging, file storage and media on one machine. */
 import { startService } from "./service.ts";
 import { readSettings } from "./settings.ts";
+import { StartProblem } from "./start-problem.ts";
 
-const settings = readSettings(process.env);
-const service = await startService(settings);
-console.log(`Zorvik is ready: http://localhost:${service.port}`);
+try {
+  const service = await startService(readSettings(process.env));
+  console.log(`Zorvik is ready: http://localhost:${service.port}`);
 
-for (const signal of ["SIGINT", "SIGTERM"] as const) {
-  process.once(signal, async () => {
-    await service.stop();
-    process.exit();
-  });
+  let stopping: Promise<void> | undefined;
+  for (const signal of ["SIGINT", "SIGTERM"] as const) {
+    // A terminal and npm may both send one. The second must not cut off what the first began.
+    process.on(signal, () => {
+      stopping ??= service.stop().then(() => process.exit());
+    });
+  }
+} catch (error) {
+  console.error("Zorvik can't start.", error instanceof StartProblem ? error.message : error);
+  process.exit(1);
 }

@@ -5,6 +5,7 @@ import { Avatars } from "./accounts/avatars.ts";
 import { AccountRoutes, type AccountServices } from "./accounts/routes.ts";
 import { Sessions } from "./accounts/sessions.ts";
 import { readSignatureKey, UserSignatures } from "./accounts/user-signature.ts";
+import type { Database } from "./database/database.ts";
 import { openDatabase } from "./database/open.ts";
 import { NO_INSTANCE } from "./messaging/call.ts";
 import { ClientRequests } from "./messaging/client-requests.ts";
@@ -13,6 +14,7 @@ import { createMessaging } from "./messaging/messaging.ts";
 import { SocketServer } from "./messaging/socket-server.ts";
 import { PageFiles } from "./page/page.ts";
 import type { Settings } from "./settings.ts";
+import { toStartProblem } from "./start-problem.ts";
 import { TestHooks } from "./test-hooks.ts";
 import { OwnPage } from "./web/own-page.ts";
 import { createWebServer, type WebRoute } from "./web/web-server.ts";
@@ -22,16 +24,32 @@ export interface Service {
   stop(): Promise<void>;
 }
 
-/** Starts everything on one port: the page, the account service and the messaging sockets. */
+/** Throws a `StartProblem` when the machine or the data folder is in the way. */
 export async function startService(settings: Settings): Promise<Service> {
-  const database = openDatabase(settings.dataFolder);
+  let database: Database | undefined;
+  try {
+    database = openDatabase(settings.dataFolder);
+    return await startWith(database, settings);
+  } catch (error) {
+    // What goes wrong in closing follows from the first error.
+    await database?.close().catch(() => {});
+    throw toStartProblem(error, settings);
+  }
+}
+
+/** Starts everything on one port: the page, the account service and the messaging sockets. */
+async function startWith(database: Database, settings: Settings): Promise<Service> {
   const accounts = new Accounts(database);
   const messaging = createMessaging(database, accounts);
   const { profiles, permissions, logIns, status, pushes, commands } = messaging;
 
+  // A disk that takes nothing is noticed now, and not by whoever logs in first.
+  database.change(() => messaging.positions.next());
+  await database.saved();
+
   const sessions = new Sessions(database, settings.sessionLifetimeSeconds * 1000);
   const signatures = new UserSignatures(
-    readSignatureKey(settings.dataFolder),
+    await readSignatureKey(settings.dataFolder),
     settings.signatureLifetimeSeconds * 1000,
   );
   const avatars = new Avatars(settings.dataFolder, () => portOf(webServer.address()));

@@ -1,4 +1,5 @@
 import { resolve } from "node:path";
+import { StartProblem } from "./start-problem.ts";
 
 /** Part of every signature; the app reads the same number from its own settings. */
 export const MESSAGING_APP_ID = 1600000001;
@@ -47,7 +48,7 @@ function readNumber(
 
   const value = Number(text);
   if (!Number.isInteger(value) || value < 0) {
-    throw new Error(`${name} must be a whole number, but is "${text}"`);
+    throw new StartProblem(`${name} must be a whole number, but is "${text}"`);
   }
   return value;
 }

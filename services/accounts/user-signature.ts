@@ -1,8 +1,11 @@
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { parseRecord } from "#common";
+import { writeWholeFile } from "../data-folder.ts";
 import { MESSAGING_APP_ID } from "../settings.ts";
+import { StartProblem } from "../start-problem.ts";
 
 const KEY_FILE = "signature.key";
 const KEY_BYTES = 32;
@@ -72,16 +75,19 @@ export class UserSignatures {
 }
 
 /** The key is made at the first start and never leaves the data folder. */
-export function readSignatureKey(dataFolder: string): Uint8Array {
+export async function readSignatureKey(dataFolder: string): Promise<Uint8Array> {
   const path = join(dataFolder, KEY_FILE);
-  mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
-  try {
-    writeFileSync(path, randomBytes(KEY_BYTES), { flag: "wx", mode: 0o600, flush: true });
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
-  }
+  if (!hasSignatureKey(dataFolder)) await writeWholeFile(path, randomBytes(KEY_BYTES));
 
-  const key = readFileSync(path);
-  if (key.length !== KEY_BYTES) throw new Error(`${KEY_FILE} of the data folder is damaged`);
+  const key = await readFile(path);
+  if (key.length !== KEY_BYTES) {
+    throw new StartProblem(
+      `${path} is damaged. Delete it: a new one is made, and people log in again.`,
+    );
+  }
   return key;
+}
+
+export function hasSignatureKey(dataFolder: string): boolean {
+  return existsSync(join(dataFolder, KEY_FILE));
 }

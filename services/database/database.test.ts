@@ -1,8 +1,10 @@
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Database } from "./database.ts";
+import { LogThread } from "./log-thread.ts";
 
 let folder: string;
 let database: Database;
@@ -79,4 +81,29 @@ it("tells whoever keeps copies that a change was undone", () => {
     }),
   ).toThrow("on purpose");
   expect(undone).toBe(1);
+});
+
+it("begins no change while it closes, and keeps those from before", async () => {
+  database.change(() => add("anna"));
+  const closed = database.close();
+  expect(() => database.change(() => add("ben"))).toThrow("takes no more changes");
+  await closed;
+
+  database = new Database(join(folder, "test.sqlite"));
+  expect(names()).toEqual([{ name: "anna" }]);
+});
+
+it("goes on emptying the log after the disk has failed for a while", async () => {
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+  const late = join(folder, "late");
+  const thread = new LogThread(join(late, "test.sqlite"));
+  await vi.waitFor(() => expect(logged).toHaveBeenCalledOnce(), 3000);
+
+  await mkdir(late);
+  const connection = new DatabaseSync(join(late, "test.sqlite"));
+  connection.exec("PRAGMA journal_mode = WAL; CREATE TABLE names (name TEXT)");
+  const log = () => connection.prepare("PRAGMA wal_checkpoint(NOOP)").get();
+  await vi.waitFor(() => expect(log()).toMatchObject({ log: 2, checkpointed: 2 }), 3000);
+  await thread.stop();
+  connection.close();
 });

@@ -42,6 +42,8 @@ export class Database {
   private syncing: CommitListener[] | undefined;
   private written: CommitListener[] | undefined;
   private changeCount = 0;
+  private isClosing = false;
+  private closeListener = () => {};
 
   private readonly rollbackListeners: (() => void)[] = [];
   private laterChanges: (() => void)[] = [];
@@ -91,6 +93,8 @@ export class Database {
    * A change within a change belongs to the outer one.
    */
   change<Result>(work: () => Result): Result {
+    if (this.isClosing) throw new Error("The database is closing and takes no more changes");
+
     this.joinTransaction();
     this.startChange.run();
     try {
@@ -105,6 +109,8 @@ export class Database {
 
   /** Does a change together with others, soon. Only for what may be missing after a crash. */
   changeLater(work: () => void): void {
+    if (this.isClosing) return;
+
     this.laterChanges.push(work);
     this.laterTimer ??= setTimeout(() => this.doLaterChanges(), LATER_DELAY_MS).unref();
   }
@@ -145,15 +151,23 @@ export class Database {
     this.rollbackListeners.push(listener);
   }
 
+  /** Calls back when the file is left complete and nobody here uses it any more. */
+  onClosed(listener: () => void): void {
+    this.closeListener = listener;
+  }
+
   async close(): Promise<void> {
     this.doLaterChanges();
     this.commitChanges();
+    // Requests under way go on meanwhile. What they began now would be neither finished nor undone.
+    this.isClosing = true;
     await this.saved();
     await this.logThread?.stop();
     // Leaves one complete file behind, also while prepared statements still hold on to the connection.
     this.connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
     this.connection.close();
     if (this.logFile !== undefined) closeSync(this.logFile);
+    this.closeListener();
   }
 
   private joinTransaction(): void {

@@ -2,18 +2,30 @@ import { Worker } from "node:worker_threads";
 
 const MOVE_INTERVAL_MS = 200;
 
-/** Plain code, since a thread starts without the build that made the rest. */
+/**
+ * Plain code, since a thread starts without the build that made the rest. A full disk may have room again later, so it
+ * goes on after an error, and tells only the first in a row.
+ */
 const PROGRAM = `
   const { createRequire } = require("node:module");
   const { parentPort, workerData } = require("node:worker_threads");
   const { DatabaseSync } = createRequire(workerData.program)("@photostructure/sqlite");
 
-  const connection = new DatabaseSync(workerData.path);
-  const move = connection.prepare("PRAGMA wal_checkpoint(PASSIVE)");
-  const timer = setInterval(() => move.get(), workerData.interval);
+  let connection;
+  let hasFailed = false;
+  const timer = setInterval(() => {
+    try {
+      connection ??= new DatabaseSync(workerData.path);
+      connection.prepare("PRAGMA wal_checkpoint(PASSIVE)").get();
+      hasFailed = false;
+    } catch (error) {
+      if (!hasFailed) parentPort.postMessage(error.message);
+      hasFailed = true;
+    }
+  }, workerData.interval);
   parentPort.once("message", () => {
     clearInterval(timer);
-    connection.close();
+    connection?.close();
   });
 `;
 
@@ -28,7 +40,9 @@ export class LogThread {
   constructor(path: string) {
     const workerData = { path, program: import.meta.url, interval: MOVE_INTERVAL_MS };
     this.thread = new Worker(PROGRAM, { eval: true, workerData });
-    this.thread.on("error", (error) => console.error("The log of the database grows:", error));
+    for (const event of ["message", "error"]) {
+      this.thread.on(event, (reason) => console.error("The log of the database grows:", reason));
+    }
     this.ended = new Promise((resolve) => this.thread.once("exit", resolve));
     this.thread.unref();
   }

@@ -1,0 +1,32 @@
+import { mkdirSync } from "node:fs";
+import { rename, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+
+const LOCK_FILE = "in-use.lock";
+
+/** Makes the folder if need be, and keeps every other service out until the answered function is called. */
+export function occupyDataFolder(dataFolder: string): () => void {
+  mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
+  // An empty database, for the lock alone: the system lifts it with the end of the process, however that comes.
+  const lock = new DatabaseSync(join(dataFolder, LOCK_FILE));
+  try {
+    lock.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
+  } catch (error) {
+    lock.close();
+    throw error;
+  }
+  return () => lock.close();
+}
+
+/** Writes all of a file or, on a full disk and the like, nothing of it. Only this user can read it. */
+export async function writeWholeFile(path: string, content: Uint8Array): Promise<void> {
+  const unfinished = `${path}.new`;
+  try {
+    await writeFile(unfinished, content, { mode: 0o600, flush: true });
+    await rename(unfinished, path);
+  } catch (error) {
+    await rm(unfinished, { force: true });
+    throw error;
+  }
+}
