@@ -16,6 +16,7 @@ export { Friend } from "./friends/index.ts";
 export type { FriendApplication, FriendApplicationList } from "./friends/applications.ts";
 export type { FriendGroup } from "./friends/friend-groups.ts";
 export type { FriendProfile } from "./friends/friend-profile.ts";
+export { MessageEnhancer } from "./messages/message-enhancer.ts";
 export { setServiceSites, type ServiceSettings } from "./core/packets/service-sites.ts";
 export { payloadOf } from "./payloads.ts";
 export type * from "./payloads.ts";

@@ -1,10 +1,14 @@
 import type { ValidateConfig } from "../core/api/api-registry.ts";
 import { TYPES } from "../core/constants/public-types.ts";
 
-const REQUIRED_TEXT = { required: true, rules: ["string"], allowEmpty: false };
-const OPTIONAL_TEXT = { required: false, rules: ["string"], allowEmpty: false };
-const REQUIRED_RECORD = { required: true, rules: ["object"], allowEmpty: false };
-const OPTIONAL_RECORD = { required: false, rules: ["object"], allowEmpty: false };
+export const REQUIRED_TEXT = { required: true, rules: ["string"], allowEmpty: false };
+export const OPTIONAL_TEXT = { required: false, rules: ["string"], allowEmpty: false };
+export const REQUIRED_RECORD = { required: true, rules: ["object"], allowEmpty: false };
+export const OPTIONAL_RECORD = { required: false, rules: ["object"], allowEmpty: false };
+export const REQUIRED_LIST = { required: true, rules: ["array"], allowEmpty: false };
+/** An empty text is as good as none. */
+export const ANY_TEXT = { required: false, rules: ["string"], allowEmpty: true };
+export const ANY_NUMBER = { required: false, rules: ["number"], allowEmpty: true };
 
 /** What is checked at the call of each message operation. */
 export const messageRules: ValidateConfig = {
