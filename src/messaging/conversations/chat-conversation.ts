@@ -16,7 +16,7 @@ export type ConversationItem = Partial<Omit<ChatConversation, "lastMessage">> & 
   readonly lastMessage?: LastMessageSource | "" | null;
 };
 
-interface UnreadCountChange {
+export interface UnreadCountChange {
   /** New messages to be added, unless one of the flags says that it is the whole number. */
   readonly nextUnreadCount?: number;
   readonly isFromGetConversations?: boolean;
@@ -30,7 +30,10 @@ interface RevokedMessage {
   readonly from?: string | null;
 }
 
-/** One entry of the conversation list. The application holds the same object, so later changes show there. */
+/**
+ * One entry of the conversation list. The application holds the same object, so later changes show there. Last
+ * message, unread number and `peerReadTime` of a listed one are changed by the conversation store alone.
+ */
 export class ChatConversation {
   conversationID: string;
   type: ConversationType | "";

@@ -1,6 +1,7 @@
 import { TYPES } from "../core/constants/public-types.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isConversationWithNobody } from "../core/shared/conversation-ids.ts";
+import type { ConversationStore } from "../core/stores/conversation-store.ts";
 import type { ConversationUpdateEntry } from "../records.ts";
 import { ChatConversation, type ConversationItem } from "./chat-conversation.ts";
 import { ConversationOrder } from "./conversation-order.ts";
@@ -24,6 +25,7 @@ const HIDDEN_GROUP_TYPES: readonly unknown[] = [TYPES.GRP_ROOM, TYPES.GRP_LIVE];
  * when somebody reads it, and the number of unread messages goes on from the last one.
  */
 export class ConversationDataHandler {
+  private readonly store: ConversationStore;
   private readonly conversations: Map<string, ChatConversation>;
   private readonly order: ConversationOrder;
   private announcedUnreadCount = 0;
@@ -33,7 +35,8 @@ export class ConversationDataHandler {
   private isAnyHidden?: boolean;
 
   constructor(private readonly core: PluginCore) {
-    this.conversations = core.appStore.conversationStore.getConversationMap();
+    this.store = core.appStore.conversationStore;
+    this.conversations = this.store.getConversationMap();
     this.order = new ConversationOrder(this.conversations);
   }
 
@@ -135,17 +138,12 @@ export class ConversationDataHandler {
 
   /** Counts the unread messages that are held here, and answers whether that is another number than before. */
   updateUnreadCount(conversationID: string, emit = true): boolean {
-    const conversation = this.conversations.get(conversationID);
-    if (!conversation) return false;
-
-    const before = conversation.unreadCount;
+    const before = this.conversations.get(conversationID)?.unreadCount;
     const messages = this.core.message.messageDataHandler.getLocalMessageList(conversationID);
-    conversation.unreadCount = messages.filter((message) => message.isUnread()).length;
-    if (conversation.unreadCount === before) return false;
+    const count = messages.filter((message) => message.isUnread()).length;
+    if (!this.store.setUnreadCount(conversationID, count, { emit })) return false;
 
-    const text = `${conversationID} ${before} -> ${conversation.unreadCount}`;
-    this.core.ssoLog.debug("updateUnreadCount", text);
-    if (emit) this.emitConversationListUpdate();
+    this.core.ssoLog.debug("updateUnreadCount", `${conversationID} ${before} -> ${count}`);
     return true;
   }
 
@@ -186,9 +184,14 @@ export class ConversationDataHandler {
       if (conversation.groupProfile) conversation.groupProfile.type = subType;
       this.isAnyHidden = undefined;
     }
-    if (lastMessage && isInstantMessage) conversation.updateLastMessage(lastMessage);
+    const { conversationID } = conversation;
+    const quietly = { emit: false };
+    if (lastMessage && isInstantMessage) {
+      this.store.showLastMessage(conversationID, lastMessage, quietly);
+    }
     if (updateUnreadCount) {
-      conversation.updateUnreadCount({ nextUnreadCount: unreadCount, isUnreadC2CMessage });
+      const change = { nextUnreadCount: unreadCount, isUnreadC2CMessage };
+      this.store.addUnreadMessages(conversationID, change, quietly);
     }
     this.order.noteMoved(conversation);
     this.countAnew(conversation, countedBefore);
@@ -243,8 +246,10 @@ function getCountedUnread(conversation: ChatConversation): number {
  */
 function updateFromList(conversation: ChatConversation, item: ConversationItem): void {
   const { draftText, groupAtInfoList, groupProfile, unreadCount } = conversation;
-  const listed = new ChatConversation(item);
+  const isOneToOne = item.type === TYPES.CONV_C2C;
+  const listed = new ChatConversation(isOneToOne ? { ...item, unreadCount } : item);
   Object.assign(conversation, listed, { draftText, groupAtInfoList });
-  if (conversation.type === TYPES.CONV_C2C) conversation.unreadCount = unreadCount;
-  else if (groupProfile) conversation.groupProfile = { ...listed.groupProfile, ...groupProfile };
+  if (!isOneToOne && groupProfile) {
+    conversation.groupProfile = { ...listed.groupProfile, ...groupProfile };
+  }
 }

@@ -2,8 +2,7 @@ import { TYPES } from "../core/constants/public-types.ts";
 import type { InnerEventListener } from "../core/events/inner-event-contents.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isTopic } from "../core/shared/conversation-ids.ts";
-import { getMessagePreviewText } from "../core/shared/last-message.ts";
-import type { RevokedMessage } from "../core/stores/conversation-store.ts";
+import type { ConversationStore } from "../core/stores/conversation-store.ts";
 import type { UnreadSyncResult } from "../messages/receiving/unread-sync.ts";
 import type { ConversationUpdateEntry, GroupProfile } from "../records.ts";
 import type { ChatConversation } from "./chat-conversation.ts";
@@ -19,13 +18,14 @@ const MENTION_EVENT = 12;
 
 /** Everything that happens elsewhere and changes the conversation list comes in here. */
 export class ConversationUpdates {
-  /** A notice may be handed over twice, and lowers the number of unread messages only once. */
-  private readonly revokedMessages = new WeakSet<object>();
+  private readonly store: ConversationStore;
 
   constructor(
     private readonly core: PluginCore,
     private readonly list: ConversationDataHandler,
-  ) {}
+  ) {
+    this.store = core.appStore.conversationStore;
+  }
 
   init(): void {
     this.registerWorkflowSteps();
@@ -96,10 +96,9 @@ export class ConversationUpdates {
     const { conversationUpdateFieldList, groupTipList } = result;
     let isAnyChanged = false;
     for (const { conversationID, unreadCount: nextUnreadCount } of conversationUpdateFieldList) {
-      const conversation = this.list.getLocalConversation(conversationID);
-      if (!conversation || !nextUnreadCount) continue;
+      if (!this.list.hasLocalConversation(conversationID) || !nextUnreadCount) continue;
 
-      conversation.updateUnreadCount({ nextUnreadCount });
+      this.store.addUnreadMessages(conversationID, { nextUnreadCount }, { emit: false });
       isAnyChanged = true;
     }
     if (isAnyChanged) this.list.emitConversationListUpdate();
@@ -127,10 +126,9 @@ export class ConversationUpdates {
 
   private takeGroup(conversation: ChatConversation, group: GroupProfile): void {
     const { nextMessageSeq = 0, _groupAtInfoList: mentions = [] } = group;
-    const { lastMessage } = conversation;
     conversation.groupProfile = this.core.utils.deepCopyWithMethods(group);
     conversation.subType ||= group.type;
-    lastMessage.lastSequence = Math.max(lastMessage.lastSequence, nextMessageSeq - 1);
+    this.store.raiseLastSequence(conversation.conversationID, nextMessageSeq - 1);
     if (mentions.length > 0) this.handleNewGroupAtTips({ GroupTips: mentions });
   }
 
@@ -158,74 +156,30 @@ export class ConversationUpdates {
     const conversation = this.list.getLocalConversation(conversationID);
     if (!conversation) return;
 
-    const newest = this.core.message.messageDataHandler
-      .getLocalMessageList(conversationID)
-      .findLast((message) => !message.isDeleted && !message._isExcludedFromLastMessage);
-    const { lastSequence, lastTime } = conversation.lastMessage;
-    const isStillLast = newest?.sequence === lastSequence && newest.time === lastTime;
-    if (!isStillLast) conversation.updateLastMessage(newest);
-
+    const remaining = this.core.message.messageDataHandler.getLocalMessageList(conversationID);
+    const isOtherShown = this.store.showRemainingMessages(conversationID, remaining, {
+      emit: false,
+    });
     const isCountChanged =
       conversation.type === TYPES.CONV_C2C && this.list.updateUnreadCount(conversationID, false);
-    if (!isStillLast || isCountChanged) this.list.emitConversationListUpdate();
+    if (isOtherShown || isCountChanged) this.list.emitConversationListUpdate();
   };
 
   private readonly handleMessageRevoked: InnerEventListener<"message_revoked"> = ({
     messageList,
     updateUnreadCount = true,
   }) => {
-    let isAnyChanged = false;
-    for (const message of messageList) {
-      const conversation = this.list.getLocalConversation(message.conversationID ?? "");
-      if (!conversation) continue;
-
-      const isLast = conversation.isLastMessageRevoked(message);
-      const isUnread = updateUnreadCount && this.isCountedAsUnread(message, conversation, isLast);
-      this.revokedMessages.add(message);
-      if (isUnread && conversation.reduceUnreadCount()) isAnyChanged = true;
-      if (!isLast) continue;
-
-      conversation.setLastMessageRevoked(true);
-      conversation.setLastMessageRevoker(message.revoker ?? "");
-      isAnyChanged = true;
-    }
-    if (isAnyChanged) this.list.emitConversationListUpdate();
-  };
-
-  /** Of a message that is not held here, only the last one of a conversation is known to be unread. */
-  private isCountedAsUnread(
-    message: RevokedMessage,
-    { lastMessage }: ChatConversation,
-    isLast: boolean,
-  ): boolean {
-    if (message.flow === undefined) {
-      const isOwn = lastMessage.fromAccount === this.core.common.getCurrentUserID();
-      return isLast && !isOwn && !lastMessage.isRevoked;
-    }
-    return (
-      message.flow === "in" &&
-      !message.isRead &&
-      !message._isExcludedFromUnreadCount &&
-      !this.revokedMessages.has(message)
+    const changed = messageList.filter((message) =>
+      this.store.showRevokedMessage(message, { updateUnreadCount, emit: false }),
     );
-  }
+    if (changed.length > 0) this.list.emitConversationListUpdate();
+  };
 
   private readonly handleMessageModified: InnerEventListener<"message_modified"> = ({
     conversationID,
     messageList: [message],
   }) => {
-    const lastMessage = this.list.getLocalConversation(conversationID)?.lastMessage;
-    const isChanged =
-      message &&
-      lastMessage?.lastTime === message.time &&
-      lastMessage.lastSequence === message.sequence &&
-      lastMessage.version !== message.version;
-    if (!isChanged) return;
-
-    const { type, payload, cloudCustomData, version } = message;
-    const messageForShow = getMessagePreviewText(type, payload);
-    Object.assign(lastMessage, { type, payload, cloudCustomData, version, messageForShow });
-    this.list.emitConversationListUpdate();
+    if (message) this.store.showEditedMessage(conversationID, message);
   };
 
   /** Another part of the client has changed a conversation, or taken it away. */

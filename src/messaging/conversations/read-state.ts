@@ -4,6 +4,7 @@ import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isCommunity, isTopic } from "../core/shared/conversation-ids.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
+import { markReadByPeer } from "../messages/peer-reading.ts";
 import type {
   OwnGroupReadPush,
   OwnReadAllPush,
@@ -63,8 +64,9 @@ export class SetMessageRead {
 
     const mark = this.getNewestMark(conversation);
     const text = `conversationID:${conversationID} unreadCount:${conversation.unreadCount} time:${mark.time} sequence:${mark.sequence}`;
-    if (conversation.type === TYPES.CONV_SYSTEM) conversation.unreadCount = 0;
-    else {
+    if (conversation.type === TYPES.CONV_SYSTEM) {
+      this.core.appStore.conversationStore.setUnreadCount(conversationID, 0, { emit: false });
+    } else {
       try {
         await this.report(conversation, mark);
       } catch (error) {
@@ -143,26 +145,15 @@ export class SetMessageRead {
   }
 
   private markReadByPeer(conversationID: string, time: number): void {
-    const { appStore, message: messages, notificationCenter, OuterEvent } = this.core;
-    const conversation = this.list.getLocalConversation(conversationID);
-    if (conversation) {
-      conversation.peerReadTime = time;
-      const { lastMessage } = conversation;
-      const isOwn = lastMessage.fromAccount === this.core.common.getCurrentUserID();
-      if (isOwn && lastMessage.lastTime <= time && !lastMessage.isPeerRead) {
-        const fields = { lastMessage: { ...lastMessage, isPeerRead: true } };
-        appStore.conversationStore.updateConversation(conversationID, fields);
-      }
-    }
-
+    const { message: messages, notificationCenter, OuterEvent } = this.core;
     const { messageDataHandler } = messages;
-    const read = [
+    const held = [
       ...messageDataHandler.getLocalMessageList(conversationID),
       ...messageDataHandler.getSparseMessageList(conversationID),
-    ].filter((message) => message.flow === "out" && message.time <= time && !message.isPeerRead);
-    for (const message of read) message.isPeerRead = true;
+    ];
     const name = OuterEvent.MESSAGE_READ_BY_PEER;
-    notificationCenter.emitOuterEvent(name, { name, data: read });
+    const data = markReadByPeer(this.core, conversationID, held, time);
+    notificationCenter.emitOuterEvent(name, { name, data });
   }
 
   /**

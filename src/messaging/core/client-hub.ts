@@ -14,6 +14,7 @@ import { TaskScheduler } from "./timing/task-scheduler.ts";
 import { TimeManager } from "./timing/server-time.ts";
 
 const notificationCenter = new NotificationCenter();
+const store = new CoreStore();
 
 /**
  * What all modules of the client share, one set for the life of the program. The state that needs
@@ -21,9 +22,9 @@ const notificationCenter = new NotificationCenter();
  */
 export const ChatCore = {
   notificationCenter,
-  store: new CoreStore(),
+  store,
   appStore: {
-    conversationStore: new ConversationStore(notificationCenter),
+    conversationStore: new ConversationStore(notificationCenter, store),
     messageStore: new MessageStore(notificationCenter),
     groupStore: new GroupStore(),
     userStore: new UserStore(),

@@ -7,7 +7,6 @@ import { ChatError } from "../core/errors/chat-error.ts";
 import { ERROR_CODE } from "../core/errors/error-codes.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
-import { getMessagePreviewText } from "../core/shared/last-message.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
 import { modifyC2CMessage, modifyGroupMessage, type ModifiedContent } from "./message-requests.ts";
@@ -55,25 +54,14 @@ export class MessageAction {
     conversationID: string,
     { time, sequence, messageVersion, cloudCustomData = "", elements }: MessageModification,
   ): void {
-    const { conversationStore } = ChatCore.appStore;
-    const lastMessage = conversationStore.getConversation(conversationID)?.lastMessage;
-    const isChanged =
-      lastMessage?.lastTime === time &&
-      lastMessage.lastSequence === sequence &&
-      lastMessage.version !== messageVersion;
-    if (!isChanged) return;
-
     const { type, content: payload } = elements?.[0] ?? { type: "", content: null };
-    const messageForShow = getMessagePreviewText(type, payload);
-    conversationStore.updateConversation(conversationID, {
-      lastMessage: {
-        ...lastMessage,
-        type,
-        payload,
-        messageForShow,
-        cloudCustomData,
-        version: messageVersion,
-      },
+    ChatCore.appStore.conversationStore.showEditedMessage(conversationID, {
+      time,
+      sequence,
+      version: messageVersion,
+      type,
+      payload,
+      cloudCustomData,
     });
   }
 }

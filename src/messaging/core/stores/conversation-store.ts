@@ -1,22 +1,41 @@
-import type { ChatConversation } from "../../conversations/chat-conversation.ts";
+import type { ChatConversation, UnreadCountChange } from "../../conversations/chat-conversation.ts";
 import type { ChatMessage } from "../../messages/chat-message.ts";
+import type { LastMessage } from "../../records.ts";
 import { InnerEvent } from "../events/event-names.ts";
 import type { NotificationCenter } from "../events/notification-center.ts";
+import type { LastMessageSource } from "../shared/last-message.ts";
+import type { CoreStore } from "./record-store.ts";
+
+interface UpdateOptions {
+  /** False for whoever changes several conversations and tells of them once. */
+  readonly emit?: boolean;
+  readonly needSort?: boolean;
+}
+
+/** What the list shows of a conversation changes through the verbs of the store alone. */
+type FreeFields = Omit<ChatConversation, "lastMessage" | "unreadCount" | "peerReadTime">;
+
+type EditedMessage = Pick<ChatMessage, "time" | "sequence"> &
+  Pick<LastMessage, "version" | "type" | "payload" | "cloudCustomData">;
 
 /** A message, or the little that a notice tells of one that is not held here. */
 export type RevokedMessage = Partial<ChatMessage> &
   Pick<ChatMessage, "conversationID" | "sequence">;
 
-interface UpdateOptions {
-  readonly emit?: boolean;
-  readonly needSort?: boolean;
-}
-
-/** The conversations by ID, in no order. The Conversation plug-in fills it and knows in which order they are shown. */
+/**
+ * The conversations by ID, in no order. The Conversation plug-in fills it and knows in which order they are shown.
+ * Whatever changes a conversation's last message, its number of unread ones or how far the peer has read calls a
+ * verb here: each holds its rule, does nothing for an unknown conversation, and tells the list.
+ */
 export class ConversationStore {
   private readonly conversations = new Map<string, ChatConversation>();
+  /** A notice may be handed over twice, and lowers the number of unread messages only once. */
+  private readonly revokedMessages = new WeakSet<object>();
 
-  constructor(private readonly notificationCenter: NotificationCenter) {}
+  constructor(
+    private readonly notificationCenter: NotificationCenter,
+    private readonly records: CoreStore,
+  ) {}
 
   getConversationMap(): Map<string, ChatConversation> {
     return this.conversations;
@@ -28,14 +47,14 @@ export class ConversationStore {
 
   updateConversation(
     conversationID: string,
-    fields: Partial<ChatConversation>,
-    { emit = true, needSort = false }: UpdateOptions = {},
+    fields: Partial<FreeFields>,
+    options?: UpdateOptions,
   ): void {
     const conversation = this.conversations.get(conversationID);
     if (!conversation || Object.keys(fields).length === 0) return;
 
     Object.assign(conversation, fields);
-    if (emit) this.notificationCenter.emitInnerEvent(InnerEvent.CONVERSATION_UPDATED, { needSort });
+    this.announce(options);
   }
 
   deleteConversation(conversationID: string): void {
@@ -43,4 +62,153 @@ export class ConversationStore {
       this.notificationCenter.emitInnerEvent(InnerEvent.CONVERSATION_UPDATED);
     }
   }
+
+  /** Without a message the conversation shows none. */
+  showLastMessage(
+    conversationID: string,
+    message?: LastMessageSource,
+    options?: UpdateOptions,
+  ): void {
+    const conversation = this.conversations.get(conversationID);
+    if (!conversation) return;
+
+    conversation.updateLastMessage(message);
+    this.announce(options);
+  }
+
+  /** For messages that come late: the last of them is shown, unless that one or a newer one already is. */
+  showMissedMessages(conversationID: string, missed: readonly ChatMessage[]): void {
+    const newest = missed.findLast(canBeLast);
+    const shown = this.conversations.get(conversationID)?.lastMessage;
+    if (!newest || !shown) return;
+
+    const isNewer =
+      newest.time > shown.lastTime ||
+      (newest.time === shown.lastTime && newest.sequence > shown.lastSequence);
+    if (isNewer) this.showLastMessage(conversationID, newest, { needSort: true });
+  }
+
+  /** After a deletion the last of the messages that are left is shown. Answers whether that is another one. */
+  showRemainingMessages(
+    conversationID: string,
+    remaining: readonly ChatMessage[],
+    options?: UpdateOptions,
+  ): boolean {
+    const newest = remaining.findLast((message) => !message.isDeleted && canBeLast(message));
+    const shown = this.conversations.get(conversationID)?.lastMessage;
+    if (!shown || (newest && isShown(newest, shown))) return false;
+
+    this.showLastMessage(conversationID, newest, options);
+    return true;
+  }
+
+  /** Shows the new content of an edited message if it is the last one. */
+  showEditedMessage(conversationID: string, message: EditedMessage): void {
+    const shown = this.conversations.get(conversationID)?.lastMessage;
+    const { type, payload, cloudCustomData, version } = message;
+    if (!shown || !isShown(message, shown) || shown.version === version) return;
+
+    this.showLastMessage(conversationID, { ...shown, type, payload, cloudCustomData, version });
+  }
+
+  /**
+   * A revoked message is unread no more, and the last one says who has revoked it. Answers whether the list shows
+   * any of this.
+   */
+  showRevokedMessage(
+    message: RevokedMessage,
+    { updateUnreadCount = true, ...options }: UpdateOptions & { updateUnreadCount?: boolean } = {},
+  ): boolean {
+    const conversation = this.conversations.get(message.conversationID ?? "");
+    if (!conversation) return false;
+
+    const isLast = conversation.isLastMessageRevoked(message);
+    const isUnread = updateUnreadCount && this.isCountedAsUnread(message, conversation, isLast);
+    this.revokedMessages.add(message);
+    const isChanged = (isUnread && conversation.reduceUnreadCount()) || isLast;
+    if (isLast) {
+      conversation.setLastMessageRevoked(true);
+      conversation.setLastMessageRevoker(message.revoker ?? "");
+    }
+    if (isChanged) this.announce(options);
+    return isChanged;
+  }
+
+  /** A group may tell how far its messages go before the last of them is known. */
+  raiseLastSequence(conversationID: string, sequence: number): void {
+    const shown = this.conversations.get(conversationID)?.lastMessage;
+    if (shown) shown.lastSequence = Math.max(shown.lastSequence, sequence);
+  }
+
+  /** The peer has read all that was sent up to a time, in seconds. Only an own last message shows it. */
+  markReadByPeer(conversationID: string, time: number): void {
+    const conversation = this.conversations.get(conversationID);
+    if (!conversation) return;
+
+    conversation.peerReadTime = time;
+    const { lastMessage } = conversation;
+    if (!this.isOwn(lastMessage) || lastMessage.lastTime > time || lastMessage.isPeerRead) return;
+
+    lastMessage.isPeerRead = true;
+    this.announce();
+  }
+
+  /** Answers whether that is another number than before. */
+  setUnreadCount(conversationID: string, unreadCount: number, options?: UpdateOptions): boolean {
+    const conversation = this.conversations.get(conversationID);
+    if (!conversation || conversation.unreadCount === unreadCount) return false;
+
+    conversation.unreadCount = unreadCount;
+    this.announce(options);
+    return true;
+  }
+
+  /** Counts new messages. Some kinds of groups never have unread ones. */
+  addUnreadMessages(
+    conversationID: string,
+    change: UnreadCountChange,
+    options?: UpdateOptions,
+  ): void {
+    const conversation = this.conversations.get(conversationID);
+    if (!conversation) return;
+
+    conversation.updateUnreadCount(change);
+    this.announce(options);
+  }
+
+  /** Of a message that is not held here, only the last one of a conversation is known to be unread. */
+  private isCountedAsUnread(
+    message: RevokedMessage,
+    { lastMessage }: ChatConversation,
+    isLast: boolean,
+  ): boolean {
+    if (message.flow === undefined) {
+      return isLast && !this.isOwn(lastMessage) && !lastMessage.isRevoked;
+    }
+    return (
+      message.flow === "in" &&
+      !message.isRead &&
+      !message._isExcludedFromUnreadCount &&
+      !this.revokedMessages.has(message)
+    );
+  }
+
+  private isOwn({ fromAccount }: LastMessage): boolean {
+    return fromAccount === this.records.get("login")?.userId;
+  }
+
+  private announce({ emit = true, needSort = false }: UpdateOptions = {}): void {
+    if (emit) this.notificationCenter.emitInnerEvent(InnerEvent.CONVERSATION_UPDATED, { needSort });
+  }
+}
+
+function canBeLast(message: ChatMessage): boolean {
+  return !message._isExcludedFromLastMessage;
+}
+
+function isShown(
+  { time, sequence }: Pick<ChatMessage, "time" | "sequence">,
+  { lastTime, lastSequence }: LastMessage,
+): boolean {
+  return time === lastTime && sequence === lastSequence;
 }

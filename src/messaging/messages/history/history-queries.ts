@@ -126,8 +126,7 @@ export class HistoryMessageQuery {
     }
 
     message.messageHistory.forgetConversation(conversationID);
-    const lastMessage = common.buildLastMessage();
-    conversationStore.updateConversation(conversationID, { lastMessage }, { needSort: true });
+    conversationStore.showLastMessage(conversationID, undefined, { needSort: true });
     return answerWithLog({ conversationID }, `convID:${conversationID}`);
   }
 

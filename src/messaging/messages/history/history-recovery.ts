@@ -5,7 +5,6 @@ import type { GroupMessageRecord } from "../../protocol/index.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import type { LastMessageSource } from "../../core/shared/last-message.ts";
 import type { StepInput } from "../../core/workflows/workflow-contents.ts";
-import { showLatest } from "./latest-message.ts";
 
 type ReOnline = "sync-server-info-after-re-online";
 
@@ -229,7 +228,7 @@ export class HistoryMessageRecovery {
       );
     if (missed.length === 0) return;
 
-    showLatest(this.core, conversationID, missed);
+    this.core.appStore.conversationStore.showMissedMessages(conversationID, missed);
     this.countUnread(conversationID, missed);
     emitReceived(missed);
   }
@@ -241,8 +240,7 @@ export class HistoryMessageRecovery {
     const count = missed.filter((message) => message.isUnread()).length;
     if (conversation?.type !== this.core.OuterConstant.CONV_C2C || count === 0) return;
 
-    const unreadCount = conversation.unreadCount + count;
-    conversationStore.updateConversation(conversationID, { unreadCount });
+    conversationStore.addUnreadMessages(conversationID, { nextUnreadCount: count });
   }
 
   /**

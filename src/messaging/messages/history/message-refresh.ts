@@ -2,6 +2,7 @@ import type { ChatMessage } from "../chat-message.ts";
 import type { ChatConversation } from "../../conversations/chat-conversation.ts";
 import type { UserProfile } from "../../records.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
+import { markReadByPeer } from "../peer-reading.ts";
 
 /** Brings messages that are held here in line with what has been read and renamed since. */
 export class MessageRefresh {
@@ -77,24 +78,10 @@ export class MessageRefresh {
       (await this.fetchPeerReadTime(conversationID));
     if (!readTime) return;
 
-    const { appStore, common, notificationCenter, OuterEvent } = this.core;
-    const lastMessage = this.getConversation(conversationID)?.lastMessage;
-    if (
-      lastMessage?.fromAccount === common.getCurrentUserID() &&
-      lastMessage.lastTime <= readTime &&
-      !lastMessage.isPeerRead
-    ) {
-      appStore.conversationStore.updateConversation(conversationID, {
-        lastMessage: { ...lastMessage, isPeerRead: true },
-      });
-    }
-
-    const newlyRead = messages.filter(
-      ({ flow, time, isPeerRead }) => flow === "out" && time <= readTime && !isPeerRead,
-    );
+    const newlyRead = markReadByPeer(this.core, conversationID, messages, readTime);
     if (newlyRead.length === 0) return;
 
-    for (const message of newlyRead) message.isPeerRead = true;
+    const { notificationCenter, OuterEvent } = this.core;
     const name = OuterEvent.MESSAGE_READ_BY_PEER;
     notificationCenter.emitOuterEvent(name, { name, data: newlyRead });
   }
@@ -141,10 +128,7 @@ export class MessageRefresh {
       servcmd: "openim.get_peer_read_time",
       data: { To_Account: [peer] },
     });
-    const readTime = answer?.ReadTime?.[0];
-    const conversation = this.getConversation(conversationID);
-    if (conversation && readTime) conversation.peerReadTime = readTime;
-    return readTime;
+    return answer?.ReadTime?.[0];
   }
 
   private getConversation(conversationID: string): ChatConversation | undefined {

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 
+import { ChatConversation } from "../../conversations/chat-conversation.ts";
 import { ChatCore } from "../../core/client-hub.ts";
 import { EVENT, InnerEvent, ServerPushCommand } from "../../core/events/event-names.ts";
 import { WorkflowManager } from "../../core/workflows/workflow-manager.ts";
@@ -171,8 +172,8 @@ test("a new name goes to all messages of its sender and to the conversation", ()
 });
 
 test("a change reaches the message that is held here, and the last message of the list", () => {
-  const lastMessage = { lastTime: 1, lastSequence: 1, version: 0 };
-  conversations.set("GROUPg", { lastMessage } as never);
+  const lastMessage = { time: 1, sequence: 1 };
+  conversations.set("GROUPg", new ChatConversation({ type: "GROUP", lastMessage }));
   pushToMe(record(1, { From_Account: "me", To_Account: "bob" }));
   pushToGroup(groupRecord(1));
   news = [];

@@ -12,7 +12,6 @@ import type {
   RevokedC2cMessagePush,
 } from "../../protocol/index.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
-import { showLatest } from "../history/latest-message.ts";
 
 const UnreadSyncFlag = { START_SYNC: 0, SYNCING: 1 } as const;
 const UnreadSyncTrigger = { LOGIN_SUCCESS: 0, NEW_MESSAGE_RECEIVED: 1 } as const;
@@ -191,12 +190,9 @@ class UnreadMessageSync {
       const unreadCount = readNumber(UnreadCount);
       if (userID === CONV_SYSTEM || unreadCount === undefined) return;
 
-      const conversation = conversationStore.getConversation(conversationID);
-      if (!conversation) {
-        conversations.set(conversationID, { conversationID, type: CONV_C2C, unreadCount });
-      } else if (conversation.unreadCount !== unreadCount) {
-        conversationStore.updateConversation(conversationID, { unreadCount });
-      }
+      if (conversationStore.getConversation(conversationID)) {
+        conversationStore.setUnreadCount(conversationID, unreadCount);
+      } else conversations.set(conversationID, { conversationID, type: CONV_C2C, unreadCount });
     });
     readRecords(overflows, ({ From_Account: userID, LastMsgTime }) => {
       const conversationID = `${CONV_C2C}${userID}`;
@@ -225,7 +221,7 @@ class UnreadMessageSync {
       if (!this.isContinued(conversationID)) continue;
 
       const missed = messageDataHandler.prependLocalMessageList({ conversationID, messageList });
-      showLatest(this.core, conversationID, missed);
+      this.core.appStore.conversationStore.showMissedMessages(conversationID, missed);
       for (const message of missed) stored.add(message);
     }
     return messages.filter(
