@@ -22,7 +22,7 @@ export class FindingAndQuoting {
   constructor(private readonly core: PluginCore) {}
 
   /** Looks among the messages that the client holds. */
-  findMessage(messageID: string): ChatMessage | undefined {
+  findMessage(messageID: string): ChatMessage | null {
     return this.core.message.messageDataHandler.findMessage(messageID);
   }
 
