@@ -1,5 +1,5 @@
 import type { AddressInfo } from "node:net";
-import { KickType, ProfileTag } from "#messaging/protocol";
+import { KickType } from "#messaging/protocol";
 import { Accounts } from "./accounts/accounts.ts";
 import { Avatars } from "./accounts/avatars.ts";
 import { AccountRoutes, type AccountServices } from "./accounts/routes.ts";
@@ -7,7 +7,7 @@ import { Sessions } from "./accounts/sessions.ts";
 import { readSignatureKey, UserSignatures } from "./accounts/user-signature.ts";
 import type { Database } from "./database/database.ts";
 import { openDatabase } from "./database/open.ts";
-import { NO_INSTANCE } from "./messaging/call.ts";
+import { Call, NO_INSTANCE } from "./messaging/call.ts";
 import { ClientRequests } from "./messaging/client-requests.ts";
 import { answerClientSupport } from "./messaging/client-support.ts";
 import { createMessaging } from "./messaging/messaging.ts";
@@ -62,13 +62,17 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
     permissions,
     profiles,
     async cancelAccount(userId) {
+      const leaving = new Call({ userId, instanceId: NO_INSTANCE });
       const outcome = commands.run(
-        "profile.portrait_set",
-        { From_Account: userId, ProfileItem: [{ tag: ProfileTag.AVATAR, value: "" }] },
-        { userId, instanceId: NO_INSTANCE },
+        "im_open_status.ws_set_custom_status",
+        { CustomStatus: "" },
+        leaving,
       );
-      pushes.send(outcome.pushes);
-      accounts.cancel(userId);
+      database.change(() => {
+        profiles.clear(leaving);
+        accounts.cancel(userId);
+      });
+      pushes.send([...outcome.pushes, ...leaving.pushes]);
       sessions.endAll(userId);
       signatures.expireAll(userId);
       logIns.kick(userId, KickType.ADMINISTRATION);

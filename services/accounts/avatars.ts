@@ -7,6 +7,7 @@ import { AccountRefusal } from "./account-refusal.ts";
 
 export const MAX_AVATAR_BYTES = 5 * 1024 * 1024;
 
+const FILE_ADDRESS = /^http:\/\/files\.localhost(?::\d+)?(\/.*)$/;
 const AVATAR_PATH = /^\/avatars\/([A-Za-z0-9_-]+\/[0-9a-f]{32}\.(?:png|jpg|gif|webp))$/;
 
 const PICTURE_TYPES = [
@@ -15,6 +16,12 @@ const PICTURE_TYPES = [
   { extension: "gif", mediaType: "image/gif", start: /^GIF8[79]a/ },
   { extension: "webp", mediaType: "image/webp", start: /^RIFF[^]{4}WEBP/ },
 ] as const;
+
+/** Tells whether an address leads to a picture that the user has uploaded. */
+export function isAvatarOf(userId: string, address: string): boolean {
+  const [, path = ""] = FILE_ADDRESS.exec(address) ?? [];
+  return AVATAR_PATH.exec(path)?.[1].startsWith(`${userId}/`) ?? false;
+}
 
 /** Stores uploaded avatars and serves them. */
 export class Avatars {

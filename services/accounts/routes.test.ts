@@ -3,8 +3,10 @@ import { once } from "node:events";
 import { request } from "node:http";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
+import { ProfileTag } from "#messaging/protocol";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { WebSocket } from "ws";
+import { TestClient } from "../test-client.ts";
 import { TestService } from "../test-service.ts";
 import { UserSignatures } from "./user-signature.ts";
 
@@ -23,6 +25,12 @@ function uploadAvatar(session: Record<string, string>, content: Uint8Array, name
   const form = new FormData();
   form.set("avatar", new Blob([new Uint8Array(content)]), name);
   return service.post("/api/user/avatar", form, bearer(session));
+}
+
+async function logIn({ userID, userSig }: Record<string, string>): Promise<TestClient> {
+  const client = await TestClient.connect(service.port);
+  await client.logIn({ userID, userSig });
+  return client;
 }
 
 /** Node doesn't know the host name of the files, browsers do. */
@@ -117,15 +125,32 @@ describe("accounts", () => {
     expect(await mayTalkTo("asked")).toBe(false);
   });
 
-  it("cancels an account for good and keeps its name taken", async () => {
+  it("cancels an account for good, and keeps its name alone", async () => {
     const session = await service.register("leaving");
+    const client = await logIn(session);
+    await client.ask("profile.portrait_set", {
+      From_Account: "leaving",
+      ProfileItem: [
+        { tag: ProfileTag.SELF_SIGNATURE, value: "By the sea" },
+        { tag: ProfileTag.BIRTHDAY, value: 19991231 },
+      ],
+    });
+    client.close();
     const cancelled = await service.post("/api/auth/cancel", "", bearer(session));
     expect(cancelled.data).toEqual({ userID: "leaving" });
 
-    const logIn = { username: "leaving", password: "secret!", nickname: "Somebody else" };
-    expect((await service.post("/api/auth/login", logIn)).status).toBe(401);
+    const account = { username: "leaving", password: "secret!", nickname: "Somebody else" };
+    expect((await service.post("/api/auth/login", account)).status).toBe(401);
     expect((await service.post("/api/auth/usersig", "", bearer(session))).status).toBe(401);
-    expect((await service.post("/api/auth/register", logIn)).status).toBe(409);
+    expect((await service.post("/api/auth/register", account)).status).toBe(409);
+
+    const reader = await logIn(await service.register("reader"));
+    const { UserProfileItem: profiles } = await reader.ask("profile.portrait_get_all", {
+      From_Account: "reader",
+      UserItem: [{ To_Account: "leaving" }],
+    });
+    reader.close();
+    expect(profiles).toMatchObject([{ ProfileItem: [{ Tag: ProfileTag.NICK, Value: "leaving" }] }]);
   });
 
   it("keeps accounts, sessions and signing key over a restart, and no secret in the clear", async () => {

@@ -2,4 +2,5 @@
 export { isRecord, parseRecord, type JsonRecord } from "./json.ts";
 export { readNumber, readText } from "./outside-values.ts";
 export { RecentKeys } from "./recent-keys.ts";
+export { findPresetFile, presetAvatars } from "./preset-avatars.ts";
 export { isThisMachine } from "./this-machine.ts";

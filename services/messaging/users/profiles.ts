@@ -12,6 +12,7 @@ import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import { Refusal } from "../refusal.ts";
 import { isId, isListOf, isRecordOf, isShortValue, type Check } from "../request-checks.ts";
+import { blankValue, isAllowedValue } from "./profile-values.ts";
 import type { FriendLists } from "../friends/friend-lists.ts";
 
 const MAX_ASKED_PROFILES = 100;
@@ -59,6 +60,7 @@ export class Profiles implements Topic {
   private readonly briefs = new Map<string, UserBrief>();
   private readonly insertUser: Statement;
   private readonly setField: Statement;
+  private readonly removeField: Statement;
   private readonly readFields: Statement<{ Tag: string; Value: ProfileValue }>;
   private readonly readBrief: Statement<{ tinyId: number; nick: string; avatar: string }>;
 
@@ -70,6 +72,7 @@ export class Profiles implements Topic {
     this.setField = database.prepare(
       "INSERT OR REPLACE INTO profile_fields (user_id, tag, value) VALUES (?, ?, ?)",
     );
+    this.removeField = database.prepare("DELETE FROM profile_fields WHERE user_id = ? AND tag = ?");
     this.readFields = database.prepare(
       "SELECT tag AS Tag, value AS Value FROM profile_fields WHERE user_id = ?",
     );
@@ -114,12 +117,25 @@ export class Profiles implements Topic {
     return this.readFields.all(userId).find(({ Tag }) => Tag === ProfileTag.ALLOW_TYPE)?.Value;
   }
 
+  /** Leaves nothing but a name, for old chats. Call it within a change. */
+  clear(call: Call): void {
+    const fields = this.readFields
+      .all(call.userId)
+      .filter(({ Tag }) => Tag !== ProfileTag.NICK)
+      .map(({ Tag, Value }) => ({ tag: Tag, value: blankValue(Tag, Value) }));
+    this.change({ ProfileItem: fields }, call);
+    for (const { tag } of fields) this.removeField.run(call.userId, tag);
+  }
+
   private change(
     { ProfileItem: fields }: Pick<CommandRequest<"profile.portrait_set">, "ProfileItem">,
     call: Call,
   ): Record<never, never> {
     const { userId } = call;
-    for (const { tag, value } of fields) this.setField.run(userId, tag, value);
+    for (const { tag, value } of fields) {
+      if (!isAllowedValue(userId, tag, value)) throw new Refusal(ErrorCode.BAD_REQUEST);
+      this.setField.run(userId, tag, value);
+    }
     this.refuseTooMuch(userId);
     this.briefs.delete(userId);
 

@@ -25,6 +25,14 @@ const TAGS_BY_FIELD = {
 const fieldEntries = Object.entries(TAGS_BY_FIELD) as [keyof typeof TAGS_BY_FIELD, string][];
 const fieldsByTag = new Map(fieldEntries.map(([field, tag]) => [tag, field]));
 
+/** The service of other people's clients may not have checked what they wrote. */
+const TEXT_FIELDS: ReadonlySet<string> = new Set([
+  "nick",
+  "avatar",
+  "selfSignature",
+  "location",
+] satisfies (keyof UserProfile)[]);
+
 export function createProfile(userID: string, tags: readonly TagValue[]): UserProfile {
   return {
     userID,
@@ -77,7 +85,8 @@ function readFields(tags: readonly TagValue[]): Partial<UserProfile> {
   const fields: Partial<Record<keyof UserProfile, unknown>> = {};
   for (const { tag, value } of tags) {
     const field = fieldsByTag.get(tag);
-    if (field && value !== undefined && value !== null) fields[field] = value;
+    if (!field || value === undefined || value === null) continue;
+    fields[field] = TEXT_FIELDS.has(field) ? String(value) : value;
   }
   return fields as Partial<UserProfile>;
 }

@@ -54,6 +54,16 @@ const askedUsers = () =>
 
 const countTo = (count: number) => Array.from({ length: count }, (_, index) => `user${index}`);
 
+test("what comes in place of a text is read as one", async () => {
+  server.answer(GET_PROFILES, {
+    UserProfileItem: [
+      { To_Account: "ben", ProfileItem: [{ Tag: "Tag_Profile_IM_Nick", Value: 123 }] },
+    ],
+  });
+  const { data } = await client.getUserProfile({ userIDList: ["ben"] });
+  expect(data[0].nick).toBe("123");
+});
+
 test("profiles of strangers are asked for a hundred at a time and kept for ten minutes", async () => {
   const userIDList = countTo(250);
   const { data } = await client.getUserProfile({ userIDList });

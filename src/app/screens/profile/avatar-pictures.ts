@@ -1,24 +1,5 @@
-import { isThisMachine } from "#common";
-import { pictureAddresses } from "#chat-engine";
-
-const PRESET_COUNT = 6;
 /** Twice the largest size that any screen shows, for fine displays. */
 const AVATAR_SIZE_PX = 480;
-
-/** For people who have no picture of their own at hand. */
-export const presetAvatars: readonly string[] = Array.from({ length: PRESET_COUNT }, (_, index) =>
-  toWholeAddress(`${pictureAddresses.presetAvatars}${index + 1}.png`),
-);
-
-/**
- * An address that goes into the profile is loaded by others. They show pictures of named hosts only, and
- * browsers find this machine under every name that ends in "localhost".
- */
-function toWholeAddress(path: string): string {
-  const address = new URL(path, document.baseURI);
-  if (isThisMachine(address.hostname)) address.hostname = "pictures.localhost";
-  return address.href;
-}
 
 /**
  * Cuts the middle out of a photo and makes it small: everybody who sees the user's name loads it. It also

@@ -1,0 +1,38 @@
+import { presetAvatars } from "#common";
+import { ErrorCode, ProfileTag, type ProfileValue } from "#messaging/protocol";
+import { beforeEach, expect, it } from "vitest";
+import { createTestMessaging, type TestMessaging } from "../test-messaging.ts";
+
+const FILE = `${"0f".repeat(16)}.png`;
+
+let messaging: TestMessaging;
+beforeEach(() => {
+  messaging = createTestMessaging("anna", "ben");
+});
+
+function write(tag: string, value: ProfileValue): number {
+  const { answer } = messaging.ask("anna", "profile.portrait_set", {
+    From_Account: "anna",
+    ProfileItem: [{ tag, value }],
+  });
+  return answer.ErrorCode;
+}
+
+it.each([
+  ["a name that is no text", ProfileTag.NICK, 123],
+  ["a signature that is no text", ProfileTag.SELF_SIGNATURE, 123],
+  ["a picture on another machine", ProfileTag.AVATAR, "http://evil.example/avatars/1.png"],
+  ["a file there that looks like ours", ProfileTag.AVATAR, `http://a.example/avatars/anna/${FILE}`],
+  ["somebody else's picture", ProfileTag.AVATAR, `http://files.localhost:8787/avatars/ben/${FILE}`],
+])("refuses %s", (_case, tag, value) => {
+  expect(write(tag, value)).toBe(ErrorCode.BAD_REQUEST);
+});
+
+it.each([
+  ["a birthday", ProfileTag.BIRTHDAY, 19991231],
+  ["no picture", ProfileTag.AVATAR, ""],
+  ["a preset picture", ProfileTag.AVATAR, presetAvatars[5]],
+  ["one's own picture", ProfileTag.AVATAR, `http://files.localhost:8787/avatars/anna/${FILE}`],
+])("takes %s", (_case, tag, value) => {
+  expect(write(tag, value)).toBe(0);
+});
