@@ -17,6 +17,8 @@ export interface Statement<Row = unknown> {
   run(...values: SqlValue[]): { changes: number; lastInsertRowid: number | bigint };
   get(...values: SqlValue[]): Row | undefined;
   all(...values: SqlValue[]): Row[];
+  /** Reads row by row, for whoever stops before the end. */
+  iterate(...values: SqlValue[]): Iterable<Row>;
 }
 
 /** Called when everything before it is on disk, or with the error that kept it from getting there. */

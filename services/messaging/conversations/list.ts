@@ -18,6 +18,7 @@ import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Groups } from "../groups/groups.ts";
 import { elementsFor, revokerOf } from "../messages/message-records.ts";
+import { readPage } from "../messages/message-pages.ts";
 import {
   isVisibleTo,
   MESSAGE_COLUMNS,
@@ -81,7 +82,7 @@ export class ConversationList implements Topic {
     ),
   ];
 
-  private readonly readPage: Statement<ListedConversation>;
+  private readonly readListed: Statement<ListedConversation>;
 
   constructor(
     database: Database,
@@ -92,7 +93,7 @@ export class ConversationList implements Topic {
     private readonly conversations: Conversations,
     private readonly messages: StoredMessages,
   ) {
-    this.readPage = database.prepare(
+    this.readListed = database.prepare(
       `SELECT ${CONVERSATION_COLUMNS}, ${MESSAGE_COLUMNS}
        FROM conversations c JOIN messages m ON m.position = (
          SELECT m.position FROM messages m
@@ -115,9 +116,9 @@ export class ConversationList implements Topic {
     userId: string,
   ): ConversationListAnswer {
     const roundStart = lastChat === 0 ? this.positions.newest() : TopTimeStamp;
-    const found = this.readPage.all(userId, lastChat, known);
-    const page = found.slice(0, PAGE_SIZE);
-    const isEndOfRound = found.length <= PAGE_SIZE;
+    const rows = this.readListed.iterate(userId, lastChat, known);
+    const { messages: page, hasMore } = readPage(rows, PAGE_SIZE);
+    const isEndOfRound = !hasMore;
     return {
       // Chats of earlier pages may have changed since: another round looks for them, until one page is enough.
       CompleteFlag: isEndOfRound && lastChat === 0 ? 1 : 0,

@@ -15,6 +15,7 @@ import type { Profiles } from "../users/profiles.ts";
 import { firstPositionAt, timeOf, type Positions } from "../positions.ts";
 import { isFlag, isId, isListOf, isOptional, isText, isWholeNumber } from "../request-checks.ts";
 import { elementsFor, groupRecord, oneToOneRecord } from "./message-records.ts";
+import type { MessagePage } from "./message-pages.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 const MAX_PAGE_SIZE = 100;
@@ -72,10 +73,10 @@ export class MessageHistory implements Topic {
   ) {}
 
   private oneToOnePage(request: OneToOneRequest, conversation?: Conversation): C2cHistoryAnswer {
-    const limit = pageSize(request.MaxCnt);
-    // One more than asked for shows whether anything follows.
-    const found = conversation ? this.readOneToOne(request, conversation, limit + 1) : [];
-    const page = found.slice(0, limit);
+    const { messages, hasMore } = conversation
+      ? this.readOneToOne(request, conversation)
+      : { messages: [], hasMore: false };
+    const page = [...messages];
     const farthest = page.at(-1);
     if (request.GetDirection !== HistoryDirection.NEWER) page.reverse();
 
@@ -87,7 +88,7 @@ export class MessageHistory implements Topic {
           elementsFor(message, conversation!.userId),
         ),
       ),
-      Complete: found.length > limit ? 0 : 1,
+      Complete: hasMore ? 0 : 1,
       MsgKey: farthest ? String(farthest.position) : request.MsgKey,
       LastMsgTime: farthest ? timeOf(farthest.position) : request.LastMsgTime,
     };
@@ -95,10 +96,10 @@ export class MessageHistory implements Topic {
 
   /** A key names the message that the last page ended with; a time alone includes its whole second. */
   private readOneToOne(
-    { GetDirection, LastMsgTime: time, MsgKey }: OneToOneRequest,
+    { GetDirection, LastMsgTime: time, MsgKey, MaxCnt }: OneToOneRequest,
     conversation: Conversation,
-    limit: number,
-  ): StoredMessage[] {
+  ): MessagePage<StoredMessage> {
+    const limit = pageSize(MaxCnt);
     const key = Number(MsgKey);
     const hasKey = MsgKey !== "" && Number.isSafeInteger(key);
     if (GetDirection === HistoryDirection.NEWER) {
@@ -112,15 +113,14 @@ export class MessageHistory implements Topic {
     const { group } = this.groups.enter(request.TopicId ?? request.GroupId, userId);
     const conversation = this.conversations.withGroup(userId, group.groupId);
     const { ReqMsgSeqList: sequences } = request;
-    const limit = pageSize(sequences?.length || request.ReqMsgNumber);
+    const limit = pageSize(request.ReqMsgNumber);
     const upTo = this.messages.newestUpToSequence(
       group.chat,
       request.ReqMsgSeq || Number.MAX_SAFE_INTEGER,
     );
-    const found = sequences?.length
+    const { messages: page, hasMore } = sequences?.length
       ? this.messages.numbered(conversation, sequences)
-      : this.messages.older(conversation, upTo.position + 1, limit + 1);
-    const page = found.slice(0, limit);
+      : this.messages.older(conversation, upTo.position + 1, limit);
     const lowest = page.at(-1)?.sequence ?? 1;
 
     return {
@@ -130,7 +130,7 @@ export class MessageHistory implements Topic {
         return groupRecord(message, sender, group, userId);
       }),
       NextReqMsgSeq: lowest - 1,
-      IsFinished: found.length > limit ? 1 : 2,
+      IsFinished: hasMore ? 1 : 2,
       InvisibleMsgSeq: sequences?.length ? [] : missingSequences(page, upTo.sequence),
     };
   }

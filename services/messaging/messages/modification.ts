@@ -93,7 +93,7 @@ export class MessageModification implements Topic {
     }
 
     const conversation = this.conversations.withGroup(call.userId, group.groupId);
-    const [message] = this.messages.numbered(conversation, [request.MsgSeq]);
+    const [message] = this.messages.numbered(conversation, [request.MsgSeq]).messages;
     const { answer, news } = this.modify(message, request, call.userId);
     const item: ModifiedGroupMessagePush = {
       GroupMsgModNotifys: [{ ...news, GroupId: group.groupId }],

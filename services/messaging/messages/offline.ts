@@ -16,6 +16,7 @@ import type { Positions } from "../positions.ts";
 import { isFlag, isText } from "../request-checks.ts";
 import type { Mentions } from "./mentions.ts";
 import { elementsFor, oneToOneRecord, revokerOf } from "./message-records.ts";
+import { readPage } from "./message-pages.ts";
 import { isVisibleTo, MESSAGE_COLUMNS, type StoredMessage } from "./stored-messages.ts";
 
 const PAGE_SIZE = 200;
@@ -56,11 +57,11 @@ export class OfflineMessages implements Topic {
     this.readMessages = database.prepare(
       `SELECT ${MESSAGE_COLUMNS} ${from} AND m.position > ?2 AND m.position <= ?3
          AND iif(m.sender = ?1, ?4, c.remind_type <> ${RemindTypeNumber.MSG_REMIND_DISCARD})
-       ORDER BY m.position LIMIT ${PAGE_SIZE}`,
+       ORDER BY m.position LIMIT ${PAGE_SIZE + 1}`,
     );
     this.readRevoked = database.prepare(
       `SELECT ${MESSAGE_COLUMNS} ${from} AND m.revoked_position > ?2 AND m.revoked_position <= ?3
-       ORDER BY m.revoked_position`,
+       ORDER BY m.revoked_position LIMIT ${PAGE_SIZE + 1}`,
     );
   }
 
@@ -71,9 +72,13 @@ export class OfflineMessages implements Topic {
     const { span, isFirstPage } = this.readPosition(request, call);
     const { after, upTo, isForNewLogIn } = span;
 
-    const page = this.readMessages.all(call.userId, after, upTo, isForNewLogIn ? 0 : 1);
-    const reached = page.length === PAGE_SIZE ? page.at(-1)!.position : upTo;
-    const revoked = this.readRevoked.all(call.userId, after, reached);
+    const revokedRows = this.readRevoked.iterate(call.userId, after, upTo);
+    const revokedPage = readPage(revokedRows, PAGE_SIZE);
+    const revokedUpTo = revokedPage.hasMore ? revokedPage.messages.at(-1)!.revokedPosition! : upTo;
+    const rows = this.readMessages.iterate(call.userId, after, revokedUpTo, isForNewLogIn ? 0 : 1);
+    const { messages: page, hasMore } = readPage(rows, PAGE_SIZE);
+    const reached = hasMore ? page.at(-1)!.position : revokedUpTo;
+    const revoked = revokedPage.messages.filter((message) => message.revokedPosition! <= reached);
 
     // Messages count as delivered once the client comes back with the cookie that it got with them.
     const isLastPage = page.length === 0 && revoked.length === 0;

@@ -1,6 +1,7 @@
 import type { Flag } from "#messaging/protocol";
 import type { Database, SqlValue, Statement } from "../../database/database.ts";
 import type { Positions } from "../positions.ts";
+import { readPage, type MessagePage } from "./message-pages.ts";
 
 /** A message as it is stored. One-to-one and group messages are two kinds of one thing. */
 export interface StoredMessage {
@@ -33,6 +34,8 @@ export interface StoredMessage {
   readonly mentions: string | null;
   readonly visibleTo: string | null;
 }
+
+type Page = MessagePage<StoredMessage>;
 
 /** Who reads a chat, and from where on. */
 interface Reader {
@@ -159,19 +162,23 @@ export class StoredMessages {
   }
 
   /** What a reader sees before a position, newest first. */
-  older({ userId, chat, clearedPosition }: Reader, before: number, limit: number): StoredMessage[] {
-    return this.readOlder.all(chat, userId, clearedPosition, before, limit);
+  older({ userId, chat, clearedPosition }: Reader, before: number, maxCount: number): Page {
+    const rows = this.readOlder.iterate(chat, userId, clearedPosition, before, maxCount + 1);
+    return readPage(rows, maxCount);
   }
 
   /** What a reader sees after a position, oldest first. */
-  newer({ userId, chat, clearedPosition }: Reader, after: number, limit: number): StoredMessage[] {
-    return this.readNewer.all(chat, userId, clearedPosition, after, limit);
+  newer({ userId, chat, clearedPosition }: Reader, after: number, maxCount: number): Page {
+    const rows = this.readNewer.iterate(chat, userId, clearedPosition, after, maxCount + 1);
+    return readPage(rows, maxCount);
   }
 
   /** Group messages of these numbers, newest first. */
-  numbered(reader: Reader, sequences: readonly number[]): StoredMessage[] {
+  numbered(reader: Reader, sequences: readonly number[]): Page {
     const { userId, chat, clearedPosition } = reader;
-    return this.readBySequences.all(chat, userId, clearedPosition, JSON.stringify(sequences));
+    const numbers = JSON.stringify(sequences);
+    const rows = this.readBySequences.iterate(chat, userId, clearedPosition, numbers);
+    return readPage(rows, sequences.length);
   }
 
   /** Position and number of a chat's newest message before a position, zeros when there is none. */
