@@ -1,5 +1,6 @@
 /** Small helpers that know nothing of chats or calls, each used by at least two rooms. */
 export { isRecord, parseRecord, type JsonRecord } from "./json.ts";
+export { LatestCall } from "./latest-call.ts";
 export { readNumber, readText } from "./outside-values.ts";
 export { RecentKeys } from "./recent-keys.ts";
 export { findPresetFile, presetAvatars } from "./preset-avatars.ts";

@@ -1,3 +1,4 @@
+import { LatestCall } from "#common";
 import {
   EVENT,
   TYPES,
@@ -30,7 +31,7 @@ export class QEPConversationService extends ClientAccess {
   private readonly listUpdates = new OncePerFrame();
   private readonly readReports = new ReadReports();
   /** The conversation that was asked for last may still be on its way when the next one is. */
-  private latestSwitch = 0;
+  private readonly switches = new LatestCall();
 
   static getInstance(): QEPConversationService {
     return (this.instance ??= new QEPConversationService());
@@ -39,7 +40,7 @@ export class QEPConversationService extends ClientAccess {
   /** At every login of the engine: what was under way belongs to the user before. */
   init(): void {
     this.listUpdates.cancel();
-    this.latestSwitch++;
+    this.switches.cancel();
 
     const { eventCenter } = this.getEngine();
     eventCenter.addEvent(EVENT.CONVERSATION_LIST_UPDATED, (event) =>
@@ -66,7 +67,7 @@ export class QEPConversationService extends ClientAccess {
   ): Promise<ConversationModel | EngineError | Record<string, never>> {
     const step = `${this.serv}.switchConversation`;
     if (!conversationID) {
-      this.latestSwitch++;
+      this.switches.cancel();
       this.resetMessages();
       this.closeConversation();
       console.log(`${step} conversationID is empty, conversationID:${conversationID}`);
@@ -77,7 +78,7 @@ export class QEPConversationService extends ClientAccess {
       throw EngineErrorCode.INVALID_CONV_ID;
     }
 
-    const thisSwitch = ++this.latestSwitch;
+    const isLatest = this.switches.begin();
     if (conversationID === this.currentID) {
       this.markCurrentRead();
       console.warn(`${step} please check conversationID, conversationID:${conversationID}`);
@@ -90,7 +91,7 @@ export class QEPConversationService extends ClientAccess {
       throw EngineErrorCode.CONV_NOT_EXIST;
     }
     // The user may have chosen another one meanwhile, or have logged out.
-    if (thisSwitch !== this.latestSwitch || !this.getEngine().isInited) return model;
+    if (!isLatest() || !this.getEngine().isInited) return model;
 
     this.markCurrentRead();
     this.resetMessages();

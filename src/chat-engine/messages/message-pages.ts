@@ -1,3 +1,4 @@
+import { LatestCall } from "#common";
 import { TYPES, type ChatInstance, type ChatResponse, type MessageListPage } from "#messaging";
 
 import { ClientAccess } from "../engine/client-access.ts";
@@ -24,8 +25,8 @@ const NEWER_MESSAGES = 1;
  * of a jump.
  */
 export class MessagePages extends ClientAccess {
-  /** Stands for the list's present run of messages. An answer to a question from an earlier run comes too late. */
-  private run = Symbol();
+  /** Each time the list begins anew. An answer to a question from an earlier run comes too late. */
+  private readonly runs = new LatestCall();
   private newestPage: "unasked" | "loading" | "loaded" | "failed" = "unasked";
   private isJumping = false;
   /** Where the older messages begin while the list shows the target of a jump. */
@@ -63,9 +64,9 @@ export class MessagePages extends ClientAccess {
     }
     if (isOpen && this.positionBeforeTarget) return this.getMessagesBeforeTarget();
 
-    const { run } = this;
+    const isSameRun = this.runs.join();
     const answer = await this.client.getMessageList(request);
-    if (!isOpen || run !== this.run) return answer;
+    if (!isOpen || !isSameRun()) return answer;
 
     const { messageList, nextReqMessageID, isCompleted } = answer.data;
     this.messageList.update(messageList, "unshift");
@@ -88,7 +89,7 @@ export class MessagePages extends ClientAccess {
   }
 
   private startRun(): void {
-    this.run = Symbol();
+    this.runs.cancel();
     this.newestPage = "unasked";
     this.positionBeforeTarget = undefined;
   }
@@ -133,7 +134,7 @@ export class MessagePages extends ClientAccess {
   };
 
   private async loadNewestPage(): Promise<void> {
-    const { run } = this;
+    const isSameRun = this.runs.join();
     this.newestPage = "loading";
     const openID = this.store.getData("conversation", "currentConversationID");
     this.messageList.update(this.sending.getOnTheWay(openID), "send");
@@ -144,7 +145,7 @@ export class MessagePages extends ClientAccess {
       result = "failed";
       console.warn("QEPChatService.getMessageList failed:", error);
     }
-    if (run !== this.run) return;
+    if (!isSameRun()) return;
 
     this.newestPage = result;
     const target = this.store.getData("chat", "messageSource");
@@ -156,7 +157,7 @@ export class MessagePages extends ClientAccess {
     if (this.store.getMessageModel(target.ID)) return;
 
     this.clear();
-    const { run } = this;
+    const isSameRun = this.runs.join();
     const { sequence, time } = target;
     // From now on older messages are those before the target, also for a screen that asks for them at once.
     this.positionBeforeTarget = { sequence, time };
@@ -167,24 +168,24 @@ export class MessagePages extends ClientAccess {
         time,
         direction: NEWER_MESSAGES,
       });
-      if (run !== this.run) return;
+      if (!isSameRun()) return;
 
       // Its "isCompleted" speaks of newer messages. Whether there are older ones, the next page will tell.
       this.messageList.update(answer.data.messageList, "unshift");
     } catch (error) {
       console.warn("QEPChatService.getMessageListHopping failed:", error);
       // Back to the newest messages: the list would stay empty.
-      if (run === this.run) this.store.update("chat", "messageSource", undefined);
+      if (isSameRun()) this.store.update("chat", "messageSource", undefined);
     }
   }
 
   private async getMessagesBeforeTarget(): Promise<ChatResponse<MessageListPage>> {
-    const { run } = this;
+    const isSameRun = this.runs.join();
     const { data } = await this.client.getMessageListHopping({
       conversationID: this.store.getData("conversation", "currentConversationID"),
       ...this.positionBeforeTarget,
     });
-    if (run === this.run) {
+    if (isSameRun()) {
       this.positionBeforeTarget = {
         sequence: data.nextMessageSeq || undefined,
         time: data.nextMessageTime || undefined,

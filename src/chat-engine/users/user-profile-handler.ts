@@ -1,3 +1,4 @@
+import { LatestCall } from "#common";
 import { chunk } from "es-toolkit";
 
 import { EVENT, type ChatResponse, type UserProfile } from "#messaging";
@@ -9,10 +10,10 @@ const PROFILES_PER_REQUEST = 100;
 /** Keeps the own profile in the store, and the names and pictures of the users who are blocked. */
 export class QEPUserProfileHandler extends ClientAccess {
   /** The profiles for one blacklist may still be on their way when the next one comes. */
-  private latestBlacklist?: readonly string[];
+  private readonly blacklistUpdates = new LatestCall();
 
   init(): void {
-    this.latestBlacklist = undefined;
+    this.blacklistUpdates.cancel();
     const { eventCenter } = this.getEngine();
     eventCenter.addEvent(EVENT.PROFILE_UPDATED, (profiles) => this.onProfileUpdated(profiles));
     eventCenter.addEvent(EVENT.BLACKLIST_UPDATED, (userIDs) => this.onBlacklistUpdated(userIDs));
@@ -36,14 +37,14 @@ export class QEPUserProfileHandler extends ClientAccess {
 
   /** Should a profile be missing, the list stays as it was. */
   private async onBlacklistUpdated(userIDs: readonly string[]): Promise<void> {
-    this.latestBlacklist = userIDs;
+    const isLatest = this.blacklistUpdates.begin();
     try {
       const answers = await Promise.all(
         chunk(userIDs, PROFILES_PER_REQUEST).map((userIDList) =>
           this.client.getUserProfile({ userIDList }),
         ),
       );
-      if (this.latestBlacklist !== userIDs) return;
+      if (!isLatest()) return;
 
       const blockedUsers = answers.flatMap(({ data }) =>
         data.map(({ userID, nick, avatar }) => ({ userID, nick, avatar })),

@@ -1,4 +1,4 @@
-import { readNumber } from "#common";
+import { LatestCall, readNumber } from "#common";
 
 import { ChatCore } from "../core/client-hub.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
@@ -22,7 +22,7 @@ export class SyncConversationHandler {
   private position = START;
   private isCompleted = false;
   /** A new sync takes the place of a running one, and a logout ends it. */
-  private runningSync?: object;
+  private readonly syncs = new LatestCall();
 
   init(): void {
     const { SYNC_SERVER_INFO_AFTER_LOGIN, SYNC_SERVER_INFO_AFTER_RE_ONLINE } = WORKFLOW_NAME;
@@ -45,8 +45,7 @@ export class SyncConversationHandler {
   /** A page that fails ends the sync; the next one goes on from there. */
   private async sync(): Promise<{ conversationList: ConversationItem[] } | undefined> {
     const method = "_syncConversationList";
-    const sync = {};
-    this.runningSync = sync;
+    const isLatest = this.syncs.begin();
     this.isCompleted = false;
     const conversationList: ConversationItem[] = [];
     ChatCore.ssoLog.debug(method, "start");
@@ -62,12 +61,12 @@ export class SyncConversationHandler {
             ...this.position,
           },
         });
-        if (this.runningSync !== sync) return undefined;
+        if (!isLatest()) return undefined;
 
         conversationList.push(...this.takePage(page));
       }
     } catch (error) {
-      if (this.runningSync !== sync) return undefined;
+      if (!isLatest()) return undefined;
 
       const failure = toChatError(method, error);
       ChatCore.ssoLog.error(method, `fail ${failure.message}`, { error: failure });
@@ -107,7 +106,7 @@ export class SyncConversationHandler {
   }
 
   private reset(): void {
-    this.runningSync = undefined;
+    this.syncs.cancel();
     this.position = START;
     this.isCompleted = false;
   }

@@ -1,3 +1,5 @@
+import { LatestCall } from "#common";
+
 import { type AnswerBody, LogOutReason } from "../../protocol/index.ts";
 import type { ChatResponse } from "../../records.ts";
 import { registerApi, registerExperimentalAPI } from "../api/api-registry.ts";
@@ -43,8 +45,10 @@ export interface LoginResult {
 
 /** Logs the user in and out, and in again on every new connection. */
 export class LoginAction {
-  /** The login whose answer counts. */
-  private runningLogin?: { readonly startTime: number };
+  /** Only the answer to the latest login counts. */
+  private readonly logins = new LatestCall();
+  /** When the login under way began. */
+  private loginStart?: number;
   private ending?: Promise<ChatResponse<object>>;
   private customLoginInfo = "";
   private readyTimer?: ReturnType<typeof setTimeout>;
@@ -74,17 +78,17 @@ export class LoginAction {
     const { isLoggedIn, userId } = ChatCore.store.get("login") ?? {};
     if (isLoggedIn) return answerRepeatedLogin(userId);
 
-    const startTime = Date.now();
-    if (this.runningLogin && startTime - this.runningLogin.startTime <= LOGIN_WINDOW_MS) {
+    const now = Date.now();
+    if (this.loginStart !== undefined && now - this.loginStart <= LOGIN_WINDOW_MS) {
       throw new ChatError({ functionName: "login", code: ERROR_CODE.REPEAT_LOGIN });
     }
 
-    const login = { startTime };
-    this.runningLogin = login;
+    this.loginStart = now;
+    const isLatest = this.logins.begin();
     ChatCore.store.set("login", { userId: userID, userSig });
     try {
       const answer = checkAnswer(await this.requestLogin());
-      if (this.runningLogin !== login) {
+      if (!isLatest()) {
         const message = "A later login has taken the place of this one";
         throw new ChatError({ code: ERROR_CODE.REPEAT_LOGIN, message });
       }
@@ -93,7 +97,7 @@ export class LoginAction {
     } catch (error) {
       throw toChatError("login", error);
     } finally {
-      if (this.runningLogin === login) this.runningLogin = undefined;
+      if (isLatest()) this.loginStart = undefined;
     }
   }
 
@@ -229,7 +233,8 @@ export class LoginAction {
   private reset(): void {
     stopPresence();
     clearTimeout(this.readyTimer);
-    this.runningLogin = undefined;
+    this.logins.cancel();
+    this.loginStart = undefined;
     this.customLoginInfo = "";
     ChatCore.store.clear("login");
     ChatCore.store.set("login", { isReady: false });
