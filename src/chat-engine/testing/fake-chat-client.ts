@@ -1,12 +1,15 @@
 import { EVENT, TYPES, type ChatInstance, type ChatMessage } from "#messaging";
 
+import type { OptionalOperations } from "../engine/client-access.ts";
 import { sampleMessage, sampleProfile } from "./sample-records.ts";
 
 type Listener = (event: { name: string; data: unknown }) => unknown;
 type Answer = (...args: never[]) => unknown;
+type Operations = Required<ChatInstance & OptionalOperations>;
+type OperationName = keyof Operations;
 type Settle = { resolve(data?: unknown): void; reject(error: unknown): void };
 
-const elementTypeByCreation: Readonly<Record<string, string | undefined>> = {
+const elementTypeByCreation: Readonly<Partial<Record<OperationName, string>>> = {
   createTextMessage: TYPES.MSG_TEXT,
   createTextAtMessage: TYPES.MSG_TEXT,
   createCustomMessage: TYPES.MSG_CUSTOM,
@@ -24,12 +27,12 @@ const elementTypeByCreation: Readonly<Record<string, string | undefined>> = {
  * a quiet account would be until a test scripts something else.
  */
 export class FakeChatClient {
-  readonly calls: { readonly name: string; readonly args: readonly unknown[] }[] = [];
+  readonly calls: { readonly name: OperationName; readonly args: readonly unknown[] }[] = [];
   readonly client: ChatInstance;
 
   private readonly listeners = new Map<string, Set<Listener>>();
-  private readonly answers = new Map<string, Answer>();
-  private readonly heldCalls = new Map<string, Settle[]>();
+  private readonly answers = new Map<OperationName, Answer>();
+  private readonly heldCalls = new Map<OperationName, Settle[]>();
 
   constructor(
     private userID = "alice",
@@ -39,36 +42,36 @@ export class FakeChatClient {
       // A client that answers to "then" would be taken for a promise.
       get: (_target, name) =>
         typeof name === "string" && name !== "then"
-          ? (...args: unknown[]) => this.handleCall(name, args)
+          ? (...args: unknown[]) => this.handleCall(name as OperationName, args)
           : undefined,
     });
   }
 
   /** What calls of an operation are answered with: its `data`, or a function of the call's arguments. */
-  answer(name: string, data: unknown): void {
+  answer(name: OperationName, data: unknown): void {
     this.answers.set(name, typeof data === "function" ? (data as Answer) : () => data);
   }
 
-  fail(name: string, error: unknown): void {
+  fail(name: OperationName, error: unknown): void {
     this.answers.set(name, () => Promise.reject(error));
   }
 
   /** Calls of this operation wait from now on. Each puts an entry into the list, with which the test settles it. */
-  hold(name: string): Settle[] {
+  hold(name: OperationName): Settle[] {
     const waiting: Settle[] = [];
     this.heldCalls.set(name, waiting);
     return waiting;
   }
 
   /** From now on a quiet account's answer again. */
-  resume(name: string): void {
+  resume(name: OperationName): void {
     this.answers.delete(name);
     this.heldCalls.delete(name);
   }
 
   /** The arguments of every call of an operation. */
-  callsOf(name: string): (readonly unknown[])[] {
-    return this.calls.filter((call) => call.name === name).map((call) => call.args);
+  callsOf<Name extends OperationName>(name: Name): Parameters<Operations[Name]>[] {
+    return this.calls.filter((call) => call.name === name).map((call) => call.args as never);
   }
 
   /** Tells the listeners of an event, as the client does. */
@@ -85,7 +88,7 @@ export class FakeChatClient {
     this.emit(isReady ? EVENT.SDK_READY : EVENT.SDK_NOT_READY);
   }
 
-  private handleCall(name: string, args: readonly unknown[]): unknown {
+  private handleCall(name: OperationName, args: readonly unknown[]): unknown {
     this.calls.push({ name, args });
     const scripted = this.answers.get(name);
     const immediate = this.immediateAnswers[name];
@@ -109,7 +112,7 @@ export class FakeChatClient {
   }
 
   /** These operations answer a value, not a promise. */
-  private readonly immediateAnswers: Readonly<Record<string, Answer | undefined>> = {
+  private readonly immediateAnswers: Readonly<Partial<Record<OperationName, Answer>>> = {
     isReady: () => this.isReady,
     getLoginUser: () => this.userID,
     getServerTime: () => Date.now(),
@@ -126,7 +129,7 @@ export class FakeChatClient {
     },
   };
 
-  private readonly quietAnswers: Readonly<Record<string, Answer | undefined>> = {
+  private readonly quietAnswers: Readonly<Partial<Record<OperationName, Answer>>> = {
     login: ({ userID }: { userID: string }) => {
       // As the real client, whoever it is that logs in again.
       if (this.isReady) return { repeatLogin: true };
