@@ -15,9 +15,13 @@ import { SocketServer } from "./messaging/socket-server.ts";
 import { PageFiles } from "./page/page.ts";
 import type { Settings } from "./settings.ts";
 import { toStartProblem } from "./start-problem.ts";
+import { StorageAllowance } from "./storage-allowance.ts";
 import { TestHooks } from "./test-hooks.ts";
 import { OwnPage } from "./web/own-page.ts";
 import { createWebServer, type WebRoute } from "./web/web-server.ts";
+
+/** Ten of the largest files that clients send. */
+const MAX_FILE_BYTES_PER_HOUR = 1000 * 1024 * 1024;
 
 export interface Service {
   readonly port: number;
@@ -59,6 +63,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
     sessions,
     signatures,
     avatars,
+    fileAllowance: new StorageAllowance(MAX_FILE_BYTES_PER_HOUR),
     permissions,
     profiles,
     async cancelAccount(userId) {

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { UNFINISHED_ENDING, writeWholeFile } from "../data-folder.ts";
 import { FILE_HOST } from "../web/own-page.ts";
 import type { WebReply, WebRequest } from "../web/web-request.ts";
 import { AccountRefusal } from "./account-refusal.ts";
@@ -34,18 +35,28 @@ export class Avatars {
     this.folder = join(dataFolder, "avatars");
   }
 
-  /** Answers the address of the stored picture. The first bytes tell its type, not its name. */
-  async store(userId: string, picture: Uint8Array): Promise<string> {
+  /**
+   * Answers the address of the stored picture. The first bytes tell its type, not its name. Of earlier ones only that
+   * of the profile stays, which is shown until the new one takes its place.
+   */
+  async store(userId: string, picture: Uint8Array, profileAvatar: string): Promise<string> {
     if (picture.length > MAX_AVATAR_BYTES) throw new AccountRefusal(413, "图片不能超过 5 MB");
 
     const firstBytes = Buffer.from(picture.subarray(0, 16)).toString("latin1");
     const type = PICTURE_TYPES.find(({ start }) => start.test(firstBytes));
     if (!type) throw new AccountRefusal(415, "仅支持 PNG、JPEG、GIF、WebP 图片");
 
-    const name = `${userId}/${randomBytes(16).toString("hex")}.${type.extension}`;
-    await mkdir(join(this.folder, userId), { recursive: true });
-    await writeFile(join(this.folder, name), picture, { flush: true });
-    return `http://${FILE_HOST}:${this.port()}/avatars/${name}`;
+    const name = `${randomBytes(16).toString("hex")}.${type.extension}`;
+    const folder = join(this.folder, userId);
+    await mkdir(folder, { recursive: true });
+    await writeWholeFile(join(folder, name), picture);
+    for (const earlier of await readdir(folder)) {
+      const isNeeded = earlier === name || profileAvatar.endsWith(`/${earlier}`);
+      // Another upload may be under way.
+      if (!isNeeded && !earlier.endsWith(UNFINISHED_ENDING))
+        await rm(join(folder, earlier), { force: true });
+    }
+    return `http://${FILE_HOST}:${this.port()}/avatars/${userId}/${name}`;
   }
 
   async removeAllOf(userId: string): Promise<void> {

@@ -110,6 +110,25 @@ describe("accounts", () => {
     expect((await service.post("/api/user/avatar", "", bearer(session))).status).toBe(400);
   });
 
+  it("keeps the picture of the profile and the newest one, and no others", async () => {
+    const session = await service.register("changing");
+    const client = await TestClient.connect(service.port);
+    await client.logIn(session as { userID: string; userSig: string });
+    const upload = async () => (await uploadAvatar(session, PNG)).data.avatar;
+    const isThere = async (address: string) => {
+      const { pathname, host } = new URL(address);
+      return (await get(pathname, host)).status === 200;
+    };
+
+    const shown = await upload();
+    const ProfileItem = [{ tag: ProfileTag.AVATAR, value: shown }];
+    await client.ask("profile.portrait_set", { From_Account: session.userID, ProfileItem });
+    client.close();
+    const dropped = await upload();
+    const newest = await upload();
+    expect(await Promise.all([shown, dropped, newest].map(isThere))).toEqual([true, false, true]);
+  });
+
   it("answers who may talk to whom", async () => {
     const session = await service.register("asking");
     await service.register("asked");

@@ -3,6 +3,7 @@ import type { Database } from "../database/database.ts";
 import type { Profiles } from "../messaging/users/profiles.ts";
 import type { TalkPermissions } from "../messaging/friends/talk-permissions.ts";
 import { MESSAGING_APP_ID } from "../settings.ts";
+import type { StorageAllowance } from "../storage-allowance.ts";
 import { BodyTooLarge, type WebReply, type WebRequest } from "../web/web-request.ts";
 import { AccountRefusal } from "./account-refusal.ts";
 import type { Accounts } from "./accounts.ts";
@@ -24,6 +25,8 @@ export interface AccountServices {
   readonly sessions: Sessions;
   readonly signatures: UserSignatures;
   readonly avatars: Avatars;
+  /** For everything that is uploaded. */
+  readonly fileAllowance: StorageAllowance;
   readonly permissions: TalkPermissions;
   readonly profiles: Profiles;
   /** Ends an account everywhere. */
@@ -110,7 +113,11 @@ export class AccountRoutes {
   private async uploadAvatar(request: WebRequest): Promise<JsonRecord> {
     const { userId } = this.authenticate(request);
     const picture = await readFormFile(request, "avatar");
-    return { avatar: await this.services.avatars.store(userId, picture) };
+    const { avatars, fileAllowance, profiles } = this.services;
+    if (!fileAllowance.take(userId, picture.length)) {
+      throw new AccountRefusal(429, "上传过于频繁，请稍后重试");
+    }
+    return { avatar: await avatars.store(userId, picture, profiles.senderOf(userId).avatar) };
   }
 
   private answerPermission(request: WebRequest): JsonRecord {

@@ -2,6 +2,7 @@ import { isRecord } from "#common";
 import { ErrorCode, type AnswerStatus, type LogInAnswer } from "#messaging/protocol";
 import type { SignatureCheck } from "../accounts/user-signature.ts";
 import type { Database } from "../database/database.ts";
+import { StorageAllowance } from "../storage-allowance.ts";
 import type { ClientConnection, ClientRequest, RequestHandler } from "./connection.ts";
 import { packetFrame } from "./frame.ts";
 import type { Instance } from "./log-ins.ts";
@@ -15,6 +16,9 @@ const OPEN_COMMANDS = new Set(["heartbeat.alive", "imopenstat.kov_web_report_v2"
 /** They show the signature again where all others show the session key. */
 const UPLOAD_COMMAND = /^im_bvs_msg\./;
 
+/** Far more than anybody writes, and little for a disk. */
+const MAX_REQUEST_BYTES_PER_HOUR = 200 * 1024 * 1024;
+
 interface LogInSettings {
   readonly presenceIntervalSeconds: number;
   checkSignature(signature: string, userId: string, appId: number): SignatureCheck;
@@ -24,6 +28,8 @@ interface LogInSettings {
 export class ClientRequests implements RequestHandler {
   /** How many log-ins of a user are still to be refused. */
   private readonly refusals = new Map<string, number>();
+  /** Any request may store what it holds. */
+  private readonly allowance = new StorageAllowance(MAX_REQUEST_BYTES_PER_HOUR);
 
   constructor(
     private readonly database: Database,
@@ -78,6 +84,9 @@ export class ClientRequests implements RequestHandler {
       return;
     }
 
+    if (!this.allowance.take(instance.userId, request.size)) {
+      throw new Refusal(ErrorCode.TOO_MUCH_STORED);
+    }
     const { answer, pushes } = this.messaging.commands.run(command, body, instance);
     const frame = packetFrame(command, sequence, answer);
     const deliver = this.messaging.pushes.prepare(pushes);

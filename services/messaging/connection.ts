@@ -30,6 +30,8 @@ export interface ClientRequest {
   readonly sequence: number;
   readonly head: RequestFrame["head"];
   readonly body: unknown;
+  /** Bytes of the whole frame. */
+  readonly size: number;
 }
 
 /** One socket of a client: reads its frames and writes answers and pushes. */
@@ -110,7 +112,7 @@ export class ClientConnection implements Connection {
     }
 
     const frame = readFrame(bytes);
-    const request = frame && readRequest(frame);
+    const request = frame && readRequest(frame, bytes.length);
     if (!request) {
       this.webSocket.close(CLOSE_BAD_DATA, "A frame is one JSON record of head and body");
       return;
@@ -128,8 +130,8 @@ export class ClientConnection implements Connection {
   }
 }
 
-function readRequest({ head, body }: RequestFrame): ClientRequest | undefined {
+function readRequest({ head, body }: RequestFrame, size: number): ClientRequest | undefined {
   const { servcmd: command, seq: sequence } = head;
   if (typeof command !== "string" || typeof sequence !== "number") return undefined;
-  return { command, sequence, head, body };
+  return { command, sequence, head, body, size };
 }

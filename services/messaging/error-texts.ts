@@ -56,6 +56,13 @@ const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | st
     ErrorCode.LOG_IN_REFUSED,
     { chinese: "暂时无法登录，请稍后重试", english: "Log-in isn't possible right now" },
   ],
+  [
+    ErrorCode.TOO_MUCH_STORED,
+    {
+      chinese: "一小时内发送的内容过多，请稍后重试",
+      english: "Too much was sent within an hour. Please try again later",
+    },
+  ],
   [ErrorCode.BAD_REQUEST, { chinese: "请求格式不正确", english: "The request is malformed" }],
   [
     ErrorCode.WRONG_CHECKSUM,
