@@ -2,8 +2,8 @@ import { FILE_HOST } from "../web/own-page.ts";
 
 /**
  * What the page may load, run and reach; browsers refuse everything else. A feature that needs more adds it here, as
- * narrow as it can be: "blob:" beside the pictures, a "media-src" or a "worker-src" of its own, "'wasm-unsafe-eval'"
- * in a "script-src" for compiled modules. Files of people come from the host name of the files alone.
+ * narrow as it can be: "blob:" beside the pictures, a "media-src" of its own, "'wasm-unsafe-eval'" in a "script-src" for
+ * compiled modules. Files of people come from the host name of the files alone.
  */
 export function pagePolicy(host: string): string {
   return [
@@ -12,6 +12,8 @@ export function pagePolicy(host: string): string {
     `img-src 'self' data: http://${FILE_HOST}:*`,
     // Not every browser counts sockets of the same host as 'self'. On this machine they have a name of their own.
     `connect-src 'self' ws://${host} wss://${host} ws://ws.localhost:*`,
+    // The messaging socket lives in a worker that is made of a text.
+    "worker-src 'self' blob:",
     "object-src 'none'",
     "base-uri 'none'",
     "form-action 'none'",
