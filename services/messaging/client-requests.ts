@@ -89,6 +89,7 @@ export class ClientRequests implements RequestHandler {
     }
     const { answer, pushes } = this.messaging.commands.run(command, body, instance);
     const frame = packetFrame(command, sequence, answer);
+    connection.prepare(frame);
     const deliver = this.messaging.pushes.prepare(pushes);
     this.database.whenSaved((failure) => {
       if (failure) {

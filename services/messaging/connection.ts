@@ -10,9 +10,14 @@ import {
   type RequestFrame,
 } from "./frame.ts";
 import type { Connection, Instance } from "./log-ins.ts";
+import type { SlowReaders } from "./slow-readers.ts";
+import type { Turns } from "./turns.ts";
 
-/** A client that reads so slowly that more than this waits for it is cut off; it fetches the rest when it is back. */
-const MAX_WAITING_BYTES = 32 * 1024 * 1024;
+/** While more than this waits for a client, nothing more is read from it. */
+const MAX_UNREAD_BYTES = 256 * 1024;
+
+/** A client for which even more news wait is cut off; it fetches the rest when it is back. */
+const MAX_WAITING_BYTES = 4 * 1024 * 1024;
 
 /** Close codes of the WebSocket protocol. */
 const CLOSE_UNSUPPORTED_DATA = 1003;
@@ -22,6 +27,11 @@ const CLOSE_BAD_DATA = 1007;
 export interface RequestHandler {
   handleRequest(connection: ClientConnection, request: ClientRequest): void;
   handleClosed(connection: ClientConnection): void;
+}
+
+interface Frame {
+  readonly bytes: Buffer;
+  readonly isBinary: boolean;
 }
 
 /** A request with a head that has the fields which every request needs. */
@@ -43,6 +53,11 @@ export class ClientConnection implements Connection {
   /** By a clock that nobody sets. */
   private lastFrameAt = performance.now();
   private isGathering = false;
+  /** Those that still have to be served, in the order of arrival. */
+  private readonly frames: Frame[] = [];
+  private isWaitingForTurn = false;
+  /** The client has not read what it got. */
+  private isStalled = false;
 
   constructor(
     readonly clientId: string,
@@ -51,11 +66,17 @@ export class ClientConnection implements Connection {
     private readonly webSocket: WebSocket,
     private readonly socket: Socket,
     private readonly handler: RequestHandler,
+    private readonly turns: Turns,
+    private readonly slowReaders: SlowReaders,
   ) {
     webSocket.on("message", (bytes: Buffer, isBinaryFrame) =>
-      this.handleFrame(bytes, isBinaryFrame),
+      this.handleFrame({ bytes, isBinary: isBinaryFrame }),
     );
-    webSocket.on("close", () => handler.handleClosed(this));
+    webSocket.on("close", () => {
+      slowReaders.delete(this);
+      handler.handleClosed(this);
+    });
+    socket.on("drain", () => this.handleDrained());
     // A frame that breaks the protocol or a limit closes the socket; there is nobody left to tell.
     webSocket.on("error", () => webSocket.terminate());
   }
@@ -81,6 +102,12 @@ export class ClientConnection implements Connection {
 
     this.gatherFrames();
     this.webSocket.send(this.isBinary ? frame.asBinary() : frame.asText());
+    if (this.webSocket.bufferedAmount > MAX_UNREAD_BYTES) this.stall();
+  }
+
+  /** Writes a frame out as part of the turn in which it was asked for, not when it leaves. */
+  prepare(frame: OutgoingFrame): void {
+    if (this.isBinary) frame.asBinary();
   }
 
   close(): void {
@@ -104,9 +131,51 @@ export class ClientConnection implements Connection {
     });
   }
 
-  private handleFrame(bytes: Buffer, isBinaryFrame: boolean): void {
+  private handleFrame(frame: Frame): void {
     this.lastFrameAt = performance.now();
-    if (isBinaryFrame !== this.isBinary) {
+    this.frames.push(frame);
+    this.serveNext();
+    if (this.frames.length > 0) this.webSocket.pause();
+  }
+
+  private stall(): void {
+    this.isStalled = true;
+    this.slowReaders.add(this);
+    this.webSocket.pause();
+  }
+
+  private handleDrained(): void {
+    if (!this.isStalled) return;
+
+    this.isStalled = false;
+    this.slowReaders.delete(this);
+    this.lastFrameAt = performance.now();
+    this.serveNext();
+  }
+
+  private serveNext(): void {
+    if (this.isStalled || this.isWaitingForTurn) return;
+    if (this.frames.length === 0) {
+      if (this.webSocket.isPaused) this.webSocket.resume();
+      return;
+    }
+
+    this.isWaitingForTurn = true;
+    this.turns.take(this.who, () => {
+      const frame = this.frames.shift()!;
+      if (this.isOpen) this.serve(frame);
+      this.isWaitingForTurn = false;
+      this.serveNext();
+    });
+  }
+
+  /** Strangers share their time. */
+  private get who(): string {
+    return this.instance?.userId ?? "";
+  }
+
+  private serve({ bytes, isBinary }: Frame): void {
+    if (isBinary !== this.isBinary) {
       this.webSocket.close(CLOSE_UNSUPPORTED_DATA, "This address takes the other kind of frames");
       return;
     }

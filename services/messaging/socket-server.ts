@@ -4,6 +4,8 @@ import type { Socket } from "node:net";
 import { SocketPath } from "#messaging/protocol";
 import { WebSocketServer } from "ws";
 import { ClientConnection, type RequestHandler } from "./connection.ts";
+import { SlowReaders } from "./slow-readers.ts";
+import { Turns } from "./turns.ts";
 
 const MAX_FRAME_BYTES = 1024 * 1024;
 const MAX_CLIENT_ID_LENGTH = 64;
@@ -21,6 +23,8 @@ export class SocketServer {
     perMessageDeflate: false,
   });
   private readonly connections = new Set<ClientConnection>();
+  private readonly turns = new Turns();
+  private readonly slowReaders = new SlowReaders();
   private readonly silenceCheck = setInterval(
     () => this.closeSilent(),
     SILENCE_CHECK_INTERVAL_MS,
@@ -52,6 +56,8 @@ export class SocketServer {
             this.handler.handleClosed(closed);
           },
         },
+        this.turns,
+        this.slowReaders,
       );
       this.connections.add(connection);
     });
