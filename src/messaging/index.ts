@@ -13,6 +13,7 @@ export type { ChatMessage } from "./messages/chat-message.ts";
 export type { ChatConversation } from "./conversations/chat-conversation.ts";
 export { Conversation } from "./conversations/index.ts";
 export { Friend } from "./friends/index.ts";
+export { Group } from "./groups/index.ts";
 export type { FriendApplication, FriendApplicationList } from "./friends/applications.ts";
 export type { FriendGroup } from "./friends/friend-groups.ts";
 export type { FriendProfile } from "./friends/friend-profile.ts";

@@ -1,5 +1,6 @@
 /** The records that the messaging client hands to the application and keeps in its stores. */
 import type { LastMessageSource } from "./core/shared/last-message.ts";
+import type { GroupRole, InviteOption, JoinOption, RemindType } from "./protocol/index.ts";
 
 export interface ChatResponse<Data> {
   readonly code: 0;
@@ -86,28 +87,69 @@ export interface GroupAtInfo {
   __sequence?: number;
 }
 
+/** A group as its members see it. The client keeps one record of each and hands the same one to everybody. */
 export interface GroupProfile {
   groupID: string;
+  name: string;
+  avatar: string;
   type: string;
-  name?: string;
-  avatar?: string;
-  isSupportTopic?: boolean;
-  nextMessageSeq?: number;
-  selfInfo: {
-    nameCard?: string;
-    role?: string;
-    messageRemindType?: string;
-    [field: string]: unknown;
+  introduction: string;
+  notification: string;
+  ownerID: string;
+  /** Times are seconds. */
+  createTime: number;
+  selfInfo: OwnMembership;
+  lastMessage: {
+    lastTime: number;
+    lastSequence: number;
+    fromAccount: string;
+    messageForShow: string;
   };
-  lastMessage: object;
-  _groupAtInfoList?: readonly {
+  nextMessageSeq: number;
+  memberCount: number;
+  maxMemberCount: number;
+  joinOption: JoinOption | "";
+  inviteOption: InviteOption | "";
+  groupCustomField: CustomField[];
+  muteAllMembers: boolean;
+  isSupportTopic: boolean;
+  infoSequence?: number;
+  lastInfoTime?: number;
+  /** Until when the user may not write. */
+  muteUntil?: number;
+  _lastRevokedTime: number;
+  _groupAtInfoList: readonly {
     groupID: string;
     groupAtType: number[];
     sequence: number;
     from: string;
   }[];
-  [field: string]: unknown;
 }
+
+/** The current user in a group. */
+export interface OwnMembership {
+  userID: string;
+  role: GroupRole | "";
+  nameCard: string;
+  messageRemindType: RemindType | "";
+  joinTime: number | "";
+  /** The user has read up to here. */
+  readedSequence: number;
+  excludedUnreadSequenceList?: number[];
+  memberCustomField?: CustomField[];
+}
+
+export interface CustomField {
+  readonly key: string;
+  readonly value: string;
+}
+
+/** What a conversation knows of its group: all of it as soon as the profile has come. */
+export type ConversationGroup = Pick<GroupProfile, "groupID"> &
+  Partial<Omit<GroupProfile, "selfInfo" | "lastMessage">> & {
+    selfInfo: Partial<OwnMembership>;
+    lastMessage: Partial<GroupProfile["lastMessage"]>;
+  };
 
 /** How one conversation changes by a batch of messages. An empty text leaves its last message alone. */
 export interface ConversationUpdateEntry {

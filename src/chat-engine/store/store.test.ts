@@ -193,7 +193,7 @@ test("group notices are handed out once", () => {
 
 test("groups are wrapped once", () => {
   const profile = { groupID: "a", type: "Public", selfInfo: {}, lastMessage: {}, _own: 1 };
-  store.update("group", "groupList", [profile as GroupProfile]);
+  store.update("group", "groupList", [profile as object as GroupProfile]);
   const [model] = store.getData("group", "groupList");
   expect(model).toMatchObject({ groupID: "a", groupAttributes: {}, groupCounters: {} });
   expect(model).not.toHaveProperty("_own");

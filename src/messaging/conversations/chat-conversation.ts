@@ -4,9 +4,9 @@ import { isCommunity } from "../core/shared/conversation-ids.ts";
 import { type GroupMention, updateGroupAtInfo } from "../core/shared/group-mentions.ts";
 import { buildLastMessage, type LastMessageSource } from "../core/shared/last-message.ts";
 import type {
+  ConversationGroup,
   ConversationType,
   GroupAtInfo,
-  GroupProfile,
   LastMessage,
   UserProfile,
 } from "../records.ts";
@@ -50,7 +50,7 @@ export class ChatConversation {
   conversationGroupList: string[];
   draftText: string;
   userProfile?: Partial<UserProfile>;
-  groupProfile?: GroupProfile;
+  groupProfile?: ConversationGroup;
   _isInfoCompleted = false;
 
   constructor(item: ConversationItem) {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { ChatCore } from "../core/client-hub.ts";
+import { createGroupProfile } from "../groups/group-profile.ts";
 import { type ChatInstance, EVENT, TYPES } from "../index.ts";
 import { listedGroup, listedPeer, TestAccount } from "./test-account.ts";
 
@@ -15,7 +16,7 @@ beforeEach(async () => {
   ann = await TestAccount.logIn([listedPeer(), listedGroup()]);
   ChatCore.appStore.groupStore
     .getGroupMap()
-    .set("club", { groupID: "club", type: "Public", selfInfo: {}, lastMessage: {} });
+    .set("club", createGroupProfile({ groupID: "club", type: "Public" }));
 });
 
 afterEach(async () => {

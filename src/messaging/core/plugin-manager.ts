@@ -1,3 +1,4 @@
+import type { GroupPlugin } from "../groups/index.ts";
 import { ChatCore } from "./client-hub.ts";
 import { createPluginCore, type PluginCore } from "./plugin-services.ts";
 
@@ -9,14 +10,19 @@ interface PluginParts {
 /** What `use` takes. */
 interface PluginObject extends PluginParts {
   readonly name: string;
-  install(core: PluginCore, subPlugins: readonly ChatPlugin[]): unknown;
+  install(core: PluginCore, subPlugins: readonly SubPlugin[]): unknown;
   /** A plug-in that has this takes in the sub-plug-ins that come with it. */
   getInstalledSubPlugins?(): readonly string[];
 }
 
-export type ChatPlugin = PluginObject | (((core: PluginCore) => unknown) & PluginParts);
-
 /** The one plug-in that works only inside another, which must come in the same call. */
+export interface SubPlugin {
+  readonly name: typeof SUB_PLUGIN_NAME;
+  install(core: PluginCore, group: GroupPlugin): void;
+}
+
+export type ChatPlugin = PluginObject | SubPlugin | (((core: PluginCore) => unknown) & PluginParts);
+
 const SUB_PLUGIN_NAME = "AVChatRoom";
 
 /** Installs each plug-in once and hands it the client's services. */
@@ -46,10 +52,9 @@ export class PluginManager {
 
   private installAll(plugins: ChatPlugin | readonly ChatPlugin[], names: Set<string>): void {
     const list = [plugins].flat() as ChatPlugin[];
-    const subPlugin = list.find((plugin) => plugin?.name === SUB_PLUGIN_NAME);
-    const subPlugins = subPlugin ? [subPlugin] : [];
+    const subPlugins = list.filter(isSubPlugin);
     for (const plugin of list) {
-      if (plugin === subPlugin || this.isInstalled(plugin?.name)) continue;
+      if (isSubPlugin(plugin) || this.isInstalled(plugin?.name)) continue;
 
       if (isPluginObject(plugin)) {
         names.add(plugin.name);
@@ -69,6 +74,10 @@ export class PluginManager {
   private isInstalled(name: string): boolean {
     return this.builtInNames.has(name) || this.externalNames.has(name);
   }
+}
+
+function isSubPlugin(plugin: ChatPlugin): plugin is SubPlugin {
+  return plugin?.name === SUB_PLUGIN_NAME;
 }
 
 function isPluginObject(plugin: ChatPlugin): plugin is PluginObject {

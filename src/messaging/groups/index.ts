@@ -1,0 +1,52 @@
+import type { PluginCore } from "../core/plugin-services.ts";
+import type { SubPlugin } from "../core/plugin-manager.ts";
+import { GroupDataHandler } from "./local-groups.ts";
+import { GROUP_LOGIN_MARKS, GROUP_PARAMETER_RULES } from "./parameter-rules.ts";
+
+/**
+ * Each topic registers its operations and listens to its own pushes. Their parameter rules stand together in
+ * `parameter-rules.ts`. What a topic keeps about a group ends with `groupDataHandler.whenLeft`.
+ */
+const topics: readonly ((core: PluginCore, plugin: GroupPlugin) => void)[] = [];
+
+/** Groups: the user's own, their members, what is set and counted in them, and who asks to join. */
+export class GroupPlugin {
+  readonly name = "Group";
+  groupDataHandler!: GroupDataHandler;
+
+  private installedSubPlugins: string[] = [];
+
+  install(core: PluginCore, subPlugins: readonly SubPlugin[] = []): void {
+    this.groupDataHandler = new GroupDataHandler(core);
+    this.installedSubPlugins = [];
+    for (const installTopic of topics) installTopic(core, this);
+
+    const { helper, notificationCenter, InnerEvent } = core;
+    helper.registerValidateConfig({ auth: GROUP_LOGIN_MARKS, params: GROUP_PARAMETER_RULES });
+    // The first handler that takes a call runs, so the sub-plug-in's come behind those that step back for them.
+    for (const subPlugin of subPlugins) this.installSubPlugin(core, subPlugin);
+    const { groupDataHandler } = this;
+    const forgetGroups = () => groupDataHandler.clearLocalGroup();
+    notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, forgetGroups);
+    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, forgetGroups);
+  }
+
+  getInstalledSubPlugins(): readonly string[] {
+    return this.installedSubPlugins;
+  }
+
+  /**
+   * The matcher of the operations that live groups have their own way of: `joinGroup`, `quitGroup`, `dismissGroup`,
+   * `getGroupOnlineMemberCount`, `getGroupMemberList` and `deleteGroupMember`.
+   */
+  readonly isWithoutLiveGroups = (): boolean => !this.installedSubPlugins.includes("AVChatRoom");
+
+  private installSubPlugin(core: PluginCore, subPlugin: SubPlugin): void {
+    if (this.installedSubPlugins.includes(subPlugin.name)) return;
+
+    subPlugin.install(core, this);
+    this.installedSubPlugins.push(subPlugin.name);
+  }
+}
+
+export const Group = new GroupPlugin();
