@@ -1,5 +1,6 @@
-import type { PluginCore } from "../core/plugin-services.ts";
 import { TYPES } from "../core/constants/public-types.ts";
+import { InnerEventSubType } from "../core/events/event-names.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
 import {
   ConversationKind,
   ConvModifyPushType,
@@ -53,16 +54,15 @@ export class ConversationAction {
     this.offer("setConversationDraft", new SetConversationDraft(core, list));
     this.offer("setMessageRemindType", this.remindType);
 
-    const SUB_TYPE = core.InnerEventSubType;
     listen(core, {
       pushes: {
-        [SUB_TYPE.CONV_MODIFIED]: (item: { RecentContactMod: ConversationChange[] }) =>
+        [InnerEventSubType.CONV_MODIFIED]: (item: { RecentContactMod: ConversationChange[] }) =>
           item.RecentContactMod.forEach((change) => this.handleConversationChange(change)),
-        [SUB_TYPE.C2C_MESSAGE_READ_SYNC]: (item: OwnReadPush) =>
+        [InnerEventSubType.C2C_MESSAGE_READ_SYNC]: (item: OwnReadPush) =>
           this.messageRead.handleC2CMessageReadSync(item.C2cNotifyMsgArray),
-        [SUB_TYPE.C2C_REMIND_TYPE_SYNC]: (item: RemindTypePush) =>
+        [InnerEventSubType.C2C_REMIND_TYPE_SYNC]: (item: RemindTypePush) =>
           this.remindType.handleC2CMessageRemindTypeSync(item.C2cNotifyMsgArray),
-        [SUB_TYPE.GROUP_MESSAGE_READ_SYNC]: (item: OwnGroupReadPush) =>
+        [InnerEventSubType.GROUP_MESSAGE_READ_SYNC]: (item: OwnGroupReadPush) =>
           this.messageRead.handleGroupMessageReadSync(item.GroupTips),
       },
     });

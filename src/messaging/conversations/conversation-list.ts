@@ -1,4 +1,5 @@
 import { TYPES } from "../core/constants/public-types.ts";
+import { EVENT } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isConversationWithNobody } from "../core/shared/conversation-ids.ts";
 import type { ConversationStore } from "../core/stores/conversation-store.ts";
@@ -204,8 +205,8 @@ export class ConversationDataHandler {
   }
 
   private announceList(): void {
-    const { notificationCenter, conversation, OuterEvent, ssoLog } = this.core;
-    const name = OuterEvent.CONVERSATION_LIST_UPDATED;
+    const { notificationCenter, conversation, ssoLog } = this.core;
+    const name = EVENT.CONVERSATION_LIST_UPDATED;
     if (notificationCenter.getOuterEventEmitter().has(name)) {
       const readList = () => this.getLocalConversationList();
       notificationCenter.emitOuterEvent(name, {
@@ -225,7 +226,7 @@ export class ConversationDataHandler {
       ssoLog.debug("_emitTotalUnreadCountUpdate", `${this.announcedUnreadCount} -> ${total}`);
     }
     this.announcedUnreadCount = total;
-    const totalEvent = OuterEvent.TOTAL_UNREAD_MESSAGE_COUNT_UPDATED;
+    const totalEvent = EVENT.TOTAL_UNREAD_MESSAGE_COUNT_UPDATED;
     notificationCenter.emitOuterEvent(totalEvent, { name: totalEvent, data: total });
   }
 }

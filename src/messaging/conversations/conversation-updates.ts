@@ -1,8 +1,11 @@
 import { TYPES } from "../core/constants/public-types.ts";
+import { InnerEvent, InnerEventSubType } from "../core/events/event-names.ts";
 import type { InnerEventListener } from "../core/events/inner-event-contents.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isTopic } from "../core/shared/conversation-ids.ts";
 import type { ConversationStore } from "../core/stores/conversation-store.ts";
+import { deepCopyWithMethods } from "../core/utils/deep-copy.ts";
+import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
 import type { UnreadSyncResult } from "../messages/receiving/unread-sync.ts";
 import type { ConversationUpdateEntry, GroupProfile } from "../records.ts";
 import type { ChatConversation } from "./chat-conversation.ts";
@@ -30,7 +33,6 @@ export class ConversationUpdates {
   init(): void {
     this.registerWorkflowSteps();
 
-    const { InnerEvent, InnerEventSubType } = this.core;
     const reset = () => this.list.reset();
     listen(this.core, {
       events: {
@@ -49,32 +51,31 @@ export class ConversationUpdates {
 
   private registerWorkflowSteps(): void {
     const { registerWorkflowStep } = this.core.helper;
-    const { WORKFLOW_NAME: WORKFLOW, WORKFLOW_STEP: STEP } = this.core.constants;
-    const newMessageStep = STEP.CREATE_OR_UPDATE_CONVERSATION_BY_RECEIVE_NEW_MESSAGE;
+    const newMessageStep = WORKFLOW_STEP.CREATE_OR_UPDATE_CONVERSATION_BY_RECEIVE_NEW_MESSAGE;
     for (const workflow of [
-      WORKFLOW.RECEIVE_C2C_NEW_MESSAGE,
-      WORKFLOW.RECEIVE_GROUP_NEW_MESSAGE,
-      WORKFLOW.RECEIVE_GROUP_TIPS_NOTIFICATION,
+      WORKFLOW_NAME.RECEIVE_C2C_NEW_MESSAGE,
+      WORKFLOW_NAME.RECEIVE_GROUP_NEW_MESSAGE,
+      WORKFLOW_NAME.RECEIVE_GROUP_TIPS_NOTIFICATION,
     ]) {
       registerWorkflowStep(workflow, newMessageStep, this.handleNewMessage);
     }
 
     for (const workflow of [
-      WORKFLOW.SYNC_SERVER_INFO_AFTER_LOGIN,
-      WORKFLOW.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
-      WORKFLOW.RECEIVE_C2C_NEW_MESSAGE,
+      WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
+      WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+      WORKFLOW_NAME.RECEIVE_C2C_NEW_MESSAGE,
     ]) {
       registerWorkflowStep(
         workflow,
-        STEP.CONVERSATION_UPDATE_AFTER_UNREAD_SYNC_FINISHED,
-        ({ result }) => this.handleUnreadSyncFinished(result[STEP.UNREAD_MESSAGE_SYNC]),
+        WORKFLOW_STEP.CONVERSATION_UPDATE_AFTER_UNREAD_SYNC_FINISHED,
+        ({ result }) => this.handleUnreadSyncFinished(result[WORKFLOW_STEP.UNREAD_MESSAGE_SYNC]),
       );
     }
 
     registerWorkflowStep(
-      WORKFLOW.SYNC_SERVER_INFO_AFTER_LOGIN,
-      STEP.CONVERSATION_UPDATE_AFTER_GROUP_LIST_SYNC_FINISHED,
-      ({ result }) => this.handleGroupListSyncFinished(result[STEP.GROUP_LIST_SYNC]),
+      WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
+      WORKFLOW_STEP.CONVERSATION_UPDATE_AFTER_GROUP_LIST_SYNC_FINISHED,
+      ({ result }) => this.handleGroupListSyncFinished(result[WORKFLOW_STEP.GROUP_LIST_SYNC]),
     );
   }
 
@@ -126,7 +127,7 @@ export class ConversationUpdates {
 
   private takeGroup(conversation: ChatConversation, group: GroupProfile): void {
     const { nextMessageSeq = 0, _groupAtInfoList: mentions = [] } = group;
-    conversation.groupProfile = this.core.utils.deepCopyWithMethods(group);
+    conversation.groupProfile = deepCopyWithMethods(group);
     conversation.subType ||= group.type;
     this.store.raiseLastSequence(conversation.conversationID, nextMessageSeq - 1);
     if (mentions.length > 0) this.handleNewGroupAtTips({ GroupTips: mentions });

@@ -1,5 +1,6 @@
 import { TYPES } from "../core/constants/public-types.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
+import { EVENT, InnerEventSubType } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { toRemindType, toRemindTypeNumber } from "../core/shared/remind-types.ts";
 import type { DoNotDisturb } from "../protocol/index.ts";
@@ -39,7 +40,7 @@ export class ReceiveMessageOptions {
   constructor(private readonly core: PluginCore) {}
 
   init(): void {
-    const { helper, InnerEventSubType } = this.core;
+    const { helper } = this.core;
     helper.registerApi({ apiName: "setAllReceiveMessageOpt", context: this });
     helper.registerApi({ apiName: "getAllReceiveMessageOpt", context: this });
     listen(this.core, {
@@ -96,7 +97,7 @@ export class ReceiveMessageOptions {
   }
 
   private handleChangeElsewhere(item: DoNotDisturb): void {
-    const name = this.core.OuterEvent.ALL_RECEIVE_MESSAGE_OPT_UPDATED;
+    const name = EVENT.ALL_RECEIVE_MESSAGE_OPT_UPDATED;
     this.core.notificationCenter.emitOuterEvent(name, { name, data: readSetting(item) });
   }
 }

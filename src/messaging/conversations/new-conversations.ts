@@ -1,5 +1,6 @@
 import { TYPES } from "../core/constants/public-types.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
+import { safeStringify } from "../core/utils/safe-json.ts";
 import type { ChatResponse, GroupProfile } from "../records.ts";
 import type { ChatConversation } from "./chat-conversation.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
@@ -60,7 +61,7 @@ async function takeUserProfiles(
       isAnyChanged = true;
     }
   } catch (error) {
-    core.ssoLog.debug("_updateC2CConversation", core.utils.safeStringify(error));
+    core.ssoLog.debug("_updateC2CConversation", safeStringify(error));
   }
   if (isAnyChanged) list.emitConversationListUpdate();
 }
@@ -87,7 +88,7 @@ async function takeGroupProfiles(
   try {
     await Promise.all(groupIDs.map(takeProfile));
   } catch (error) {
-    core.ssoLog.debug("_updateGroupConversation", core.utils.safeStringify(error));
+    core.ssoLog.debug("_updateGroupConversation", safeStringify(error));
     return;
   }
   void getGroupMessageRemindTypes(core, list, groupIDs);

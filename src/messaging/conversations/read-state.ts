@@ -1,8 +1,10 @@
 import { answerWithLog } from "../core/api/logged-answer.ts";
 import { TYPES } from "../core/constants/public-types.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
+import { EVENT, InnerEventSubType } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isCommunity, isTopic } from "../core/shared/conversation-ids.ts";
+import { safeStringify } from "../core/utils/safe-json.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import { markReadByPeer } from "../messages/peer-reading.ts";
 import type {
@@ -34,7 +36,7 @@ export class SetMessageRead {
   ) {}
 
   init(): void {
-    const { helper, InnerEventSubType } = this.core;
+    const { helper } = this.core;
     helper.registerApi({
       apiName: "setMessageRead",
       context: this,
@@ -145,13 +147,13 @@ export class SetMessageRead {
   }
 
   private markReadByPeer(conversationID: string, time: number): void {
-    const { message: messages, notificationCenter, OuterEvent } = this.core;
+    const { message: messages, notificationCenter } = this.core;
     const { messageDataHandler } = messages;
     const held = [
       ...messageDataHandler.getLocalMessageList(conversationID),
       ...messageDataHandler.getSparseMessageList(conversationID),
     ];
-    const name = OuterEvent.MESSAGE_READ_BY_PEER;
+    const name = EVENT.MESSAGE_READ_BY_PEER;
     const data = markReadByPeer(this.core, conversationID, held, time);
     notificationCenter.emitOuterEvent(name, { name, data });
   }
@@ -227,7 +229,7 @@ export class SetMessageRead {
 
   /** Clears the notices of mentions that the service keeps. A community keeps none of those to everybody. */
   private async deleteGroupAtTips(conversation: ChatConversation): Promise<void> {
-    const { common, ssoLog, utils } = this.core;
+    const { common, ssoLog } = this.core;
     const groupID = conversation.conversationID.slice(TYPES.CONV_GROUP.length);
     const kept = conversation.groupAtInfoList.filter(
       ({ atTypeArray }) => !isCommunity({ groupID }) || !atTypeArray.includes(TYPES.CONV_AT_ALL),
@@ -253,7 +255,7 @@ export class SetMessageRead {
       conversation.clearGroupAtInfoList();
       this.list.emitConversationListUpdate();
     } catch (error) {
-      ssoLog.error("_deleteGroupAtTips", utils.safeStringify(error));
+      ssoLog.error("_deleteGroupAtTips", safeStringify(error));
     }
   }
 }

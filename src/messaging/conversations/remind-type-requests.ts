@@ -1,6 +1,7 @@
 import { TYPES } from "../core/constants/public-types.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { toRemindType, toRemindTypeNumber } from "../core/shared/remind-types.ts";
+import { safeStringify } from "../core/utils/safe-json.ts";
 import type { RemindType, RemindTypeNumber } from "../protocol/index.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
 
@@ -38,7 +39,7 @@ export async function setGroupMessageRemindType(
 
 /** Brings the remind types of these users' conversations into the list. A failure leaves them as they are. */
 export async function getC2CMessageRemindTypes(
-  { common, ssoLog, utils }: PluginCore,
+  { common, ssoLog }: PluginCore,
   list: ConversationDataHandler,
   userIDs: readonly string[],
 ): Promise<void> {
@@ -51,13 +52,13 @@ export async function getC2CMessageRemindTypes(
       list.patchMessageRemindType([`${TYPES.CONV_C2C}${userID}`], toRemindType(number));
     }
   } catch (error) {
-    ssoLog.error("getC2CMessageRemindType", utils.safeStringify(error));
+    ssoLog.error("getC2CMessageRemindType", safeStringify(error));
   }
 }
 
 /** The same for groups. */
 export async function getGroupMessageRemindTypes(
-  { common, ssoLog, utils }: PluginCore,
+  { common, ssoLog }: PluginCore,
   list: ConversationDataHandler,
   groupIDs: readonly string[],
 ): Promise<void> {
@@ -72,6 +73,6 @@ export async function getGroupMessageRemindTypes(
       list.patchMessageRemindType([`${TYPES.CONV_GROUP}${groupID}`], members?.[0]?.MsgFlag ?? "");
     }
   } catch (error) {
-    ssoLog.error("getGroupMessageRemindType", utils.safeStringify(error));
+    ssoLog.error("getGroupMessageRemindType", safeStringify(error));
   }
 }

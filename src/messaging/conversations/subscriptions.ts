@@ -4,6 +4,7 @@ import type {
   PushContents,
   PushListener,
 } from "../core/events/inner-event-contents.ts";
+import { InnerEvent } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 
 interface Listeners {
@@ -14,7 +15,7 @@ interface Listeners {
 }
 
 export function listen(
-  { notificationCenter, InnerEvent }: PluginCore,
+  { notificationCenter }: PluginCore,
   { events = {}, pushes = {} }: Listeners,
 ): void {
   // A list of entries no longer says which listener belongs to which name.

@@ -1,6 +1,8 @@
 import { ChatError } from "../core/errors/chat-error.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
+import { EVENT } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
+import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
 import { type AccountResults, FriendApplicationType, FriendResponse } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import { checkResult } from "./account-results.ts";
@@ -33,7 +35,7 @@ export class FriendApplicationHandler {
   private position = { StartTime: 0, LastSequence: 0 };
 
   constructor(private readonly core: PluginCore) {
-    const { helper, constants } = core;
+    const { helper } = core;
     const methodName = "getFriendApplicationListFromCache";
     helper.registerApi({ apiName: "getFriendApplicationList", context: this, methodName });
     for (const apiName of [
@@ -45,8 +47,8 @@ export class FriendApplicationHandler {
       helper.registerApi({ apiName, context: this });
     }
     helper.registerWorkflowStep(
-      constants.WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
-      constants.WORKFLOW_STEP.FRIEND_APPLICATION_LIST_RECOVER,
+      WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+      WORKFLOW_STEP.FRIEND_APPLICATION_LIST_RECOVER,
       this.syncFriendApplicationListFromServer,
       this,
     );
@@ -202,7 +204,7 @@ export class FriendApplicationHandler {
   }
 
   private emitList(): void {
-    const name = this.core.OuterEvent.FRIEND_APPLICATION_LIST_UPDATED;
+    const name = EVENT.FRIEND_APPLICATION_LIST_UPDATED;
     this.core.notificationCenter.emitOuterEvent(name, { name, data: this.describeList() });
   }
 }

@@ -1,6 +1,8 @@
 import { ChatError } from "../core/errors/chat-error.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
+import { EVENT } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
+import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
 import type { ChatResponse } from "../records.ts";
 
 const MOST_USERS_PER_PAGE = 1000;
@@ -19,14 +21,14 @@ export class BlacklistHandler {
   private startIndex = 0;
 
   constructor(private readonly core: PluginCore) {
-    const { helper, constants } = core;
+    const { helper } = core;
     const methodName = "getBlacklistFromCache";
     helper.registerApi({ apiName: "getBlacklist", context: this, methodName });
     helper.registerApi({ apiName: "addToBlacklist", context: this });
     helper.registerApi({ apiName: "removeFromBlacklist", context: this });
     helper.registerWorkflowStep(
-      constants.WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
-      constants.WORKFLOW_STEP.BLACKLIST_RECOVER,
+      WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+      WORKFLOW_STEP.BLACKLIST_RECOVER,
       this.syncBlacklistFromServer,
       this,
     );
@@ -114,7 +116,7 @@ export class BlacklistHandler {
   }
 
   private emitBlacklist(): void {
-    const name = this.core.OuterEvent.BLACKLIST_UPDATED;
+    const name = EVENT.BLACKLIST_UPDATED;
     const data = [...this.blacklist];
     this.core.notificationCenter.emitOuterEvent(name, { name, data });
   }

@@ -1,8 +1,13 @@
 import { chunk, partition } from "es-toolkit";
 
+import { TYPES } from "../core/constants/public-types.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
+import { ERROR_CODE } from "../core/errors/error-codes.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
+import { EVENT } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
+import { safeStringify } from "../core/utils/safe-json.ts";
+import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
 import { mergeCustomFields, type TagValue } from "../users/profile-tags.ts";
 import {
   FriendAddType,
@@ -45,7 +50,7 @@ export class FriendListHandler {
   private position = { StartIndex: 0, StandardSequence: 0, CustomSequence: 0 };
 
   constructor(private readonly core: PluginCore) {
-    const { helper, constants } = core;
+    const { helper } = core;
     const methodName = "getFriendListFromCache";
     helper.registerApi({ apiName: "getFriendList", context: this, methodName });
     for (const apiName of [
@@ -58,8 +63,8 @@ export class FriendListHandler {
       helper.registerApi({ apiName, context: this });
     }
     helper.registerWorkflowStep(
-      constants.WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
-      constants.WORKFLOW_STEP.FRIEND_RECOVER,
+      WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+      WORKFLOW_STEP.FRIEND_RECOVER,
       this.syncFriendListFromServer,
       this,
     );
@@ -79,7 +84,7 @@ export class FriendListHandler {
           data: { From_Account: common.getCurrentUserID(), ...this.position },
         });
         for (const { To_Account: userID, ValueItem } of answer.UserDataItem ?? []) {
-          if (userID && userID !== this.core.OuterConstant.USER_NOT_FOUND) {
+          if (userID && userID !== TYPES.USER_NOT_FOUND) {
             this.takeFriend(userID, ValueItem);
           }
         }
@@ -133,7 +138,7 @@ export class FriendListHandler {
   async addFriend(
     options: AddFriendOptions,
   ): Promise<ChatResponse<{ userID: string; code?: number; message?: string }>> {
-    const { common, utils } = this.core;
+    const { common } = this.core;
     const { to: userID, type = FriendAddType.SNS_ADD_TYPE_BOTH } = options;
     try {
       const { ResultItem } = await common.buildAndSendPacket({
@@ -159,7 +164,7 @@ export class FriendListHandler {
       checkResult(ResultItem);
       return { code: 0, data: { userID } };
     } catch (error) {
-      const moreMessage = `options: ${utils.safeStringify(options)}`;
+      const moreMessage = `options: ${safeStringify(options)}`;
       throw toChatError("addFriend", error, { moreMessage });
     }
   }
@@ -212,7 +217,7 @@ export class FriendListHandler {
     const { common } = this.core;
     try {
       if (!this.isMyFriend(userID)) {
-        throw new ChatError({ code: this.core.constants.ERROR_CODE.NOT_MY_FRIEND });
+        throw new ChatError({ code: ERROR_CODE.NOT_MY_FRIEND });
       }
 
       const SnsItem = friendCustomField.map(({ key, value }) => ({ Tag: key, Value: value }));
@@ -361,14 +366,14 @@ export class FriendListHandler {
 
   private renameConversation(userID: string, remark: string): void {
     const { conversationStore } = this.core.appStore;
-    const conversationID = `${this.core.OuterConstant.CONV_C2C}${userID}`;
+    const conversationID = `${TYPES.CONV_C2C}${userID}`;
     if (conversationStore.getConversation(conversationID)?.remark !== remark) {
       conversationStore.updateConversation(conversationID, { remark });
     }
   }
 
   private emitFriendList(): void {
-    const name = this.core.OuterEvent.FRIEND_LIST_UPDATED;
+    const name = EVENT.FRIEND_LIST_UPDATED;
     const data = [...this.friends.values()];
     this.core.notificationCenter.emitOuterEvent(name, { name, data });
   }

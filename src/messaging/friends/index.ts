@@ -1,4 +1,7 @@
+import { InnerEvent, InnerEventSubType } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
+import { safeStringify } from "../core/utils/safe-json.ts";
+import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
 import type { FriendPush } from "../protocol/index.ts";
 import { FriendApplicationHandler } from "./applications.ts";
 import { BlacklistHandler } from "./blacklist.ts";
@@ -25,11 +28,11 @@ class FriendPlugin {
     this.friendGroups = new FriendGroupHandler(core, this.friendList);
     this.blacklist = new BlacklistHandler(core);
 
-    const { helper, constants, notificationCenter, InnerEvent, InnerEventSubType } = core;
+    const { helper, notificationCenter } = core;
     helper.registerValidateConfig({ auth: FRIEND_LOGIN_MARKS, params: FRIEND_PARAMETER_RULES });
     helper.registerWorkflowStep(
-      constants.WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
-      constants.WORKFLOW_STEP.FRIEND_AND_BLACKLIST_SYNC,
+      WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
+      WORKFLOW_STEP.FRIEND_AND_BLACKLIST_SYNC,
       this.handleLoginSuccess,
       this,
     );
@@ -51,10 +54,10 @@ class FriendPlugin {
       this.applications.syncFriendApplicationListFromServer(),
       this.friendGroups.syncFriendGroupListFromServer(),
     ];
-    const { ssoLog, utils } = this.core;
+    const { ssoLog } = this.core;
     for (const sync of syncs) {
       sync.catch((error: unknown) =>
-        ssoLog.debug("handleLoginSuccess", `friend ${utils.safeStringify(error)}`),
+        ssoLog.debug("handleLoginSuccess", `friend ${safeStringify(error)}`),
       );
     }
   }

@@ -1,6 +1,7 @@
 import { BUSINESS_SERVICES, type BusinessPush } from "../../protocol/index.ts";
 import type { ChatResponse } from "../../records.ts";
 import { toChatError } from "../errors/operation-failure.ts";
+import { EVENT, InnerEvent, InnerEventSubType } from "../events/event-names.ts";
 import type { PluginCore } from "../plugin-services.ts";
 import { isArray, isString } from "../utils/value-kinds.ts";
 
@@ -22,7 +23,7 @@ class CommandTransfer {
   constructor(private readonly core: PluginCore) {}
 
   start(): void {
-    const { notificationCenter, helper, InnerEvent, InnerEventSubType } = this.core;
+    const { notificationCenter, helper } = this.core;
     for (const name of ["sendQVMRCustomData", "sendRoomCustomData"]) {
       helper.registerExperimentalAPI(name, this, "transferBusinessCommand");
     }
@@ -68,7 +69,7 @@ class CommandTransfer {
   }
 
   private handleBusinessPush({ MsgContent }: BusinessPush): void {
-    const name = this.core.OuterEvent.ROOM_CUSTOM_DATA_RECEIVED;
+    const name = EVENT.ROOM_CUSTOM_DATA_RECEIVED;
     this.core.notificationCenter.emitOuterEvent(name, { name, data: MsgContent });
   }
 

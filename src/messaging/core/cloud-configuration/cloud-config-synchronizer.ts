@@ -3,6 +3,9 @@ import { parseRecord } from "#common";
 import type { ConfigurationAnswer } from "../../protocol/index.ts";
 import type { ChatResponse } from "../../records.ts";
 import type { ProtocolData } from "../packets/packet.ts";
+import { EVENT, InnerEvent } from "../events/event-names.ts";
+import { WORKFLOW_NAME, WORKFLOW_STEP } from "../workflows/workflow-table.ts";
+import { safeStringify } from "../utils/safe-json.ts";
 import type { PluginCore } from "../plugin-services.ts";
 import { readPositiveNumber } from "../utils/positive-number.ts";
 import { CommandLimits } from "./command-limits.ts";
@@ -26,12 +29,12 @@ export class CloudConfigSynchronizer {
   constructor(private readonly core: PluginCore) {}
 
   start(): void {
-    const { notificationCenter, helper, constants, InnerEvent, channel } = this.core;
+    const { notificationCenter, helper, channel } = this.core;
     notificationCenter.subscribeInnerEvent(PUSH_COMMAND, this.handlePushedConfig, this);
     notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
     helper.registerWorkflowStep(
-      constants.WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
-      constants.WORKFLOW_STEP.CLOUD_CONFIG_SYNC,
+      WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
+      WORKFLOW_STEP.CLOUD_CONFIG_SYNC,
       this.handleLoginSuccess,
       this,
     );
@@ -53,7 +56,7 @@ export class CloudConfigSynchronizer {
   }
 
   private async fetchIfReady(method: string, failureLevel: "debug" | "error"): Promise<void> {
-    const { store, common, ssoLog, utils } = this.core;
+    const { store, common, ssoLog } = this.core;
     const isReady =
       store.get("login")?.isLoggedIn && !this.isFetching && Date.now() >= this.expirationTime;
     if (!isReady) return;
@@ -67,17 +70,17 @@ export class CloudConfigSynchronizer {
           uint64_version: this.version as number,
         },
       });
-      ssoLog.info(method, utils.safeStringify(answer));
+      ssoLog.info(method, safeStringify(answer));
       this.takeConfig(answer);
     } catch (error) {
-      ssoLog[failureLevel](method, utils.safeStringify(error));
+      ssoLog[failureLevel](method, safeStringify(error));
     } finally {
       this.isFetching = false;
     }
   }
 
   private handlePushedConfig({ body }: ProtocolData<ConfigurationAnswer>): void {
-    this.core.ssoLog.info("_handlePushedConfig", this.core.utils.safeStringify(body));
+    this.core.ssoLog.info("_handlePushedConfig", safeStringify(body));
     this.takeConfig(body);
   }
 
@@ -98,7 +101,7 @@ export class CloudConfigSynchronizer {
 
   /** Settings that the new configuration lacks stay until the logout. */
   private applyConfig(config: Readonly<Record<string, unknown>>): void {
-    const { store, notificationCenter, InnerEvent, OuterEvent } = this.core;
+    const { store, notificationCenter } = this.core;
     const settings = new Map(store.get("cloudConfig"));
     for (const [key, value] of Object.entries(config)) {
       settings.set(key, typeof value === "string" ? value : JSON.stringify(value));
@@ -106,7 +109,7 @@ export class CloudConfigSynchronizer {
     store.set("cloudConfig", settings);
     this.limits.takeCloudLimits(settings.get("cmd_frequency_limit"));
 
-    const name = OuterEvent.SERVER_CONFIG_UPDATED;
+    const name = EVENT.SERVER_CONFIG_UPDATED;
     notificationCenter.emitInnerEvent(InnerEvent.CLOUD_CONFIG_UPDATE, config);
     notificationCenter.emitOuterEvent(name, { name, data: { config } });
   }

@@ -1,6 +1,7 @@
 import type { OverloadBody } from "../../protocol/index.ts";
 import type { ProtocolData } from "../packets/packet.ts";
 import { ChatError } from "../errors/chat-error.ts";
+import { InnerEvent } from "../events/event-names.ts";
 import type { PluginCore } from "../plugin-services.ts";
 import { readPositiveNumber } from "../utils/positive-number.ts";
 
@@ -12,7 +13,7 @@ export class ServerOverloadGuard {
   constructor(private readonly core: PluginCore) {}
 
   start(): void {
-    const { notificationCenter, InnerEvent, channel } = this.core;
+    const { notificationCenter, channel } = this.core;
     notificationCenter.subscribeInnerEvent(InnerEvent.OVERLOAD_PUSH, this.handleOverload, this);
     notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
     channel.registerBeforeSendInterceptor(this.checkServerOverload, this);

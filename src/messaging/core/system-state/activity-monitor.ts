@@ -1,9 +1,9 @@
-import { DeviceEvent } from "../events/event-names.ts";
+import { DeviceEvent, InnerEvent } from "../events/event-names.ts";
 import { getMiniApp } from "../mini-app/mini-app.ts";
 import type { PluginCore } from "../plugin-services.ts";
 
 /** Keeps the record "activityMonitor": whether the page or mini-app is in the foreground. */
-export function watchActivity({ store, notificationCenter, InnerEvent }: PluginCore): void {
+export function watchActivity({ store, notificationCenter }: PluginCore): void {
   const tell = (isActive: boolean) => {
     store.set("activityMonitor", { isActive });
     notificationCenter.emitInnerEvent(DeviceEvent.ACTIVITY_STATUS_CHANGE, { isActive });

@@ -1,9 +1,9 @@
-import { DeviceEvent } from "../events/event-names.ts";
+import { DeviceEvent, InnerEvent } from "../events/event-names.ts";
 import { getMiniApp, type NetworkState } from "../mini-app/mini-app.ts";
 import type { PluginCore } from "../plugin-services.ts";
 
 /** Keeps the record "netWorkMonitor": whether the device has a network, and of what type. */
-export function watchNetwork({ store, notificationCenter, InnerEvent }: PluginCore): void {
+export function watchNetwork({ store, notificationCenter }: PluginCore): void {
   const tell = (state: NetworkState) => {
     store.set("netWorkMonitor", state);
     notificationCenter.emitInnerEvent(DeviceEvent.NETWORK_STATUS_CHANGE, state);

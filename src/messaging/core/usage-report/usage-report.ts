@@ -1,4 +1,6 @@
 import type { SSOLogModule } from "../report-log/report-log.ts";
+import { InnerEvent } from "../events/event-names.ts";
+import { safeStringify } from "../utils/safe-json.ts";
 import type { PluginCore } from "../plugin-services.ts";
 
 const EVENT_TYPE_SCREENS = 30;
@@ -21,7 +23,7 @@ class UsageReport {
   constructor(private readonly core: PluginCore) {}
 
   start(): void {
-    const { notificationCenter, helper, InnerEvent } = this.core;
+    const { notificationCenter, helper } = this.core;
     for (const name of ["reportModalView", "reportQEPFeatureUsage", "reportRoomEngineEvent"]) {
       helper.registerExperimentalAPI(name, this);
     }
@@ -58,7 +60,6 @@ class UsageReport {
 
   reportRoomEngineEvent(event: RoomEngineEvent): void {
     this.attempt("reportRoomEngineEvent", (ssoLog) => {
-      const { safeStringify } = this.core.utils;
       ssoLog.debug(
         "reportRoomEngineEvent",
         `reportRoomEngineEvent Report: ${safeStringify(event)}`,
@@ -79,11 +80,11 @@ class UsageReport {
 
   /** A report that fails must not disturb what it reports on. */
   private attempt(method: string, report: (ssoLog: SSOLogModule) => void): void {
-    const { ssoLog, utils } = this.core;
+    const { ssoLog } = this.core;
     try {
       report(ssoLog);
     } catch (error) {
-      ssoLog.debug(method, `${method} Report failed: ${utils.safeStringify(error)}`);
+      ssoLog.debug(method, `${method} Report failed: ${safeStringify(error)}`);
     }
   }
 

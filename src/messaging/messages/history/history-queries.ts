@@ -5,8 +5,11 @@ import type { Direction } from "./roaming-requests.ts";
 import { ConversationKind } from "../../protocol/index.ts";
 import type { ChatResponse } from "../../records.ts";
 import { answerWithLog } from "../../core/api/logged-answer.ts";
+import { TYPES } from "../../core/constants/public-types.ts";
 import { toChatError } from "../../core/errors/operation-failure.ts";
+import { InnerEvent } from "../../core/events/event-names.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
+import { safeStringify } from "../../core/utils/safe-json.ts";
 import { MessageRefresh } from "./message-refresh.ts";
 import { countMessagesBefore, isAt } from "./message-position.ts";
 
@@ -48,7 +51,7 @@ export class HistoryMessageQuery {
 
   async getMessageList(options: MessageListOptions): Promise<ChatResponse<MessageListPage>> {
     const { conversationID, nextReqMessageID: anchor } = options;
-    if (conversationID === this.core.OuterConstant.CONV_SYSTEM) {
+    if (conversationID === TYPES.CONV_SYSTEM) {
       return { code: 0, data: createEmptyPage() };
     }
 
@@ -98,7 +101,7 @@ export class HistoryMessageQuery {
   async clearHistoryMessage(
     conversationID: string,
   ): Promise<ChatResponse<{ conversationID: string }>> {
-    const { appStore, apiMap, common, message, OuterConstant } = this.core;
+    const { appStore, apiMap, common, message } = this.core;
     const { conversationStore } = appStore;
     const details = { moreMessage: `convID:${conversationID}` };
     if (!conversationStore.getConversation(conversationID)) {
@@ -106,10 +109,7 @@ export class HistoryMessageQuery {
     }
 
     const isC2C = common.isC2CConv(conversationID);
-    const target = conversationID.replace(
-      isC2C ? OuterConstant.CONV_C2C : OuterConstant.CONV_GROUP,
-      "",
-    );
+    const target = conversationID.replace(isC2C ? TYPES.CONV_C2C : TYPES.CONV_GROUP, "");
     try {
       await (apiMap as ReadOperations).setMessageRead?.({ conversationID });
       await common.buildAndSendPacket({
@@ -219,7 +219,7 @@ export class HistoryMessageQuery {
     const { messageList, invisibleSequenceList: invisible } = page;
     messageDataHandler.storeSparseMessageList(messageList);
     this.emitFetched(messageList);
-    if (request.direction === this.core.OuterConstant.Direction.FORWARD) {
+    if (request.direction === TYPES.Direction.FORWARD) {
       const next = page.nextReqMessageIDFromServer;
       const isCompleted = page.hasNoMoreHistoryMessage && next < 1;
       return { messageList, isCompleted, nextMessageSeq: isCompleted ? "" : next };
@@ -251,7 +251,7 @@ export class HistoryMessageQuery {
 
     this.emitFetched(page.messageList);
     const isCompleted = page.hasNoMoreHistoryMessage;
-    const isForward = request.direction === this.core.OuterConstant.Direction.FORWARD;
+    const isForward = request.direction === TYPES.Direction.FORWARD;
     let messageList = page.messageList;
     if (!isCompleted) messageList = isForward ? messageList.slice(1) : messageList.slice(0, -1);
     messageDataHandler.storeSparseMessageList(messageList);
@@ -264,12 +264,12 @@ export class HistoryMessageQuery {
   }
 
   private emitFetched(messages: readonly ChatMessage[]): void {
-    const { notificationCenter, InnerEvent } = this.core;
+    const { notificationCenter } = this.core;
     notificationCenter.emitInnerEvent(InnerEvent.HISTORY_MESSAGE_FETCHED, messages);
   }
 
   private describe(options: object): string {
-    return `options: ${this.core.utils.safeStringify(options)}`;
+    return `options: ${safeStringify(options)}`;
   }
 }
 

@@ -2,9 +2,13 @@ import type { ChatMessage } from "../chat-message.ts";
 import { emitReceived } from "../receiving/received-news.ts";
 import type { ConversationItem } from "../../conversations/chat-conversation.ts";
 import type { GroupMessageRecord } from "../../protocol/index.ts";
+import { TYPES } from "../../core/constants/public-types.ts";
+import { InnerEvent } from "../../core/events/event-names.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import type { LastMessageSource } from "../../core/shared/last-message.ts";
+import { safeStringify } from "../../core/utils/safe-json.ts";
 import type { StepInput } from "../../core/workflows/workflow-contents.ts";
+import { WORKFLOW_NAME, WORKFLOW_STEP } from "../../core/workflows/workflow-table.ts";
 
 type ReOnline = "sync-server-info-after-re-online";
 
@@ -24,9 +28,9 @@ export class HistoryMessageRecovery {
   constructor(private readonly core: PluginCore) {}
 
   start(): void {
-    const { notificationCenter, helper, constants, InnerEvent } = this.core;
-    const { SYNC_SERVER_INFO_AFTER_RE_ONLINE } = constants.WORKFLOW_NAME;
-    const { HISTORY_MESSAGE_RECOVER, C2C_HISTORY_MESSAGE_RECOVER } = constants.WORKFLOW_STEP;
+    const { notificationCenter, helper } = this.core;
+    const { SYNC_SERVER_INFO_AFTER_RE_ONLINE } = WORKFLOW_NAME;
+    const { HISTORY_MESSAGE_RECOVER, C2C_HISTORY_MESSAGE_RECOVER } = WORKFLOW_STEP;
     helper.registerWorkflowStep(
       SYNC_SERVER_INFO_AFTER_RE_ONLINE,
       HISTORY_MESSAGE_RECOVER,
@@ -65,7 +69,7 @@ export class HistoryMessageRecovery {
   private async _syncGroupOfflineMessage({
     result,
   }: StepInput<ReOnline, "history-message-recover">) {
-    const { CONV_GROUP, GRP_AVCHATROOM } = this.core.OuterConstant;
+    const { CONV_GROUP, GRP_AVCHATROOM } = TYPES;
     const groups = result?.conversationList?.filter(
       ({ type, groupProfile }) => type === CONV_GROUP && groupProfile?.type !== GRP_AVCHATROOM,
     );
@@ -88,7 +92,7 @@ export class HistoryMessageRecovery {
     result,
   }: StepInput<ReOnline, "c2c-history-message-recover">): Promise<void> {
     await this.recoverAll(
-      result?.conversationList?.filter(({ type }) => type === this.core.OuterConstant.CONV_C2C),
+      result?.conversationList?.filter(({ type }) => type === TYPES.CONV_C2C),
       this._lastMessageTimeMapOnDisconnect,
       async (conversationID, time, { lastTime = 0 }) => {
         const gap = lastTime - time;
@@ -127,7 +131,7 @@ export class HistoryMessageRecovery {
         await recover(conversationID, mark, lastMessage);
       } catch (error) {
         marks.set(conversationID, mark);
-        const text = this.core.utils.safeStringify(error);
+        const text = safeStringify(error);
         this.core.ssoLog.error(
           "recoverHistory",
           `Recovery failed for conversation:${conversationID} error: ${text}`,
@@ -195,7 +199,7 @@ export class HistoryMessageRecovery {
         conversationID,
         count: PAGE_SIZE,
         time: position,
-        direction: this.core.OuterConstant.Direction.BACKWARD,
+        direction: TYPES.Direction.BACKWARD,
       });
       const newestTime = page?.messageList.at(-1)?.time;
       if (!page || newestTime === undefined) return;
@@ -213,10 +217,10 @@ export class HistoryMessageRecovery {
     messageList: readonly ChatMessage[],
     heardMessageIDs: ReadonlySet<string> = new Set(),
   ): void {
-    const { message: messages, OuterConstant } = this.core;
+    const { message: messages } = this.core;
     const { messageDataHandler, messageReceiver } = messages;
     for (const message of messageList) {
-      if (message.from === OuterConstant.CONV_SYSTEM) message.isSystemMessage = false;
+      if (message.from === TYPES.CONV_SYSTEM) message.isSystemMessage = false;
       messageReceiver.groupMessageReceiver.updateMessageProfile(message);
     }
     const missed = messageDataHandler
@@ -238,7 +242,7 @@ export class HistoryMessageRecovery {
     const { conversationStore } = this.core.appStore;
     const conversation = conversationStore.getConversation(conversationID);
     const count = missed.filter((message) => message.isUnread()).length;
-    if (conversation?.type !== this.core.OuterConstant.CONV_C2C || count === 0) return;
+    if (conversation?.type !== TYPES.CONV_C2C || count === 0) return;
 
     conversationStore.addUnreadMessages(conversationID, { nextUnreadCount: count });
   }

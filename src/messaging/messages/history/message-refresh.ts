@@ -1,6 +1,8 @@
 import type { ChatMessage } from "../chat-message.ts";
 import type { ChatConversation } from "../../conversations/chat-conversation.ts";
 import type { UserProfile } from "../../records.ts";
+import { TYPES } from "../../core/constants/public-types.ts";
+import { EVENT } from "../../core/events/event-names.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import { markReadByPeer } from "../peer-reading.ts";
 
@@ -11,7 +13,7 @@ export class MessageRefresh {
   /** As many incoming messages stay unread, from the newest on, as the conversation counts. */
   markLocalMessagesRead(conversationID: string): void {
     const conversation = this.getConversation(conversationID);
-    if (!conversation || conversationID === this.core.OuterConstant.CONV_SYSTEM) return;
+    if (!conversation || conversationID === TYPES.CONV_SYSTEM) return;
 
     const messages = this.core.message.messageDataHandler.getLocalMessageList(conversationID);
     const incoming = messages.filter(({ flow }) => flow === "in");
@@ -81,8 +83,8 @@ export class MessageRefresh {
     const newlyRead = markReadByPeer(this.core, conversationID, messages, readTime);
     if (newlyRead.length === 0) return;
 
-    const { notificationCenter, OuterEvent } = this.core;
-    const name = OuterEvent.MESSAGE_READ_BY_PEER;
+    const { notificationCenter } = this.core;
+    const name = EVENT.MESSAGE_READ_BY_PEER;
     notificationCenter.emitOuterEvent(name, { name, data: newlyRead });
   }
 
@@ -122,8 +124,8 @@ export class MessageRefresh {
   }
 
   private async fetchPeerReadTime(conversationID: string): Promise<number | undefined> {
-    const { common, OuterConstant } = this.core;
-    const peer = conversationID.replace(OuterConstant.CONV_C2C, "");
+    const { common } = this.core;
+    const peer = conversationID.replace(TYPES.CONV_C2C, "");
     const answer = await common.buildAndSendPacket({
       servcmd: "openim.get_peer_read_time",
       data: { To_Account: [peer] },

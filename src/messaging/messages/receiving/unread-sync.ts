@@ -11,7 +11,10 @@ import type {
   RevokedC2cMessage,
   RevokedC2cMessagePush,
 } from "../../protocol/index.ts";
+import { TYPES } from "../../core/constants/public-types.ts";
+import { InnerEvent } from "../../core/events/event-names.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
+import { WORKFLOW_NAME, WORKFLOW_STEP } from "../../core/workflows/workflow-table.ts";
 
 const UnreadSyncFlag = { START_SYNC: 0, SYNCING: 1 } as const;
 const UnreadSyncTrigger = { LOGIN_SUCCESS: 0, NEW_MESSAGE_RECEIVED: 1 } as const;
@@ -51,9 +54,8 @@ class UnreadMessageSync {
   constructor(private readonly core: PluginCore) {}
 
   start(): void {
-    const { notificationCenter, helper, constants, InnerEvent } = this.core;
+    const { notificationCenter, helper } = this.core;
     const { registerWorkflowStep } = helper;
-    const { WORKFLOW_NAME, WORKFLOW_STEP } = constants;
     const step = WORKFLOW_STEP.UNREAD_MESSAGE_SYNC;
     registerWorkflowStep(
       WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
@@ -184,7 +186,7 @@ class UnreadMessageSync {
     conversations: Map<string, UnreadConversation>,
   ): void {
     const { conversationStore } = this.core.appStore;
-    const { CONV_C2C, CONV_SYSTEM } = this.core.OuterConstant;
+    const { CONV_C2C, CONV_SYSTEM } = TYPES;
     readRecords(counts, ({ From_Account: userID, UnreadCount }) => {
       const conversationID = `${CONV_C2C}${userID}`;
       const unreadCount = readNumber(UnreadCount);
