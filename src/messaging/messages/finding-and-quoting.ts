@@ -7,7 +7,6 @@ export function installFindingAndQuoting(core: PluginCore): void {
   core.helper.registerApi({ apiName: "findMessage", context });
   core.helper.registerApi({ apiName: "createQuoteMessage", context });
   core.helper.registerValidateConfig({
-    auth: { findMessage: true, createQuoteMessage: true },
     params: {
       findMessage: [{ key: "messageID", ...REQUIRED_TEXT }],
       createQuoteMessage: [
