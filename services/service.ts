@@ -7,6 +7,8 @@ import { Sessions } from "./accounts/sessions.ts";
 import { readSignatureKey, UserSignatures } from "./accounts/user-signature.ts";
 import type { Database } from "./database/database.ts";
 import { openDatabase } from "./database/open.ts";
+import { FileRoutes } from "./files/file-routes.ts";
+import { FileStore } from "./files/file-store.ts";
 import { Call, NO_INSTANCE } from "./messaging/call.ts";
 import { ClientRequests } from "./messaging/client-requests.ts";
 import { answerClientSupport } from "./messaging/client-support.ts";
@@ -17,7 +19,7 @@ import type { Settings } from "./settings.ts";
 import { toStartProblem } from "./start-problem.ts";
 import { StorageAllowance } from "./storage-allowance.ts";
 import { TestHooks } from "./test-hooks.ts";
-import { OwnPage } from "./web/own-page.ts";
+import { FILE_HOST, OwnPage } from "./web/own-page.ts";
 import { createWebServer, type WebRoute } from "./web/web-server.ts";
 
 /** Ten of the largest files that clients send. */
@@ -44,7 +46,11 @@ export async function startService(settings: Settings): Promise<Service> {
 /** Starts everything on one port: the page, the account service and the messaging sockets. */
 async function startWith(database: Database, settings: Settings): Promise<Service> {
   const accounts = new Accounts(database);
-  const messaging = createMessaging(database, accounts);
+  const messaging = createMessaging(
+    database,
+    accounts,
+    () => `http://${FILE_HOST}:${portOf(webServer.address())}`,
+  );
   const { profiles, permissions, logIns, status, pushes, commands } = messaging;
 
   // A disk that takes nothing is noticed now, and not by whoever logs in first.
@@ -57,13 +63,16 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
     settings.signatureLifetimeSeconds * 1000,
   );
   const avatars = new Avatars(settings.dataFolder, () => portOf(webServer.address()));
+  const fileAllowance = new StorageAllowance(MAX_FILE_BYTES_PER_HOUR);
+  const fileStore = new FileStore(settings.dataFolder, messaging.files);
+  await fileStore.open();
   const accountServices: AccountServices = {
     database,
     accounts,
     sessions,
     signatures,
     avatars,
-    fileAllowance: new StorageAllowance(MAX_FILE_BYTES_PER_HOUR),
+    fileAllowance,
     permissions,
     profiles,
     async cancelAccount(userId) {
@@ -95,7 +104,9 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
   const accountRoutes = new AccountRoutes(accountServices);
   const testHooks = new TestHooks(accountServices, messaging, clientRequests);
   const page = new PageFiles(settings.pageFolder);
+  const fileRoutes = new FileRoutes(messaging.uploads, messaging.files, fileStore, fileAllowance);
   const routes: WebRoute[] = [
+    (request) => fileRoutes.answer(request),
     (request) => avatars.answer(request),
     (request) => accountRoutes.answer(request),
     (request) => answerClientSupport(request),

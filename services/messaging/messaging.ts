@@ -1,5 +1,7 @@
 import type { Accounts } from "../accounts/accounts.ts";
 import type { Database } from "../database/database.ts";
+import { StoredFiles } from "../files/stored-files.ts";
+import { Uploads } from "../files/uploads.ts";
 import { CommandTable } from "./commands.ts";
 import { Configuration } from "./configuration.ts";
 import { Conversations } from "./conversations/conversations.ts";
@@ -15,12 +17,15 @@ import { GroupProfiles } from "./groups/group-profiles.ts";
 import { Groups } from "./groups/groups.ts";
 import { Membership } from "./groups/membership.ts";
 import { LogIns } from "./log-ins.ts";
+import { MessageDeletion } from "./messages/deleting.ts";
 import { GroupMessages } from "./messages/group-messages.ts";
 import { MessageHistory } from "./messages/history.ts";
 import { Mentions } from "./messages/mentions.ts";
 import { MessageModification } from "./messages/modification.ts";
 import { OfflineMessages } from "./messages/offline.ts";
 import { OneToOneMessages } from "./messages/one-to-one.ts";
+import { PinnedMessages } from "./messages/pinned-messages.ts";
+import { MessageRevocation } from "./messages/revoking.ts";
 import { StoredMessages } from "./messages/stored-messages.ts";
 import { Blacklist } from "./friends/blacklist.ts";
 import { FriendGroups } from "./friends/friend-groups.ts";
@@ -30,6 +35,7 @@ import { Friends } from "./friends/friends.ts";
 import { Profiles } from "./users/profiles.ts";
 import { OnlineStatus } from "./users/status.ts";
 import { TalkPermissions } from "./friends/talk-permissions.ts";
+import { FILE_HOST } from "../web/own-page.ts";
 import { Positions } from "./positions.ts";
 import { Pushes } from "./pushes.ts";
 
@@ -43,11 +49,18 @@ export interface Messaging {
   readonly deliveries: Deliveries;
   readonly logIns: LogIns;
   readonly pushes: Pushes;
+  readonly files: StoredFiles;
+  readonly uploads: Uploads;
   readonly commands: CommandTable;
 }
 
 /** Creates the topics and hands each what it needs of the others. */
-export function createMessaging(database: Database, accounts: Accounts): Messaging {
+export function createMessaging(
+  database: Database,
+  accounts: Accounts,
+  /** Scheme, host name and port under which files are served. */
+  fileAddress = () => `http://${FILE_HOST}`,
+): Messaging {
   const positions = new Positions(database);
   const friendLists = new FriendLists(database, positions);
   const profiles = new Profiles(database, friendLists);
@@ -65,6 +78,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
   const conversations = new Conversations(database, positions, profiles, groups);
   const messages = new StoredMessages(database, positions);
   const mentions = new Mentions(database);
+  const pinnedMessages = new PinnedMessages(database, profiles, groups, conversations, messages);
   const groupNews = new GroupNews(positions, profiles, groups, messages, pushes);
   const membership = new Membership(positions, profiles, conversations, groups, groupNews);
   const applications = new GroupApplications(
@@ -76,12 +90,18 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     groupNews,
   );
 
+  const files = new StoredFiles(database);
+  const uploads = new Uploads(files, fileAddress);
+
   const commands = new CommandTable(database, [
     new OneToOneMessages(positions, profiles, permissions, conversations, messages),
     new GroupMessages(positions, profiles, groups, conversations, messages, mentions),
     new MessageHistory(positions, profiles, groups, conversations, messages),
     new OfflineMessages(database, positions, deliveries, profiles, conversations, mentions),
     new MessageModification(permissions, groups, conversations, messages),
+    new MessageDeletion(conversations, messages),
+    new MessageRevocation(positions, profiles, groups, conversations, messages, pinnedMessages),
+    pinnedMessages,
     mentions,
     new ConversationList(
       database,
@@ -112,6 +132,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     friendGroups,
     blacklist,
     status,
+    uploads,
     new Configuration(),
   ]);
   return {
@@ -123,6 +144,8 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     deliveries,
     logIns,
     pushes,
+    files,
+    uploads,
     commands,
   };
 }

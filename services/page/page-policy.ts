@@ -6,12 +6,16 @@ import { FILE_HOST } from "../web/own-page.ts";
  * compiled modules. Files of people come from the host name of the files alone.
  */
 export function pagePolicy(host: string): string {
+  const files = `http://${FILE_HOST}:*`;
   return [
     "default-src 'self'",
-    // The build puts small pictures into scripts and styles.
-    `img-src 'self' data: http://${FILE_HOST}:*`,
+    // Compiled modules, such as that for digests of files.
+    "script-src 'self' 'wasm-unsafe-eval'",
+    // The build puts small pictures into scripts and styles. What people have just picked is a "blob:".
+    `img-src 'self' data: blob: ${files}`,
+    `media-src 'self' blob: ${files}`,
     // Not every browser counts sockets of the same host as 'self'. On this machine they have a name of their own.
-    `connect-src 'self' ws://${host} wss://${host} ws://ws.localhost:*`,
+    `connect-src 'self' ws://${host} wss://${host} ws://ws.localhost:* ${files}`,
     // The messaging socket lives in a worker that is made of a text.
     "worker-src 'self' blob:",
     "object-src 'none'",

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from "node:http";
+import type { Readable } from "node:stream";
 import { parseRecord, type JsonRecord } from "#common";
 
 /** One HTTP request, as far as the routes care. */
@@ -6,10 +7,14 @@ export interface WebRequest {
   readonly method: string;
   /** Without the query, still encoded. */
   readonly path: string;
+  /** What follows the "?". */
+  readonly query: string;
   readonly headers: IncomingMessage["headers"];
   /** The IP address that asks. */
   readonly address: string;
   readonly isFromThisMachine: boolean;
+  /** For what is too long to be held in memory. */
+  readonly body: Readable;
   /** Reads the body, or refuses one that is longer than the limit. */
   readBody(maxBytes: number): Promise<Buffer>;
   /** Reads a body that is one JSON record, and says so: without asking first, other websites can only send other types. */
@@ -19,7 +24,14 @@ export interface WebRequest {
 export interface WebReply {
   readonly status?: number;
   readonly headers?: Readonly<Record<string, string>>;
-  readonly body: string | Uint8Array;
+  readonly body: string | Uint8Array | FilePart;
+}
+
+/** Some bytes of a file, at least one. They are read while they are sent. */
+export interface FilePart {
+  readonly file: string;
+  readonly start: number;
+  readonly length: number;
 }
 
 export class BodyTooLarge extends Error {}
@@ -30,9 +42,12 @@ const LOOPBACK_ADDRESSES = new Set(["127.0.0.1", "::1", "::ffff:127.0.0.1"]);
 
 export function toWebRequest(message: IncomingMessage): WebRequest {
   const address = message.socket.remoteAddress ?? "";
+  const [path, query = ""] = (message.url ?? "/").split("?", 2);
   return {
     method: message.method ?? "GET",
-    path: (message.url ?? "/").split("?", 1)[0],
+    path,
+    query,
+    body: message,
     headers: message.headers,
     address,
     isFromThisMachine: LOOPBACK_ADDRESSES.has(address),

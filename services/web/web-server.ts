@@ -1,7 +1,8 @@
+import { createReadStream } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import type { Duplex } from "node:stream";
+import { pipeline, type Duplex } from "node:stream";
 import type { OwnPage } from "./own-page.ts";
-import { toWebRequest, type WebReply, type WebRequest } from "./web-request.ts";
+import { toWebRequest, type FilePart, type WebReply, type WebRequest } from "./web-request.ts";
 
 /** Answers the requests that are its own and leaves the others. */
 export type WebRoute = (request: WebRequest) => Promise<WebReply | undefined> | undefined;
@@ -11,6 +12,8 @@ export type SocketRoute = (message: IncomingMessage, socket: Duplex, firstBytes:
 
 /** For what is opened by itself, such as an uploaded file: it may load and run nothing. */
 const STRICTEST_POLICY = "default-src 'none'; frame-ancestors 'none'";
+
+const READ_AT_ONCE_BYTES = 256 * 1024;
 
 const FOREIGN_REQUEST_TEXT =
   "The service answers its own page alone. To open the page under another name, add that to HOST_NAMES.";
@@ -67,9 +70,25 @@ function send(message: IncomingMessage, response: ServerResponse, reply: WebRepl
   if (!message.complete) response.setHeader("Connection", "close");
   response.setHeader("X-Content-Type-Options", "nosniff");
   response.setHeader("Content-Security-Policy", STRICTEST_POLICY);
-  response.writeHead(reply.status ?? 200, {
-    ...reply.headers,
-    "Content-Length": Buffer.byteLength(reply.body),
+  const { status = 200, headers, body } = reply;
+  const isFilePart = typeof body === "object" && "file" in body;
+  const length = isFilePart ? body.length : Buffer.byteLength(body);
+  response.writeHead(status, { ...headers, "Content-Length": length });
+  if (message.method === "HEAD") response.end();
+  else if (isFilePart) sendFilePart(response, body);
+  else response.end(body);
+}
+
+function sendFilePart(response: ServerResponse, { file, start, length }: FilePart): void {
+  const part = createReadStream(file, {
+    start,
+    end: start + length - 1,
+    highWaterMark: READ_AT_ONCE_BYTES,
   });
-  response.end(message.method === "HEAD" ? undefined : reply.body);
+  pipeline(part, response, (error) => {
+    // Players leave in the middle whenever somebody moves on.
+    if (error && error.code !== "ERR_STREAM_PREMATURE_CLOSE") {
+      console.error(`${file} could not be sent:`, error);
+    }
+  });
 }

@@ -3,6 +3,8 @@ import groups from "./0002-groups.sql?raw";
 import reservedPositions from "./0003-reserved-positions.sql?raw";
 import keptItems from "./0004-kept-items.sql?raw";
 import groupProfiles from "./0005-group-profiles.sql?raw";
+import files from "./0006-files.sql?raw";
+import pinnedMessages from "./0007-pinned-messages.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -11,4 +13,6 @@ export const migrations: readonly string[] = [
   reservedPositions,
   keptItems,
   groupProfiles,
+  files,
+  pinnedMessages,
 ];

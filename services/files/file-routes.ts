@@ -1,0 +1,177 @@
+import { stat } from "node:fs/promises";
+import { finished } from "node:stream/promises";
+import { UploadFileType } from "#messaging/protocol";
+import type { StorageAllowance } from "../storage-allowance.ts";
+import { FILE_HOST } from "../web/own-page.ts";
+import type { WebReply, WebRequest } from "../web/web-request.ts";
+import { readByteRange } from "./byte-range.ts";
+import { readFileId } from "./file-address.ts";
+import { contentPath, type FileStore } from "./file-store.ts";
+import { RENDITION_PIXELS } from "./rendition-sizes.ts";
+import { RENDITION_MEDIA_TYPE, renditionPath } from "./renditions.ts";
+import type { StoredFile, StoredFiles } from "./stored-files.ts";
+import type { Upload, Uploads } from "./uploads.ts";
+import { COVER_MEDIA_TYPE, coverPath } from "./video-covers.ts";
+import { WrongContent } from "./wrong-content.ts";
+
+const MEGABYTE = 1024 * 1024;
+
+/** The same as what clients refuse by themselves. */
+const MAX_BYTES = new Map<number, number>([
+  [UploadFileType.IMAGE, 20 * MEGABYTE],
+  [UploadFileType.VIDEO, 100 * MEGABYTE],
+  [UploadFileType.AUDIO, 20 * MEGABYTE],
+  [UploadFileType.FILE, 100 * MEGABYTE],
+]);
+const LARGEST_BODY_BYTES = Math.max(...MAX_BYTES.values());
+
+const SCALED = /^imageView2\/3\/w\/(\d+)\/h\/\1(?:&|$)/;
+const COVER = /^cover(?:&|$)/;
+
+/** Takes uploads and serves what was uploaded. Whoever knows an address may read: nobody can guess one. */
+export class FileRoutes {
+  constructor(
+    private readonly uploads: Uploads,
+    private readonly files: StoredFiles,
+    private readonly store: FileStore,
+    private readonly allowance: StorageAllowance,
+  ) {}
+
+  async answer(request: WebRequest): Promise<WebReply | undefined> {
+    const { headers, path } = request;
+    const fileId = headers.host?.startsWith(FILE_HOST) ? readFileId(path) : undefined;
+    if (!fileId) return undefined;
+
+    const reply = await this.answerFor(fileId, request).catch((error: unknown) => {
+      console.error(`${request.method} of file ${fileId} failed:`, error);
+      return refuse(500, "InternalError", "The service has failed");
+    });
+    // The page has another host name. Without these it would not even learn of an error.
+    const { origin } = headers;
+    if (!origin) return reply;
+    return {
+      ...reply,
+      headers: {
+        ...reply.headers,
+        "Access-Control-Allow-Origin": origin,
+        "Access-Control-Expose-Headers": "Date",
+        Vary: "Origin",
+      },
+    };
+  }
+
+  private async answerFor(fileId: string, request: WebRequest): Promise<WebReply> {
+    switch (request.method) {
+      case "OPTIONS":
+        return {
+          headers: {
+            "Access-Control-Allow-Methods": "GET, PUT",
+            "Access-Control-Allow-Headers": "Content-Type, Range",
+            "Access-Control-Max-Age": "600",
+          },
+          body: "",
+        };
+      case "PUT":
+        return this.receive(fileId, request);
+      case "GET":
+      case "HEAD":
+        return this.serve(fileId, request);
+      default:
+        return refuse(405, "MethodNotAllowed", "Files are read and written, nothing else");
+    }
+  }
+
+  private async receive(fileId: string, { headers, body }: WebRequest): Promise<WebReply> {
+    const size = Number(headers["content-length"]);
+    // Two at a time would write into the same file.
+    const upload = this.uploads.take(fileId);
+    const refusal = upload
+      ? this.checkSize(upload, size)
+      : refuse(403, "AccessDenied", "Request has expired");
+    if (!upload || refusal) {
+      // Browsers hear an answer only when they have sent everything.
+      if (size <= LARGEST_BODY_BYTES) await finished(body.resume()).catch(() => {});
+      return refusal!;
+    }
+
+    try {
+      await this.store.receive(upload, size, body);
+      return { body: "" };
+    } catch (error) {
+      if (error instanceof WrongContent) {
+        return refuse(415, "UnsupportedMediaType", error.message);
+      }
+      this.uploads.giveBack(upload);
+      // Whoever has lost the connection hears no answer.
+      if (!body.readableEnded) return refuse(400, "IncompleteBody", "The file was cut off");
+      throw error;
+    }
+  }
+
+  private checkSize({ kind, owner }: Upload, size: number): WebReply | undefined {
+    if (!(size > 0)) return refuse(400, "MissingContentLength", "The file is empty");
+    if (size > (MAX_BYTES.get(kind) ?? 0)) {
+      return refuse(413, "EntityTooLarge", "The file is too large");
+    }
+    if (!this.allowance.take(owner, size)) {
+      return refuse(429, "QuotaExceeded", "So much can't be stored within an hour");
+    }
+    return undefined;
+  }
+
+  private async serve(fileId: string, { query, headers }: WebRequest): Promise<WebReply> {
+    const stored = this.files.find(fileId);
+    if (!stored) return refuse(404, "NoSuchKey", "There is no such file");
+
+    const { path, mediaType } = chooseForm(stored, this.store.folderOf(fileId), query);
+    const { size } = await stat(path);
+    const range = readByteRange(headers.range, size);
+    if (range === "none") {
+      const { headers: errorHeaders, ...reply } = refuse(
+        416,
+        "InvalidRange",
+        "The file is shorter",
+      );
+      return { ...reply, headers: { ...errorHeaders, "Content-Range": `bytes */${size}` } };
+    }
+
+    const { start, length } = range ?? { start: 0, length: size };
+    return {
+      status: range ? 206 : 200,
+      headers: {
+        "Accept-Ranges": "bytes",
+        "Cache-Control": "private, max-age=31536000, immutable",
+        ...(mediaType
+          ? { "Content-Type": mediaType }
+          : { "Content-Type": "application/octet-stream", "Content-Disposition": "attachment" }),
+        ...(range && { "Content-Range": `bytes ${start}-${start + length - 1}/${size}` }),
+      },
+      body: { file: path, start, length },
+    };
+  }
+}
+
+/** The file itself, a smaller form of a picture, or the cover of a video. */
+function chooseForm(
+  { kind, mediaType, isScaled }: StoredFile,
+  folder: string,
+  query: string,
+): { path: string; mediaType: string } {
+  const pixels = Number(SCALED.exec(query)?.[1]);
+  if (isScaled && RENDITION_PIXELS.includes(pixels)) {
+    return { path: renditionPath(folder, pixels), mediaType: RENDITION_MEDIA_TYPE };
+  }
+  if (kind === UploadFileType.VIDEO && COVER.test(query)) {
+    return { path: coverPath(folder), mediaType: COVER_MEDIA_TYPE };
+  }
+  return { path: contentPath(folder), mediaType };
+}
+/** In the form in which clients look for the reason. */
+function refuse(status: number, code: string, message: string): WebReply {
+  const ServerTime = new Date().toISOString();
+  return {
+    status,
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify({ Code: code, Message: message, ServerTime }),
+  };
+}

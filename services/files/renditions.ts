@@ -1,0 +1,80 @@
+import { open } from "node:fs/promises";
+import { join } from "node:path";
+import sharp from "sharp";
+import { useSpareThread } from "../spare-threads.ts";
+import { RENDITION_PIXELS, renditionSize, type PixelSize } from "./rendition-sizes.ts";
+import { WrongContent } from "./wrong-content.ts";
+
+export const RENDITION_MEDIA_TYPE = "image/webp";
+
+/** Scaling an animation takes seconds and seldom makes it smaller. */
+const SCALABLE_FORMATS: readonly string[] = ["jpeg", "png", "webp"];
+
+const BMP_HEADER_BYTES = 26;
+
+// Whatever a file claims to be, nothing else is read: other formats can name further files, or take long.
+sharp.block({ operation: ["VipsForeignLoad"] });
+sharp.unblock({
+  operation: [
+    "VipsForeignLoadJpeg",
+    "VipsForeignLoadPng",
+    "VipsForeignLoadWebp",
+    "VipsForeignLoadNsgif",
+  ],
+});
+sharp.cache(false);
+// Of the machine's cores most belong to the messages.
+sharp.concurrency(1);
+
+export interface PictureDetails extends PixelSize {
+  readonly mediaType: string;
+  readonly isScaled: boolean;
+}
+
+export function renditionPath(folder: string, pixels: number): string {
+  return join(folder, `${pixels}.webp`);
+}
+
+/** Reads an uploaded picture and writes its smaller forms beside it. */
+export async function preparePicture(path: string, folder: string): Promise<PictureDetails> {
+  const bitmap = await readBitmapSize(path);
+  if (bitmap) return { ...bitmap, mediaType: "image/bmp", isScaled: false };
+
+  try {
+    return await useSpareThread(() => scalePicture(path, folder));
+  } catch (error) {
+    throw new WrongContent("The picture can't be read", { cause: error });
+  }
+}
+
+async function scalePicture(path: string, folder: string): Promise<PictureDetails> {
+  // Many cameras write files that deserve a warning.
+  const picture = sharp(path, { failOn: "error" });
+  const { format, pages = 1, autoOrient } = await picture.metadata();
+  const isScaled = SCALABLE_FORMATS.includes(format) && pages === 1;
+  const details = { ...autoOrient, mediaType: `image/${format}`, isScaled };
+  if (!isScaled) return details;
+
+  for (const pixels of RENDITION_PIXELS) {
+    await picture
+      .clone()
+      .autoOrient()
+      .resize({ ...renditionSize(details, pixels), fit: "fill" })
+      .webp({ effort: 2 })
+      .toFile(renditionPath(folder, pixels));
+  }
+  return details;
+}
+
+/** The library doesn't know this format; browsers show it. */
+async function readBitmapSize(path: string): Promise<PixelSize | undefined> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(BMP_HEADER_BYTES));
+    if (bytesRead < BMP_HEADER_BYTES || buffer.toString("latin1", 0, 2) !== "BM") return undefined;
+    // Rows that are stored from top to bottom make the height negative.
+    return { width: buffer.readInt32LE(18), height: Math.abs(buffer.readInt32LE(22)) };
+  } finally {
+    await file.close();
+  }
+}
