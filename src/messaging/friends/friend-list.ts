@@ -6,36 +6,18 @@ import { ERROR_CODE } from "../core/errors/error-codes.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import { EVENT } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import { safeStringify } from "../core/utils/safe-json.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
 import { mergeCustomFields, type TagValue } from "../users/profile-tags.ts";
-import {
-  FriendAddType,
-  FriendCheckType,
-  FriendDeleteType,
-  FriendTag,
-  type TaggedValue,
-} from "../protocol/index.ts";
+import { FriendTag, type TaggedValue } from "../protocol/index.ts";
 import type { ChatResponse, ProfileCustomField, UserFailure } from "../records.ts";
 import { checkResult, splitResults } from "./account-results.ts";
 import { createFriendProfile, type FriendProfile, updateFriendProfile } from "./friend-profile.ts";
 
-const MOST_USERS_PER_CALL = 1000;
+export const MOST_USERS_PER_CALL = 1000;
 const PROFILES_PER_REQUEST = 100;
-/** The other side has to agree first. */
-const REQUEST_WAITS = 30539;
 
-interface UserList {
+export interface UserList {
   readonly userIDList: readonly string[];
-}
-
-interface AddFriendOptions {
-  readonly to: string;
-  readonly source: string;
-  readonly wording?: string;
-  readonly type?: FriendAddType;
-  readonly remark?: string;
-  readonly groupName?: string;
 }
 
 interface UpdateFriendOptions {
@@ -53,15 +35,12 @@ export class FriendListHandler {
     const { helper } = core;
     const methodName = "getFriendListFromCache";
     helper.registerApi({ apiName: "getFriendList", context: this, methodName });
-    for (const apiName of [
-      "getFriendProfile",
-      "addFriend",
-      "deleteFriend",
-      "updateFriend",
-      "checkFriend",
-    ]) {
-      helper.registerApi({ apiName, context: this });
-    }
+    helper.registerApi({ apiName: "getFriendProfile", context: this });
+    helper.registerApi({ apiName: "updateFriend", context: this });
+    helper.registerLateApi({
+      apiNames: ["addFriend", "deleteFriend", "checkFriend"],
+      load: async () => new (await import("./friendships.ts")).Friendships(core, this),
+    });
     helper.registerWorkflowStep(
       WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
       WORKFLOW_STEP.FRIEND_RECOVER,
@@ -134,81 +113,6 @@ export class FriendListHandler {
     }
   }
 
-  /** The new friend comes with a push. */
-  async addFriend(
-    options: AddFriendOptions,
-  ): Promise<ChatResponse<{ userID: string; code?: number; message?: string }>> {
-    const { common } = this.core;
-    const { to: userID, type = FriendAddType.SNS_ADD_TYPE_BOTH } = options;
-    try {
-      const { ResultItem } = await common.buildAndSendPacket({
-        servcmd: "sns.friend_add",
-        data: {
-          From_Account: common.getCurrentUserID(),
-          AddFriendItem: [
-            {
-              To_Account: userID,
-              AddSource: options.source,
-              AddWording: options.wording,
-              GroupName: options.groupName,
-              Remark: options.remark,
-            },
-          ],
-          AddType: type,
-        },
-      });
-      if (ResultItem?.[0]?.ResultCode === REQUEST_WAITS) {
-        const message = "wait for the other party to agree";
-        return { code: 0, data: { userID, code: REQUEST_WAITS, message } };
-      }
-      checkResult(ResultItem);
-      return { code: 0, data: { userID } };
-    } catch (error) {
-      const moreMessage = `options: ${safeStringify(options)}`;
-      throw toChatError("addFriend", error, { moreMessage });
-    }
-  }
-
-  /** The friends leave the list with a push. */
-  async deleteFriend({
-    userIDList,
-    type = FriendDeleteType.SNS_DELETE_TYPE_BOTH,
-  }: UserList & { readonly type?: FriendDeleteType }): Promise<
-    ChatResponse<{ successUserIDList: { userID: string }[]; failureUserIDList: UserFailure[] }>
-  > {
-    if (userIDList.length > MOST_USERS_PER_CALL) {
-      const text = `friend deleteFriend the length of userIDList cannot exceed:${MOST_USERS_PER_CALL}`;
-      this.core.ssoLog.info("deleteFriend", text);
-    }
-    const { friendUserIdList, unFriendUserIdList } = this.partitionByIsFriend(
-      userIDList.slice(0, MOST_USERS_PER_CALL),
-    );
-    const strangers = unFriendUserIdList.map(describeStranger);
-    if (friendUserIdList.length === 0) {
-      return { code: 0, data: { successUserIDList: [], failureUserIDList: strangers } };
-    }
-
-    const { common } = this.core;
-    try {
-      const answer = await common.buildAndSendPacket({
-        servcmd: "sns.friend_delete",
-        data: {
-          From_Account: common.getCurrentUserID(),
-          To_Account: friendUserIdList,
-          DeleteType: type,
-        },
-      });
-      const { succeeded, failureUserIDList } = splitResults(answer.ResultItem);
-      const data = {
-        successUserIDList: succeeded.map(({ To_Account }) => ({ userID: To_Account })),
-        failureUserIDList: [...failureUserIDList, ...strangers],
-      };
-      return { code: 0, data };
-    } catch (error) {
-      throw toChatError("deleteFriend", error);
-    }
-  }
-
   async updateFriend({
     userID,
     remark,
@@ -244,36 +148,6 @@ export class FriendListHandler {
     }
     this.emitFriendList();
     return { code: 0, data: friend };
-  }
-
-  /** Whether people have each other as friends. */
-  async checkFriend({ userIDList, type }: UserList & { readonly type?: string }): Promise<
-    ChatResponse<{
-      successUserIDList: { userID: string; code: 0; relation: string }[];
-      failureUserIDList: UserFailure[];
-    }>
-  > {
-    const { common } = this.core;
-    const { SNS_CHECK_TYPE_SINGLE, SNS_CHECK_TYPE_BOTH } = FriendCheckType;
-    try {
-      const answer = await common.buildAndSendPacket({
-        servcmd: "sns.friend_check",
-        data: {
-          From_Account: common.getCurrentUserID(),
-          To_Account: [...userIDList],
-          CheckType: type === SNS_CHECK_TYPE_SINGLE ? SNS_CHECK_TYPE_SINGLE : SNS_CHECK_TYPE_BOTH,
-        },
-      });
-      const { succeeded, failureUserIDList } = splitResults(answer.InfoItem);
-      const successUserIDList = succeeded.map(({ To_Account, Relation }) => ({
-        userID: To_Account,
-        code: 0 as const,
-        relation: Relation,
-      }));
-      return { code: 0, data: { successUserIDList, failureUserIDList } };
-    } catch (error) {
-      throw toChatError("checkFriend", error);
-    }
   }
 
   /** What a push says about who has become a friend and who is none any more. */
@@ -379,6 +253,6 @@ export class FriendListHandler {
   }
 }
 
-function describeStranger(userID: string): UserFailure {
+export function describeStranger(userID: string): UserFailure {
   return { userID, code: 2700, message: "The specified userID is not my friend" };
 }

@@ -3,14 +3,13 @@ import type { BlacklistHandler } from "./blacklist.ts";
 import type { FriendGroupChanges } from "./friend-group-changes.ts";
 import type { FriendGroupHandler } from "./friend-groups.ts";
 import type { FriendListHandler } from "./friend-list.ts";
+import type { Friendships } from "./friendships.ts";
 
 /** What the client can do about friends once the plug-in is installed. */
 export interface FriendOperations
   extends
-    Pick<
-      FriendListHandler,
-      "getFriendProfile" | "addFriend" | "deleteFriend" | "updateFriend" | "checkFriend"
-    >,
+    Pick<FriendListHandler, "getFriendProfile" | "updateFriend">,
+    Pick<Friendships, "addFriend" | "deleteFriend" | "checkFriend">,
     Pick<
       FriendApplicationHandler,
       | "acceptFriendApplication"
