@@ -1,5 +1,5 @@
-import { deepMerge } from "../core/shared/counting-merge.ts";
-import { deepCopyWithMethods } from "../core/utils/deep-copy.ts";
+import { omitBy } from "es-toolkit";
+
 import type { CustomField, GroupProfile, OwnMembership } from "../records.ts";
 import { mergeCustomFields } from "../users/profile-tags.ts";
 
@@ -9,9 +9,6 @@ export type GroupNews = Pick<GroupProfile, "groupID"> &
     selfInfo?: Partial<OwnMembership>;
     lastMessage?: Partial<GroupProfile["lastMessage"]>;
   };
-
-/** Services send these where they have nothing to say. */
-const SAYS_NOTHING = ["", null, 0, Number.NaN];
 
 export function createGroupProfile(news: GroupNews): GroupProfile {
   const group: GroupProfile = {
@@ -49,11 +46,16 @@ export function createGroupProfile(news: GroupNews): GroupProfile {
 
 /** Changes the record in place: conversations and screens hold the same one. */
 export function updateGroupProfile(group: GroupProfile, news: GroupNews): void {
-  const { selfInfo, groupCustomField, ...fields } = deepCopyWithMethods(news);
-  deepMerge(group, fields);
-  deepMerge(group.selfInfo, selfInfo, [], SAYS_NOTHING);
+  const { selfInfo = {}, lastMessage = {}, groupCustomField, ...fields } = news;
+  Object.assign(group, omitUnknown(fields));
+  Object.assign(group.selfInfo, omitUnknown(selfInfo));
+  Object.assign(group.lastMessage, omitUnknown(lastMessage));
   if (groupCustomField) {
     const merged = mergeCustomFields(group.groupCustomField, groupCustomField);
     group.groupCustomField = merged as CustomField[];
   }
+}
+
+function omitUnknown<Fields extends object>(fields: Fields): Partial<Fields> {
+  return omitBy(fields, (value) => value === undefined);
 }

@@ -1,5 +1,8 @@
-import type { PluginCore } from "../core/plugin-services.ts";
+import { InnerEvent } from "../core/events/event-names.ts";
 import type { SubPlugin } from "../core/plugin-manager.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
+import { GroupProfiles } from "./group-profiles.ts";
+import { JoinedGroups } from "./joined-groups.ts";
 import { GroupDataHandler } from "./local-groups.ts";
 import { GROUP_LOGIN_MARKS, GROUP_PARAMETER_RULES } from "./parameter-rules.ts";
 
@@ -13,22 +16,28 @@ const topics: readonly ((core: PluginCore, plugin: GroupPlugin) => void)[] = [];
 export class GroupPlugin {
   readonly name = "Group";
   groupDataHandler!: GroupDataHandler;
+  groupProfiles!: GroupProfiles;
 
   private installedSubPlugins: string[] = [];
 
   install(core: PluginCore, subPlugins: readonly SubPlugin[] = []): void {
-    this.groupDataHandler = new GroupDataHandler(core);
+    const groups = new GroupDataHandler(core);
+    const joinedGroups = new JoinedGroups(core, groups);
+    this.groupDataHandler = groups;
+    this.groupProfiles = new GroupProfiles(core, groups);
     this.installedSubPlugins = [];
     for (const installTopic of topics) installTopic(core, this);
 
-    const { helper, notificationCenter, InnerEvent } = core;
-    helper.registerValidateConfig({ auth: GROUP_LOGIN_MARKS, params: GROUP_PARAMETER_RULES });
+    core.helper.registerValidateConfig({ auth: GROUP_LOGIN_MARKS, params: GROUP_PARAMETER_RULES });
     // The first handler that takes a call runs, so the sub-plug-in's come behind those that step back for them.
     for (const subPlugin of subPlugins) this.installSubPlugin(core, subPlugin);
-    const { groupDataHandler } = this;
-    const forgetGroups = () => groupDataHandler.clearLocalGroup();
-    notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, forgetGroups);
-    notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, forgetGroups);
+
+    const forgetGroups = () => {
+      joinedGroups.reset();
+      groups.clearLocalGroup();
+    };
+    core.notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, forgetGroups);
+    core.notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, forgetGroups);
   }
 
   getInstalledSubPlugins(): readonly string[] {
@@ -49,4 +58,4 @@ export class GroupPlugin {
   }
 }
 
-export const Group = new GroupPlugin();
+export const Group = /* @__PURE__ */ new GroupPlugin();

@@ -1,4 +1,5 @@
 import { TYPES } from "../core/constants/public-types.ts";
+import { EVENT } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import type { GroupProfile } from "../records.ts";
 import { createGroupProfile, type GroupNews, updateGroupProfile } from "./group-profile.ts";
@@ -55,7 +56,7 @@ export class GroupDataHandler {
   }
 
   emitGroupListUpdate(): void {
-    const name = this.core.OuterEvent.GROUP_LIST_UPDATED;
+    const name = EVENT.GROUP_LIST_UPDATED;
     this.core.notificationCenter.emitOuterEvent(name, { name, data: this.getLocalGroupList() });
   }
 
@@ -77,10 +78,7 @@ export class GroupDataHandler {
 
   /** What is held from an earlier stay has gaps. */
   private forgetMessages(groupID: string): void {
-    const { messageDataHandler, messageHistory } = this.core.message;
-    const conversationID = `${TYPES.CONV_GROUP}${groupID}`;
-    messageHistory.completedHistoryConversations.delete(conversationID);
-    messageDataHandler.deleteConversationMessageList(conversationID);
+    this.core.message.messageHistory.forgetConversation(`${TYPES.CONV_GROUP}${groupID}`);
     this.core.ssoLog.debug("_clearGroupLocalMessage", `groupID:${groupID}`);
   }
 

@@ -1,10 +1,10 @@
 import type { AnswerStatus, Flag } from "./connection.ts";
-import type { MentionRecord } from "./message-records.ts";
 import type {
   GroupRole,
   GroupType,
   InviteOption,
   JoinOption,
+  MentionType,
   RemindType,
 } from "./shared-values.ts";
 
@@ -59,7 +59,7 @@ export interface JoinedGroupsRequest {
 
 export interface JoinedGroupRecord extends GroupRecord {
   /** Of communities alone. */
-  AtInfoList?: Pick<MentionRecord, "From_Account">[];
+  AtInfoList?: { AtFlagList: MentionType[]; AtMsgSeq: number; From_Account: string }[];
   SelfInfo: {
     Role: GroupRole;
     JoinTime: number;

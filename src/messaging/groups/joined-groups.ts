@@ -1,0 +1,168 @@
+import { answerWithLog } from "../core/api/logged-answer.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
+import { safeStringify } from "../core/utils/safe-json.ts";
+import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
+import {
+  ErrorCode,
+  GroupType,
+  type JoinedGroupRecord,
+  type JoinedGroupsRequest,
+} from "../protocol/index.ts";
+import type { ChatResponse, FailedRequest, GroupProfile } from "../records.ts";
+import type { GroupNews } from "./group-profile.ts";
+import { readGroupRecord } from "./group-records.ts";
+import type { GroupDataHandler } from "./local-groups.ts";
+import { GROUP_BASE_INFO_FILTER, SELF_INFO_FILTER } from "./requested-fields.ts";
+
+const GROUPS_PER_PAGE = 200;
+/** For accounts whose groups say so much of themselves that the service can't send as many at once. */
+const GROUPS_PER_SMALL_PAGE = 50;
+
+/** Which groups a page is of: the ordinary ones unless something is said. */
+type GroupKind = Pick<JoinedGroupsRequest, "Type" | "SupportTopic">;
+const COMMUNITIES: GroupKind = { Type: GroupType.GRP_COMMUNITY };
+const COMMUNITIES_WITH_TOPICS: GroupKind = { ...COMMUNITIES, SupportTopic: 1 };
+
+interface GroupList {
+  readonly groupList: GroupProfile[];
+  readonly isSyncCompleted: boolean;
+}
+
+/** Fetches the groups that the user has joined: once after each login, and again when that has failed. */
+export class JoinedGroups {
+  private sync?: Promise<GroupProfile[]>;
+  private isSyncCompleted = false;
+
+  constructor(
+    private readonly core: PluginCore,
+    private readonly groups: GroupDataHandler,
+  ) {
+    core.helper.registerApi({ apiName: "getGroupList", context: this });
+    core.helper.registerWorkflowStep(
+      WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
+      WORKFLOW_STEP.GROUP_LIST_SYNC,
+      this.syncGroupList,
+      this,
+    );
+  }
+
+  getGroupList(): Promise<ChatResponse<GroupList>>;
+  /** Fetches only the communities that have topics, and tells nobody else. */
+  getGroupList(areTopicsWanted: true): Promise<GroupProfile[]>;
+  async getGroupList(areTopicsWanted = false): Promise<ChatResponse<GroupList> | GroupProfile[]> {
+    if (areTopicsWanted) {
+      const communities: GroupNews[] = [];
+      await this.fetchPages(communities, { size: GROUPS_PER_PAGE }, COMMUNITIES_WITH_TOPICS);
+      this.groups.updateLocalGroup(communities);
+      return this.groups.getLocalGroupList();
+    }
+
+    if (!this.isSyncCompleted) await this.syncGroupList();
+    const groupList = this.groups.getLocalGroupList();
+    const { isSyncCompleted } = this;
+    return answerWithLog({ groupList, isSyncCompleted }, `return group count:${groupList.length}`);
+  }
+
+  /** The next user has other groups. */
+  reset(): void {
+    this.sync = undefined;
+    this.isSyncCompleted = false;
+  }
+
+  /** Whoever asks while a sync is under way gets the result of that one. */
+  private syncGroupList(): Promise<GroupProfile[]> {
+    if (this.sync) return this.sync;
+
+    const sync: Promise<GroupProfile[]> = this.fetchGroupList(() => this.sync === sync).finally(
+      () => {
+        if (this.sync === sync) this.sync = undefined;
+      },
+    );
+    this.sync = sync;
+    return sync;
+  }
+
+  private async fetchGroupList(isWanted: () => boolean): Promise<GroupProfile[]> {
+    const before = this.groups.getLocalGroupList();
+    const joined: GroupNews[] = [];
+    const pages = { size: GROUPS_PER_PAGE };
+    await this.fetchPages(joined, pages);
+    await this.fetchPages(joined, pages, COMMUNITIES).catch((error: unknown) =>
+      this.core.ssoLog.debug("community unavailable", safeStringify(error)),
+    );
+    if (!isWanted()) return [];
+
+    const joinedIDs = new Set(joined.map(({ groupID }) => groupID));
+    for (const { groupID } of before) {
+      if (!joinedIDs.has(groupID)) this.groups.deleteLocalGroup(groupID);
+    }
+    this.groups.updateLocalGroup(joined);
+    this.isSyncCompleted = true;
+    this.groups.emitGroupListUpdate();
+    const groupList = this.groups.getLocalGroupList();
+    this.core.ssoLog.debug("_syncGroupList", `ok, count:${groupList.length}`);
+    return groupList;
+  }
+
+  private async fetchPages(
+    joined: GroupNews[],
+    pages: { size: number },
+    kind: GroupKind = {},
+  ): Promise<void> {
+    for (let offset = 0, total = Infinity; offset < total;) {
+      try {
+        const answer = await this.core.common.buildAndSendPacket({
+          servcmd: "group_open_http_svc.get_joined_group_list",
+          data: this.createRequest(offset, pages.size, kind),
+        });
+        joined.push(...(answer.GroupIdList ?? []).map(readJoinedGroup));
+        total = answer.TotalCount ?? 0;
+        offset += pages.size;
+      } catch (error) {
+        const isTooLarge = (error as FailedRequest).errorCode === ErrorCode.ANSWER_TOO_LARGE;
+        if (!isTooLarge || pages.size === GROUPS_PER_SMALL_PAGE) throw error;
+
+        this.core.ssoLog.warn("response size exceeds the limit", `request count:${pages.size}`);
+        pages.size = GROUPS_PER_SMALL_PAGE;
+      }
+    }
+  }
+
+  private createRequest(offset: number, limit: number, kind: GroupKind): JoinedGroupsRequest {
+    return {
+      SupportTopic: 0,
+      ...kind,
+      Limit: limit,
+      Offset: offset,
+      Member_Account: this.core.common.getCurrentUserID(),
+      ResponseFilter: {
+        GroupBaseInfoFilter: [
+          ...GROUP_BASE_INFO_FILTER,
+          ...(kind === COMMUNITIES ? ["AtInfoList"] : []),
+        ],
+        SelfInfoFilter: [...SELF_INFO_FILTER],
+      },
+      NeedAppDefineData: 1,
+    };
+  }
+}
+
+function readJoinedGroup(record: JoinedGroupRecord): GroupNews {
+  const { GroupId: groupID, SelfInfo: self, AtInfoList: mentions = [] } = record;
+  return {
+    ...readGroupRecord(record, groupID),
+    selfInfo: {
+      role: self.Role,
+      joinTime: self.JoinTime,
+      messageRemindType: self.MsgFlag,
+      readedSequence: self.MsgSeq,
+      excludedUnreadSequenceList: self.NoUnreadSeqList,
+    },
+    _groupAtInfoList: mentions.map((mention) => ({
+      groupID,
+      groupAtType: mention.AtFlagList,
+      sequence: mention.AtMsgSeq,
+      from: mention.From_Account,
+    })),
+  };
+}
