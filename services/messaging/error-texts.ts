@@ -30,6 +30,9 @@ const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | st
   [2114, { chinese: "没有需要发送回执的消息", english: "No message asks for a receipt" }],
   [2115, { chinese: "请在社群的话题中发送消息", english: "Write to a topic of this community" }],
   [2116, { chinese: "群系统通知不能删除", english: "Group notices can't be deleted" }],
+  [2119, { chinese: "不支持该音频格式", english: "This kind of audio isn't supported" }],
+  [2453, { chinese: "群提示消息不能转发", english: "Group tips can't be forwarded" }],
+  [2454, { chinese: "没有可转发的内容", english: "There is nothing to forward" }],
   [2480, { chinese: "消息已被他人修改，请重试", english: "Somebody else changed the message" }],
   [2481, { chinese: "直播群消息不能修改", english: "Messages of live groups can't be changed" }],
   [2500, { chinese: "会话不存在", english: "The conversation doesn't exist" }],
@@ -103,6 +106,22 @@ const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | st
   [
     ErrorCode.GROUP_REVOKE_TOO_LATE,
     { chinese: "消息已过撤回时间", english: "It is too late to recall the message" },
+  ],
+
+  [
+    ErrorCode.TOO_MANY_PINNED_MESSAGES,
+    { chinese: "置顶消息数量已达上限", english: "Too many messages are pinned" },
+  ],
+  [
+    ErrorCode.TRANSLATION_UNAVAILABLE,
+    {
+      chinese: "目前仅支持将繁体中文翻译为简体中文",
+      english: "Only Traditional Chinese can be translated, into Simplified Chinese",
+    },
+  ],
+  [
+    ErrorCode.SPEECH_UNAVAILABLE,
+    { chinese: "暂不支持语音转文字", english: "Speech can't be turned into text here" },
   ],
 
   [ErrorCode.GROUP_ID_TAKEN, { chinese: "群 ID 已被使用", english: "This group ID is taken" }],

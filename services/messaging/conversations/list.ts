@@ -100,7 +100,7 @@ export class ConversationList implements Topic {
          WHERE m.chat = c.chat AND m.counts_as_last AND ${isVisibleTo("c.user_id")}
          ORDER BY m.position DESC LIMIT 1)
        WHERE c.user_id = ? AND c.chat > ? AND m.position > c.removed_position
-         AND max(c.changed_position, m.position) > ?
+         AND max(c.changed_position, m.position, coalesce(m.revoked_position, 0)) > ?
          AND (c.kind = ${ConversationKind.C2C}
            OR EXISTS (SELECT 1 FROM group_members g WHERE g.group_id = c.target AND g.user_id = c.user_id))
        ORDER BY c.chat LIMIT ${PAGE_SIZE + 1}`,

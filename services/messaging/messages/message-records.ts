@@ -8,6 +8,7 @@ import {
   type GroupTipBody,
   type Mention,
   type MessageElement,
+  type RevokedC2cMessagePush,
   type Revoker,
   type SendControl,
 } from "#messaging/protocol";
@@ -78,6 +79,20 @@ export function elementsFor(message: StoredMessage, readerId: string): MessageEl
   const elements = JSON.parse(message.body) as MessageElement[];
   if (message.revokedPosition === null || message.sender === readerId) return elements;
   return elements.map(({ MsgType }) => ({ MsgType, MsgContent: {} }));
+}
+
+/** The news of a revoked one-to-one message, the same for those who are connected and those who come back. */
+export function revokedPush(message: StoredMessage): RevokedC2cMessagePush {
+  const revoked = {
+    From_Account: message.sender,
+    To_Account: message.receiver!,
+    MsgSeq: message.sequence,
+    MsgRand: message.random,
+    RevokerInfo: revokerOf(message)!,
+  };
+  return {
+    C2cNotifyMsgArray: [{ WithdrawC2cMsgNotify: { C2cWithdrawInfoArray: [revoked] } }],
+  };
 }
 
 export function revokerOf({

@@ -15,7 +15,7 @@ import type { Profiles } from "../users/profiles.ts";
 import type { Positions } from "../positions.ts";
 import { isFlag, isText } from "../request-checks.ts";
 import type { Mentions } from "./mentions.ts";
-import { elementsFor, oneToOneRecord, revokerOf } from "./message-records.ts";
+import { elementsFor, oneToOneRecord, revokedPush } from "./message-records.ts";
 import { readPage } from "./message-pages.ts";
 import { isVisibleTo, MESSAGE_COLUMNS, type StoredMessage } from "./stored-messages.ts";
 
@@ -137,18 +137,4 @@ export class OfflineMessages implements Topic {
       return count > 0 || hasChanged ? [{ From_Account: target, UnreadCount: count }] : [];
     });
   }
-}
-
-/** The same news that connected clients got. */
-function revokedPush(message: StoredMessage): RevokedC2cMessagePush {
-  const revoked = {
-    From_Account: message.sender,
-    To_Account: message.receiver!,
-    MsgSeq: message.sequence,
-    MsgRand: message.random,
-    RevokerInfo: revokerOf(message)!,
-  };
-  return {
-    C2cNotifyMsgArray: [{ WithdrawC2cMsgNotify: { C2cWithdrawInfoArray: [revoked] } }],
-  };
 }

@@ -1,4 +1,4 @@
-import type { Flag } from "#messaging/protocol";
+import { ConversationKind, type Flag } from "#messaging/protocol";
 import type { Database, SqlValue, Statement } from "../../database/database.ts";
 import type { Positions } from "../positions.ts";
 import { readPage, type MessagePage } from "./message-pages.ts";
@@ -90,6 +90,8 @@ export type NewMessage = Omit<StoredMessage, "position">;
 export class StoredMessages {
   private readonly insert: Statement;
   private readonly update: Statement;
+  private readonly updateRevoked: Statement;
+  private readonly insertHidden: Statement;
   private readonly readSame: Statement<StoredMessage>;
   private readonly readKnownByPeer: Statement<StoredMessage>;
   private readonly readOlder: Statement<StoredMessage>;
@@ -97,6 +99,7 @@ export class StoredMessages {
   private readonly readBySequences: Statement<StoredMessage>;
   private readonly readNewest: Statement<{ position: number; sequence: number }>;
   private readonly readUpToSequence: Statement<{ position: number; sequence: number }>;
+  private readonly readReaders: Statement<{ userId: string }>;
 
   constructor(
     database: Database,
@@ -108,6 +111,12 @@ export class StoredMessages {
     );
     this.update = database.prepare(
       "UPDATE messages SET body = ?, cloud_data = ?, version = ? WHERE position = ?",
+    );
+    this.updateRevoked = database.prepare(
+      "UPDATE messages SET revoked_position = ?, revoker = ? WHERE position = ?",
+    );
+    this.insertHidden = database.prepare(
+      "INSERT OR IGNORE INTO hidden_messages (user_id, position) VALUES (?, ?)",
     );
 
     const select = `SELECT ${MESSAGE_COLUMNS} FROM messages m`;
@@ -135,6 +144,12 @@ export class StoredMessages {
       `SELECT position, sequence FROM messages WHERE chat = ? AND receiver IS NULL AND sequence <= ?
        ORDER BY sequence DESC LIMIT 1`,
     );
+    this.readReaders = database.prepare(
+      `SELECT g.user_id AS userId FROM group_members g
+       JOIN conversations c ON c.user_id = g.user_id AND c.kind = ${ConversationKind.GROUP} AND c.target = g.group_id
+       JOIN messages m ON m.position = ?
+       WHERE g.group_id = ? AND m.position > c.cleared_position AND ${isVisibleTo("g.user_id")}`,
+    );
   }
 
   /** Answers the stored message, or nothing when it is here already. Call it within a change. */
@@ -159,6 +174,23 @@ export class StoredMessages {
 
   modify({ position }: StoredMessage, body: string, cloudData: string, version: number): void {
     this.update.run(body, cloudData, version, position);
+  }
+
+  /** The message stays for its sender; all others see that it was there. Call it and the next within a change. */
+  revoke(message: StoredMessage, revoker: string): StoredMessage {
+    const revokedPosition = this.positions.next();
+    this.updateRevoked.run(revokedPosition, revoker, message.position);
+    return { ...message, revokedPosition, revoker };
+  }
+
+  /** Takes the message away from one user alone. */
+  hide({ position }: StoredMessage, userId: string): void {
+    this.insertHidden.run(userId, position);
+  }
+
+  /** The members of a group who can see one of its messages. */
+  readersOf({ position }: StoredMessage, groupId: string): string[] {
+    return this.readReaders.all(position, groupId).map(({ userId }) => userId);
   }
 
   /** What a reader sees before a position, newest first. */

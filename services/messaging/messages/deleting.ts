@@ -1,0 +1,68 @@
+import type { CommandRequest } from "#messaging/protocol";
+import { command, type Topic } from "../commands.ts";
+import type { Conversation, Conversations } from "../conversations/conversations.ts";
+import { firstPositionAt } from "../positions.ts";
+import { type Check, isId, isListOf, isText } from "../request-checks.ts";
+import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
+
+const MAX_DELETED_MESSAGES = 30;
+
+/** "MsgSeq_MsgRandom_MsgTimeStamp" of a one-to-one message. */
+const MESSAGE_KEY = /^(\d{1,15})_(\d{1,15})_(\d{1,10})$/;
+const SEQUENCE = /^\d{1,15}$/;
+
+const isMessageKey: Check<string> = (value): value is string =>
+  isText(value) && MESSAGE_KEY.test(value);
+const isSequenceText: Check<string> = (value): value is string =>
+  isText(value) && SEQUENCE.test(value);
+
+const ONE_TO_ONE_FIELDS = {
+  To_Account: isId,
+  MsgKeyList: isListOf(isMessageKey, MAX_DELETED_MESSAGES),
+};
+type OneToOneRequest = Pick<
+  CommandRequest<"openim.delete_c2c_msg_ramble">,
+  keyof typeof ONE_TO_ONE_FIELDS
+>;
+
+/** Deletes messages for one user alone; everybody else keeps them. */
+export class MessageDeletion implements Topic {
+  readonly commands = [
+    command("openim.delete_c2c_msg_ramble", ONE_TO_ONE_FIELDS, (request, { userId }) => {
+      const conversation = this.conversations.findWithPeer(userId, request.To_Account);
+      if (conversation) this.hide(conversation, this.findOneToOne(conversation, request));
+      return {};
+    }),
+
+    command(
+      "group_open_http_svc.delete_group_ramble_msg_by_seq",
+      { GroupId: isId, Seqs: isListOf(isSequenceText, MAX_DELETED_MESSAGES) },
+      ({ GroupId, Seqs }, { userId }) => {
+        const conversation = this.conversations.withGroup(userId, GroupId);
+        this.hide(conversation, this.messages.numbered(conversation, Seqs.map(Number)).messages);
+        return {};
+      },
+    ),
+  ];
+
+  constructor(
+    private readonly conversations: Conversations,
+    private readonly messages: StoredMessages,
+  ) {}
+
+  /** One that is not there any more is as good as deleted. */
+  private findOneToOne({ chat }: Conversation, { MsgKeyList }: OneToOneRequest): StoredMessage[] {
+    return MsgKeyList.flatMap((key) => {
+      const [sequence, random, time] = MESSAGE_KEY.exec(key)!.slice(1).map(Number);
+      const from = firstPositionAt(time);
+      const to = firstPositionAt(time + 1);
+      return this.messages.findOneToOne(chat, { sequence, random, from, to }) ?? [];
+    });
+  }
+
+  private hide(conversation: Conversation, messages: readonly StoredMessage[]): void {
+    for (const message of messages) this.messages.hide(message, conversation.userId);
+    // The user's other devices learn from this that the last message may be another one.
+    this.conversations.change(conversation, {});
+  }
+}

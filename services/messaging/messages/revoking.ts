@@ -1,0 +1,149 @@
+import {
+  ErrorCode,
+  PushEvent,
+  SYSTEM_ACCOUNT,
+  type CommandRequest,
+  type RevokedGroupMessagePush,
+} from "#messaging/protocol";
+import type { Call } from "../call.ts";
+import { command, type Topic } from "../commands.ts";
+import type { Conversations } from "../conversations/conversations.ts";
+import { demand, isManager } from "../groups/group-rights.ts";
+import type { Group, Groups } from "../groups/groups.ts";
+import { firstPositionAt, timeOf, type Positions } from "../positions.ts";
+import { Refusal } from "../refusal.ts";
+import { isId, isListOf, isOptional, isRecordOf, isWholeNumber } from "../request-checks.ts";
+import type { Profiles } from "../users/profiles.ts";
+import { revokedPush, revokerOf } from "./message-records.ts";
+import type { PinnedMessages } from "./pinned-messages.ts";
+import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
+
+/** So long can people take back what they have written. */
+const REVOKE_LIMIT_SECONDS = 2 * 60;
+
+const MAX_REVOKED_MESSAGES = 30;
+
+const isNamedMessage = isRecordOf({
+  From_Account: isId,
+  To_Account: isId,
+  MsgSeq: isWholeNumber,
+  MsgRandom: isWholeNumber,
+  MsgTimeStamp: isWholeNumber,
+});
+type NamedMessage = CommandRequest<"openim.msgwithdraw">["MsgInfo"];
+
+/** Takes messages back for everybody. */
+export class MessageRevocation implements Topic {
+  readonly commands = [
+    command("openim.msgwithdraw", { MsgInfo: isNamedMessage }, ({ MsgInfo }, call) => {
+      this.revokeOneToOne(MsgInfo, call);
+      return {};
+    }),
+
+    command(
+      "group_open_http_svc.group_msg_recall",
+      {
+        GroupId: isId,
+        TopicId: isOptional(isId),
+        MsgSeqList: isListOf(isRecordOf({ MsgSeq: isWholeNumber }), MAX_REVOKED_MESSAGES),
+      },
+      ({ GroupId, TopicId, MsgSeqList }, call) => {
+        for (const { MsgSeq } of MsgSeqList) this.revokeInGroup(TopicId ?? GroupId, MsgSeq, call);
+        return {};
+      },
+    ),
+  ];
+
+  constructor(
+    private readonly positions: Positions,
+    private readonly profiles: Profiles,
+    private readonly groups: Groups,
+    private readonly conversations: Conversations,
+    private readonly messages: StoredMessages,
+    private readonly pinnedMessages: PinnedMessages,
+  ) {}
+
+  private revokeOneToOne(named: NamedMessage, call: Call): void {
+    const { To_Account: receiver, MsgTimeStamp: time } = named;
+    if (named.From_Account !== call.userId) throw new Refusal(ErrorCode.FOREIGN_ACCOUNT);
+
+    const conversation = this.conversations.findWithPeer(call.userId, receiver);
+    const message =
+      conversation &&
+      this.messages.findOneToOne(conversation.chat, {
+        sequence: named.MsgSeq,
+        random: named.MsgRandom,
+        from: firstPositionAt(time),
+        to: firstPositionAt(time + 1),
+      });
+    if (message?.sender !== call.userId) throw new Refusal(ErrorCode.MESSAGE_NOT_FOUND);
+    if (message.revokedPosition !== null) return;
+    if (this.isTooLate(message)) throw new Refusal(ErrorCode.REVOKE_TOO_LATE);
+
+    const item = revokedPush(this.messages.revoke(message, call.userId));
+    // Whoever is away gets the number of unread messages anew, and the list with its last message.
+    this.conversations.change(conversation!, {});
+    if (receiver !== call.userId) {
+      this.conversations.change(this.conversations.withPeer(receiver, call.userId), {});
+      call.push(receiver, item);
+    }
+    call.pushToOwnOthers(item);
+  }
+
+  private revokeInGroup(groupId: string, sequence: number, call: Call): void {
+    const { group, member } = this.groups.enter(groupId, call.userId);
+    const conversation = this.conversations.withGroup(call.userId, groupId);
+    const [message] = this.messages.numbered(conversation, [sequence]).messages;
+    if (!message || message.sender === SYSTEM_ACCOUNT) {
+      throw new Refusal(ErrorCode.MESSAGE_NOT_FOUND);
+    }
+    if (message.revokedPosition !== null) return;
+    if (!isManager(member)) {
+      demand(message.sender === call.userId);
+      if (this.isTooLate(message)) throw new Refusal(ErrorCode.GROUP_REVOKE_TOO_LATE);
+    }
+
+    const item = this.revokedInGroup(group, this.messages.revoke(message, call.userId));
+    for (const userId of this.messages.readersOf(message, groupId)) {
+      if (userId !== call.userId) call.push(userId, item);
+    }
+    call.pushToOwnOthers(item);
+    this.pinnedMessages.handleRevoked(group, message, call);
+  }
+
+  private isTooLate({ position }: StoredMessage): boolean {
+    return this.positions.now() - timeOf(position) > REVOKE_LIMIT_SECONDS;
+  }
+
+  private revokedInGroup(
+    { groupId, type }: Group,
+    message: StoredMessage,
+  ): RevokedGroupMessagePush {
+    const RevokerInfo = revokerOf(message)!;
+    const revoker = this.profiles.senderOf(RevokerInfo.Revoker_Account);
+    const revoked = {
+      GroupId: groupId,
+      MsgSeq: message.sequence,
+      Random: message.random,
+      MsgClientTime: message.clientTime,
+      TinyId: this.profiles.senderOf(message.sender).tinyId,
+      RevokerInfo,
+    };
+    return {
+      Event: PushEvent.GROUP_NOTICE,
+      GroupTips: [
+        {
+          ToGroupId: groupId,
+          GroupInfo: {
+            GroupId: groupId,
+            GroupType: type,
+            From_AccountNick: revoker.nick,
+            From_AccountHeadurl: revoker.avatar,
+          },
+          RevokerInfo,
+          MsgBody: { GroupWithdrawInfoArray: [revoked] },
+        },
+      ],
+    };
+  }
+}
