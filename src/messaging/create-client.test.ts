@@ -6,6 +6,11 @@ import { ChatCore } from "./core/client-hub.ts";
 
 const APPLICATION = 1400000001;
 
+interface Greeter {
+  greet(): string;
+  greetLater(): Promise<string>;
+}
+
 let server: ScriptedServer;
 
 beforeAll(async () => {
@@ -66,6 +71,8 @@ test("plug-ins are installed once, and a second client reaches only its own", as
     install({ helper }) {
       installed.push(name);
       helper.registerApi({ apiName: "greet", context: { greet: () => name } });
+      const load = async () => ({ greetLater: async () => name });
+      helper.registerLateApi({ apiNames: ["greetLater"], load });
     },
   });
   const group: ChatPlugin = {
@@ -78,10 +85,12 @@ test("plug-ins are installed once, and a second client reaches only its own", as
   const client = createClient();
   client.use([greeter("first"), liveGroup, group]);
   client.use([greeter("again"), liveGroup]);
+  expect(await (client as unknown as Greeter).greetLater()).toBe("first");
   await client.destroy();
   const next = createClient();
   next.use(greeter("second"));
-  expect((next as unknown as { greet(): string }).greet()).toBe("second");
+  expect((next as unknown as Greeter).greet()).toBe("second");
+  expect(await (next as unknown as Greeter).greetLater()).toBe("second");
   expect(installed).toEqual(["first", "Group with AVChatRoom", "second"]);
   await next.destroy();
 });

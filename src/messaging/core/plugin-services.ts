@@ -62,14 +62,17 @@ import { WORKFLOW_DEFINITIONS, WORKFLOW_NAME, WORKFLOW_STEP } from "./workflows/
  *
  * - `registerApi` is for what a page needs from the log-in on: lists, whatever hears pushes, and all that creates or
  *   reads a message. `registerLateApi` is for the rest, such as uploads, search and administration: its module comes
- *   with the first call. Such a module keeps no state. What has to last belongs to a class that comes with the page.
- * - `install` runs anew for every client that a page creates. Make all objects in there, so that none of them carries
- *   over what belonged to the last user, and end with `InnerEvent.LOGOUT` what belongs to this one.
- * - Import what has no state: constants, `ChatError`, `isGroupConv`. Take from `core` what has: the stores, the channel,
- *   the notification centre, the log. The constants and functions in `core` are for plug-ins from outside this room.
+ *   with the first call. It keeps nothing: what has to last belongs to a class that comes with the page.
+ * - `install` runs anew for every client that a page creates. Make all objects in there, and empty them at
+ *   `InnerEvent.LOGOUT`, so that nothing of one user is left for the next.
+ * - Import what has no state: constants, `ChatError`, `isGroupConv`. Take from `core` what has, and whatever works with
+ *   it: the stores, the log, `buildAndSendPacket`. The constants in `core` are for plug-ins of the application, which
+ *   cannot import ours.
  * - The type of what the plug-in offers derives from its classes, as in `friends/friend-operations.ts`, and is added to
  *   `PluginOperations` in `plugin-operations.ts`. Nobody writes a signature twice.
  * - Export the plug-in at the room's door, and name it in the chat engine's `messaging-plugins.ts`, which installs it.
+ *   A page that doesn't import it stays without its code, provided that nothing runs when its modules are loaded. So the
+ *   plug-in is a plain object, or made by a `new` that is marked as `@__PURE__`.
  */
 
 /** All that a plug-in gets of the client. */

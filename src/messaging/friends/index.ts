@@ -88,4 +88,4 @@ class FriendPlugin {
   }
 }
 
-export const Friend = new FriendPlugin();
+export const Friend = /* @__PURE__ */ new FriendPlugin();
