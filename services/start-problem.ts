@@ -25,6 +25,11 @@ const TEXTS = new Map<string | undefined, (settings: Settings) => string>([
   ],
   ["ENOSPC", fullDisk],
   ["SQLITE_FULL", fullDisk],
+  [
+    "SQLITE_IOERR",
+    ({ dataFolder }) =>
+      `The disk that holds ${dataFolder} fails or is full. Free some space, or set DATA_DIR to another folder.`,
+  ],
   ["EACCES", lockedFolder],
   ["EPERM", lockedFolder],
   ["EROFS", lockedFolder],

@@ -165,11 +165,20 @@ export class Database {
     this.isClosing = true;
     await this.saved();
     await this.logThread?.stop();
-    // Leaves one complete file behind, also while prepared statements still hold on to the connection.
-    this.connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+    this.emptyLog();
     this.connection.close();
     if (this.logFile !== undefined) closeSync(this.logFile);
     this.closeListener();
+  }
+
+  /** Leaves one complete file behind, also while prepared statements still hold on to the connection. */
+  private emptyLog(): void {
+    try {
+      this.connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+    } catch (error) {
+      // A full disk has no room for a second copy. Nothing is lost: the next start reads the log.
+      console.error("The log of the database stays beside it:", String(error));
+    }
   }
 
   private joinTransaction(): void {
