@@ -22,11 +22,16 @@ import { GroupMessages } from "./messages/group-messages.ts";
 import { MessageHistory } from "./messages/history.ts";
 import { Mentions } from "./messages/mentions.ts";
 import { MessageModification } from "./messages/modification.ts";
+import { NamedMessages } from "./messages/named-messages.ts";
 import { OfflineMessages } from "./messages/offline.ts";
 import { OneToOneMessages } from "./messages/one-to-one.ts";
 import { PinnedMessages } from "./messages/pinned-messages.ts";
+import { Reactions } from "./messages/reactions.ts";
+import { ReadReceipts } from "./messages/read-receipts.ts";
 import { MessageRevocation } from "./messages/revoking.ts";
 import { StoredMessages } from "./messages/stored-messages.ts";
+import { Translation } from "./messages/translating.ts";
+import { VoiceToText } from "./messages/voice-to-text.ts";
 import { Blacklist } from "./friends/blacklist.ts";
 import { FriendGroups } from "./friends/friend-groups.ts";
 import { FriendLists } from "./friends/friend-lists.ts";
@@ -77,6 +82,7 @@ export function createMessaging(
   const groups = new Groups(database);
   const conversations = new Conversations(database, positions, profiles, groups);
   const messages = new StoredMessages(database, positions);
+  const namedMessages = new NamedMessages(profiles, permissions, groups, conversations, messages);
   const mentions = new Mentions(database);
   const pinnedMessages = new PinnedMessages(database, profiles, groups, conversations, messages);
   const groupNews = new GroupNews(positions, profiles, groups, messages, pushes);
@@ -102,6 +108,10 @@ export function createMessaging(
     new MessageDeletion(conversations, messages),
     new MessageRevocation(positions, profiles, groups, conversations, messages, pinnedMessages),
     pinnedMessages,
+    new Reactions(database, positions, namedMessages),
+    new ReadReceipts(database, positions, groups, conversations, messages, namedMessages),
+    new Translation(),
+    new VoiceToText(),
     mentions,
     new ConversationList(
       database,

@@ -6,8 +6,11 @@ type Rule<Item> =
   | "fetched"
   /** Nothing else brings it: it is kept until the client has confirmed it. */
   | "kept"
-  /** Kept as well, but the newest about the same subject is enough. Whatever others can cause without end belongs here. */
-  | ((item: Item) => readonly unknown[]);
+  /**
+   * Kept as well, but the newest about the same subject is enough. Whatever others can cause without end belongs here.
+   * Null when one is about something that no other replaces.
+   */
+  | ((item: Item) => readonly unknown[] | null);
 
 type Notice = Extract<PushItem, { C2cNotifyMsgArray: unknown }>;
 type Numbered = Extract<PushItem, { Event: number }>;
@@ -39,14 +42,23 @@ const RULES: { readonly [Kind in PushKind]: Rule<ItemOf<Kind>> } = {
   12: "fetched",
   100: "fetched",
 
-  5: "kept",
   24: "kept",
   C2CReadAllMsg: "kept",
   MuteNotificationsSync: "kept",
   RecentContactMod: "kept",
-  MsgExtensionNotify: "kept",
   MsgReactionNotify: "kept",
 
+  5: ({ GroupTips: [{ MsgBody }] }) => {
+    if (!("GroupMsgReceiptList" in MsgBody)) return null;
+    const [{ TinyId, MsgClientTime, MsgRandom }] = MsgBody.GroupMsgReceiptList;
+    return [TinyId, MsgClientTime, MsgRandom];
+  },
+  MsgExtensionNotify: ({ MsgExtensionNotify: change }) => [
+    change.TinyId,
+    change.ExtensionC2cMsgInfo ?? change.ExtensionGroupMsgInfo,
+    change.SetKVInfo?.map(({ MsgKeyValue }) => MsgKeyValue.map(({ Key }) => Key)),
+    change.DeleteKVInfo?.map(({ MsgKeyValue }) => MsgKeyValue.map(({ Key }) => Key)),
+  ],
   C2cMsgModNotifys: ({ C2cMsgModNotifys: [message] }) => [
     message.From_Account,
     message.To_Account,
@@ -54,8 +66,9 @@ const RULES: { readonly [Kind in PushKind]: Rule<ItemOf<Kind>> } = {
     message.MsgRandom,
   ],
   GroupMsgModNotifys: ({ GroupMsgModNotifys: [message] }) => [message.GroupId, message.MsgSeq],
-  MsgReactionNotifyList: ({ MsgReactionNotifyList: [{ C2CMsgInfo, GroupMsgInfo }] }) => [
-    C2CMsgInfo ?? GroupMsgInfo,
+  MsgReactionNotifyList: ({ MsgReactionNotifyList: [message] }) => [
+    message.C2CMsgInfo ?? message.GroupMsgInfo,
+    ...message.MsgReactionSummary.map(({ Reaction }) => Reaction),
   ],
   C2cMsgInfo: ({ C2cMsgInfo: [message] }) => [message],
   C2cReadedReceipt: ({ C2cNotifyMsgArray: [{ C2cReadedReceipt }] }) => [
@@ -84,7 +97,8 @@ export function isKept(item: PushItem): boolean {
 export function subjectOf(item: PushItem): string | null {
   const kind = kindOf(item);
   const rule = RULES[kind] as Rule<PushItem>;
-  return typeof rule === "function" ? JSON.stringify([kind, ...rule(item)]) : null;
+  const subject = typeof rule === "function" ? rule(item) : null;
+  return subject && JSON.stringify([kind, ...subject]);
 }
 
 function kindOf(item: PushItem): PushKind {

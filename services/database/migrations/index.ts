@@ -5,6 +5,7 @@ import keptItems from "./0004-kept-items.sql?raw";
 import groupProfiles from "./0005-group-profiles.sql?raw";
 import files from "./0006-files.sql?raw";
 import pinnedMessages from "./0007-pinned-messages.sql?raw";
+import reactionsAndReaders from "./0008-reactions-and-readers.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -15,4 +16,5 @@ export const migrations: readonly string[] = [
   groupProfiles,
   files,
   pinnedMessages,
+  reactionsAndReaders,
 ];

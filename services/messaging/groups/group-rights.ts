@@ -29,6 +29,14 @@ export function canManage(member: GroupMember, other: GroupMember): boolean {
   return isOwner(member) ? !isOwner(other) : isManager(member) && !isManager(other);
 }
 
+/** For everything that a member writes. Owner and admins go on when all are muted. */
+export function refuseMuted(group: Group, member: GroupMember): void {
+  const isMutedWithAll = group.isMuted && !isManager(member);
+  if (isMutedWithAll || member.mutedUntil * 1000 > Date.now()) {
+    throw new Refusal(ErrorCode.SENDER_MUTED);
+  }
+}
+
 export function demand(isAllowed: boolean): void {
   if (!isAllowed) throw new Refusal(ErrorCode.NOT_ALLOWED);
 }

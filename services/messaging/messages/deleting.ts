@@ -1,18 +1,14 @@
 import type { CommandRequest } from "#messaging/protocol";
 import { command, type Topic } from "../commands.ts";
 import type { Conversation, Conversations } from "../conversations/conversations.ts";
-import { firstPositionAt } from "../positions.ts";
 import { type Check, isId, isListOf, isText } from "../request-checks.ts";
+import { isMessageKey, readMessageKey } from "./message-keys.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 const MAX_DELETED_MESSAGES = 30;
 
-/** "MsgSeq_MsgRandom_MsgTimeStamp" of a one-to-one message. */
-const MESSAGE_KEY = /^(\d{1,15})_(\d{1,15})_(\d{1,10})$/;
 const SEQUENCE = /^\d{1,15}$/;
 
-const isMessageKey: Check<string> = (value): value is string =>
-  isText(value) && MESSAGE_KEY.test(value);
 const isSequenceText: Check<string> = (value): value is string =>
   isText(value) && SEQUENCE.test(value);
 
@@ -52,12 +48,7 @@ export class MessageDeletion implements Topic {
 
   /** One that is not there any more is as good as deleted. */
   private findOneToOne({ chat }: Conversation, { MsgKeyList }: OneToOneRequest): StoredMessage[] {
-    return MsgKeyList.flatMap((key) => {
-      const [sequence, random, time] = MESSAGE_KEY.exec(key)!.slice(1).map(Number);
-      const from = firstPositionAt(time);
-      const to = firstPositionAt(time + 1);
-      return this.messages.findOneToOne(chat, { sequence, random, from, to }) ?? [];
-    });
+    return MsgKeyList.flatMap((key) => this.messages.findOneToOne(chat, readMessageKey(key)) ?? []);
   }
 
   private hide(conversation: Conversation, messages: readonly StoredMessage[]): void {

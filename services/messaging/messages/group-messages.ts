@@ -1,6 +1,4 @@
 import {
-  ErrorCode,
-  GroupRole,
   MessagePriority,
   MentionType,
   type CommandRequest,
@@ -13,10 +11,10 @@ import {
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
+import { refuseMuted } from "../groups/group-rights.ts";
 import type { Group, GroupMember, Groups } from "../groups/groups.ts";
 import type { Profiles } from "../users/profiles.ts";
 import { timeOf, type Positions } from "../positions.ts";
-import { Refusal } from "../refusal.ts";
 import {
   type Check,
   isFlag,
@@ -76,7 +74,7 @@ export class GroupMessages implements Topic {
 
   private send(request: SendRequest, call: Call): SendMessageAnswer {
     const { group, member } = this.groups.enter(request.TopicId ?? request.GroupId, call.userId);
-    this.refuseMuted(group, member);
+    refuseMuted(group, member);
 
     const newest = this.messages.newestOf(group.chat).sequence;
     if (request.OnlineOnlyFlag === 1) {
@@ -102,13 +100,6 @@ export class GroupMessages implements Topic {
     const answer = this.deliver(record, request, call);
     this.tellMentioned(stored, group, request, call);
     return answer;
-  }
-
-  private refuseMuted(group: Group, { role, mutedUntil }: GroupMember): void {
-    const isMutedWithAll = group.isMuted && role === GroupRole.GRP_MBR_ROLE_MEMBER;
-    if (isMutedWithAll || mutedUntil * 1000 > Date.now()) {
-      throw new Refusal(ErrorCode.SENDER_MUTED);
-    }
   }
 
   private senderOf({ userId, nameCard }: GroupMember): GroupSender {

@@ -90,6 +90,7 @@ export type NewMessage = Omit<StoredMessage, "position">;
 export class StoredMessages {
   private readonly insert: Statement;
   private readonly update: Statement;
+  private readonly updateReceipt: Statement;
   private readonly updateRevoked: Statement;
   private readonly insertHidden: Statement;
   private readonly readSame: Statement<StoredMessage>;
@@ -111,6 +112,9 @@ export class StoredMessages {
     );
     this.update = database.prepare(
       "UPDATE messages SET body = ?, cloud_data = ?, version = ? WHERE position = ?",
+    );
+    this.updateReceipt = database.prepare(
+      "UPDATE messages SET receipt_at = ? WHERE position = ? AND receipt_at IS NULL",
     );
     this.updateRevoked = database.prepare(
       "UPDATE messages SET revoked_position = ?, revoker = ? WHERE position = ?",
@@ -174,6 +178,11 @@ export class StoredMessages {
 
   modify({ position }: StoredMessage, body: string, cloudData: string, version: number): void {
     this.update.run(body, cloudData, version, position);
+  }
+
+  /** Notes when the receiver of a one-to-one message has read it. Answers false when that was known. */
+  confirmRead({ position }: StoredMessage, seconds: number): boolean {
+    return this.updateReceipt.run(seconds, position).changes === 1;
   }
 
   /** The message stays for its sender; all others see that it was there. Call it and the next within a change. */
