@@ -34,9 +34,17 @@ async function logIn({ userID, userSig }: Record<string, string>): Promise<TestC
 }
 
 /** Node doesn't know the host name of the files, browsers do. */
-async function get(path: string, host = "localhost") {
+async function get(path: string, host = "localhost", acceptedEncoding = "identity") {
   const response = await new Promise<import("node:http").IncomingMessage>((resolve) =>
-    request({ port: service.port, host: "127.0.0.1", path, headers: { host } }, resolve).end(),
+    request(
+      {
+        port: service.port,
+        host: "127.0.0.1",
+        path,
+        headers: { host, "Accept-Encoding": acceptedEncoding },
+      },
+      resolve,
+    ).end(),
   );
   return { status: response.statusCode, headers: response.headers, body: await text(response) };
 }
@@ -257,6 +265,11 @@ describe("the page", () => {
       /default-src 'self'.*frame-ancestors 'none'/,
     );
     expect((await get("/assets/main-1a2b.js")).headers["cache-control"]).toContain("immutable");
+    await writeFile(join(folder, "assets", "main-1a2b.js.gz"), "packed code");
+    expect(await get("/assets/main-1a2b.js", "localhost", "gzip, deflate")).toMatchObject({
+      body: "packed code",
+      headers: { "content-encoding": "gzip" },
+    });
     expect((await get("/version.json")).status).toBe(404);
     expect((await get("/%2e%2e/signature.key")).status).toBe(404);
     expect((await get("/%")).status).toBe(404);
