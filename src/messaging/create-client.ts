@@ -15,6 +15,7 @@ import { HistoryMessage } from "./messages/history/message-history.ts";
 import { SystemStateMonitor } from "./core/system-state/system-state-monitor.ts";
 import { UnreadMessageSynchronizer } from "./messages/receiving/unread-sync.ts";
 import { DataReport } from "./core/usage-report/usage-report.ts";
+import { getServiceSettings } from "./core/packets/service-sites.ts";
 import { SSOLogModule } from "./core/report-log/report-log.ts";
 import { LoginModule } from "./core/session/login-module.ts";
 import {
@@ -104,6 +105,7 @@ function createClient(options: CreateOptions, sdkAppId: number): ChatInstance {
     oversea: options.oversea ?? false,
     version: VERSION,
     proxyServer: options.proxyServer ?? "",
+    fileDownloadProxy: options.proxyServer ? "" : getServiceSettings().fileAddress,
   });
 
   const registry = ApiManager.getInstance();

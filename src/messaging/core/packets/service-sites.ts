@@ -30,6 +30,8 @@ export interface ServiceSettings {
   readonly diagnosisAddress: string;
   /** Has the table of error texts. */
   readonly downloadAddress: string;
+  /** Stands in for scheme and host of all files in messages; empty when their own lead to them. */
+  readonly fileAddress: string;
 }
 
 let settings = findOwnServices();
@@ -72,5 +74,6 @@ function findOwnServices(): ServiceSettings {
     testSites: {},
     diagnosisAddress: "",
     downloadAddress: origin,
+    fileAddress: `http://files.localhost${port && `:${port}`}`,
   };
 }

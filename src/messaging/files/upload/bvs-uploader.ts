@@ -1,0 +1,171 @@
+import { parseRecord } from "#common";
+
+import type { PluginCore } from "../../core/plugin-services.ts";
+import { ChatError } from "../../core/errors/chat-error.ts";
+import type { ChatMessage } from "../../messages/chat-message.ts";
+import type { AnswerBody, CommandName, CommandRequest } from "../../protocol/index.ts";
+import type { FileToSend } from "../files-to-send.ts";
+import { digestOf } from "./content-digest.ts";
+import {
+  type ProgressListener,
+  putFile,
+  UploadHttpError,
+  type UploadTarget,
+} from "./web-request.ts";
+
+const FORBIDDEN = 403;
+const CLOCK_TOLERANCE_MS = 30_000;
+const SIGNATURE_SECONDS = 900;
+const BY_PUT = 0;
+const ONE_TO_ONE = 1;
+const GROUP = 2;
+const RANDOM_BYTES = 16;
+const RANDOM_NUMBERS = 1_000_000;
+
+export interface UploadRequest extends FileToSend {
+  readonly message: ChatMessage;
+  /** One of `UploadFileType`. */
+  readonly uploadFileType: number;
+  readonly onProgress: ProgressListener;
+}
+
+/** Where the storage takes a file, and where others find it. */
+export interface UploadSignature {
+  readonly uploadUrl: string;
+  readonly downloadUrl: string;
+  /** What the cover of a video is asked for with. */
+  readonly requestSnapshotUrl: string;
+  readonly thumbUrl: string;
+  readonly largeUrl: string;
+  readonly uploadIP: string;
+  readonly isStored: boolean;
+}
+
+/** Puts files into the storage. */
+export class BvsUploader {
+  /** The storage's clock minus that of this device. */
+  private systemClockOffset = 0;
+
+  constructor(private readonly core: PluginCore) {}
+
+  async uploadToBVS(request: UploadRequest): Promise<UploadSignature> {
+    const { file, message, uploadFileType: kind } = request;
+    const startTime = Date.now();
+    const name = await createObjectName(file);
+    // One repetition, whatever went wrong.
+    const sign = () => this.fetchSignature(name, kind, message);
+    const signature = await sign().catch(sign);
+    if (!signature.isStored) await this.uploadFile(request, signature);
+
+    const cost = `size:${file.size} time:${Date.now() - startTime}ms`;
+    this.core.ssoLog.debug("uploadToBVS", `uploadToBVS ok. ${cost} known:${signature.isStored}`);
+    return signature;
+  }
+
+  /** Uploads are asked for under the user's own signature. */
+  async request<Name extends CommandName>(
+    servcmd: Name,
+    data: CommandRequest<Name>,
+  ): Promise<AnswerBody<Name>> {
+    const { channel, helper } = this.core;
+    const packet = helper.generateBvsSpecifiedData({ servcmd, data } as never);
+    const requestId = helper.getRequestId(packet.head);
+    return (await channel.sendPacket(packet, { requestId })) as AnswerBody<Name>;
+  }
+
+  private async fetchSignature(
+    name: string,
+    kind: number,
+    message: ChatMessage,
+  ): Promise<UploadSignature> {
+    const { store, utils, OuterConstant } = this.core;
+    if (store.get("cloudConfig")?.get("simple_bvs") === "0") {
+      const answer = await this.request("im_bvs_msg.pre_sig", {
+        file_type: kind,
+        file_name: name,
+        upload_method: BY_PUT,
+        Duration: SIGNATURE_SECONDS,
+      });
+      return {
+        uploadUrl: answer.upload_url,
+        downloadUrl: answer.download_url,
+        requestSnapshotUrl: answer.snapshot_url ?? "",
+        thumbUrl: answer.thumb_url ?? "",
+        largeUrl: answer.large_url ?? "",
+        uploadIP: "",
+        isStored: false,
+      };
+    }
+
+    const { sdkAppId, proxyServer } = store.get("instance") ?? {};
+    const { rpt_pre_sig: signatures } = await this.request("im_bvs_msg.simple_sig", {
+      uint32_upload_method: BY_PUT,
+      uint32_platform: utils.platform,
+      uint32_sdkappid: sdkAppId,
+      str_user_id: message.from ?? "",
+      uint32_scene: message.conversationType === OuterConstant.CONV_C2C ? ONE_TO_ONE : GROUP,
+      rpt_upload_object: [{ uint32_file_id: 1, uint32_file_type: kind, str_file_name: name }],
+    });
+    const signature = signatures?.[0];
+    return {
+      uploadUrl: signature?.str_upload_url ?? "",
+      downloadUrl: signature?.str_download_url ?? "",
+      requestSnapshotUrl: signature?.str_snapshot_url ?? "",
+      thumbUrl: "",
+      largeUrl: "",
+      uploadIP: proxyServer ? "" : (signature?.str_final_ip ?? ""),
+      isStored: signature?.uint32_exist_flag === 1,
+    };
+  }
+
+  private async uploadFile(
+    { file, onProgress }: UploadRequest,
+    { uploadUrl, uploadIP }: UploadSignature,
+  ): Promise<void> {
+    if (!uploadUrl) throw new ChatError({ message: "The service gave no address for the upload" });
+
+    const { fileUploadProxy } = this.core.store.get("instance") ?? {};
+    const url = fileUploadProxy
+      ? uploadUrl.replace(/^https:\/\/[^/]*/, () => fileUploadProxy)
+      : uploadUrl;
+    const target: UploadTarget = { url, uploadIP };
+    try {
+      await putFile(target, file, onProgress).catch((error: unknown) => {
+        if (!this.shouldRetry(error)) throw error;
+        return putFile(target, file, onProgress);
+      });
+    } catch (error) {
+      if (!(error instanceof UploadHttpError) || error.code !== FORBIDDEN) throw error;
+      throw new ChatError({ message: `Upload failed with status ${FORBIDDEN}` });
+    }
+  }
+
+  /** A fault of the storage may pass, and a refusal for its time is none once the clocks agree. */
+  private shouldRetry(error: unknown): boolean {
+    if (!(error instanceof UploadHttpError)) return false;
+    if (error.code >= 500 && error.code <= 599) return true;
+
+    const { Code, Message, ServerTime } = parseRecord(error.responseText) ?? {};
+    const isForTime =
+      Code === "RequestTimeTooSkewed" ||
+      (Code === "AccessDenied" && Message === "Request has expired");
+    const serverTime = Date.parse(error.date ?? String(ServerTime));
+    if (!isForTime || Number.isNaN(serverTime)) return false;
+
+    const offset = serverTime - Date.now();
+    if (Math.abs(offset - this.systemClockOffset) < CLOCK_TOLERANCE_MS) return false;
+    this.systemClockOffset = offset;
+    return true;
+  }
+}
+
+/** The same content has the same name, if that is found soon enough. */
+async function createObjectName(file: FileToSend["file"]): Promise<string> {
+  const [extension = ""] = /\.[^.]*$/.exec(file.name) ?? [];
+  const digest = await digestOf(file);
+  if (digest) return digest + extension;
+
+  const bytes = crypto.getRandomValues(new Uint8Array(RANDOM_BYTES));
+  const hex = Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
+  return `${hex}-${Math.floor(Math.random() * RANDOM_NUMBERS)}${extension}`;
+}
