@@ -1,7 +1,7 @@
 /** The chat's state store, the services that change it, and the registries that join the kits. */
 import "./engine/mounted-modules.ts";
 
-export { payloadOf, type MessageType } from "#messaging";
+export { payloadOf, type GroupApplicationItem, type MessageType } from "#messaging";
 
 export { QEPCore } from "./core-kit/core.ts";
 export type { KitEventListener } from "./core-kit/event-manager.ts";
@@ -31,7 +31,6 @@ export { MessageModel } from "./models/message-model.ts";
 export { QEPConversationService } from "./conversations/conversation-service.ts";
 export { QEPFriendService } from "./friends/friend-service.ts";
 export { QEPGroupService } from "./groups/group-service.ts";
-export type { GroupApplicationItem } from "./groups/group-service.ts";
 export { CallAction, isCallMessage, readCallSignaling } from "./messages/call-signaling.ts";
 export type { CallSignaling } from "./messages/call-signaling.ts";
 export { QEPChatService } from "./messages/chat-service.ts";

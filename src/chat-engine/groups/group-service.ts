@@ -1,34 +1,8 @@
-import type { ChatResponse, GroupProfile } from "#messaging";
+import type { PluginOperations } from "#messaging";
 
 import { ClientAccess } from "../engine/client-access.ts";
 
-type Answer<Data> = Promise<ChatResponse<Data>>;
-
-/** Somebody who asks to join a group, or was invited and waits for a word. */
-export interface GroupApplicationItem {
-  readonly groupID: string;
-  /** 0 when the applicant asks; otherwise `userID` was invited. */
-  readonly applicationType: number;
-  readonly applicant?: string;
-  readonly userID?: string;
-}
-
-/** What the client offers once it knows groups. */
-export interface GroupOperations {
-  searchGroupByID(groupID: string): Answer<{ group: GroupProfile }>;
-  joinGroup(options: {
-    readonly groupID: string;
-    readonly applyMessage?: string;
-  }): Answer<{ status: string; group?: GroupProfile }>;
-  quitGroup(groupID: string): Answer<{ groupID: string }>;
-  dismissGroup(groupID: string): Answer<{ groupID: string }>;
-  handleGroupApplication(decision: {
-    readonly handleAction: "Agree" | "Reject";
-    readonly application: GroupApplicationItem;
-  }): Answer<object>;
-}
-
-/** Until the messaging client knows groups, nobody has joined one, and the operations fail with its error. */
+/** The groups of the user, and what can be done with them. */
 export class QEPGroupService extends ClientAccess {
   private static instance: QEPGroupService | undefined;
 
@@ -40,26 +14,23 @@ export class QEPGroupService extends ClientAccess {
 
   init(): void {}
 
-  async getGroupList(): Answer<{ groupList: GroupProfile[] }> {
-    return { code: 0, data: { groupList: [] } };
-  }
+  readonly getGroupList = async () => this.ask("getGroupList");
 
-  async getGroupApplicationList(): Answer<{ applicationList: GroupApplicationItem[] }> {
-    return { code: 0, data: { applicationList: [] } };
-  }
+  readonly getGroupApplicationList: PluginOperations["getGroupApplicationList"] = async () =>
+    this.ask("getGroupApplicationList");
 
-  readonly searchGroupByID: GroupOperations["searchGroupByID"] = async (groupID) =>
+  readonly searchGroupByID: PluginOperations["searchGroupByID"] = async (groupID) =>
     this.ask("searchGroupByID", groupID);
 
-  readonly joinGroup: GroupOperations["joinGroup"] = async (options) =>
+  readonly joinGroup: PluginOperations["joinGroup"] = async (options) =>
     this.ask("joinGroup", options);
 
-  readonly quitGroup: GroupOperations["quitGroup"] = async (groupID) =>
+  readonly quitGroup: PluginOperations["quitGroup"] = async (groupID) =>
     this.ask("quitGroup", groupID);
 
-  readonly dismissGroup: GroupOperations["dismissGroup"] = async (groupID) =>
+  readonly dismissGroup: PluginOperations["dismissGroup"] = async (groupID) =>
     this.ask("dismissGroup", groupID);
 
-  readonly handleGroupApplication: GroupOperations["handleGroupApplication"] = async (decision) =>
+  readonly handleGroupApplication: PluginOperations["handleGroupApplication"] = async (decision) =>
     this.ask("handleGroupApplication", decision);
 }

@@ -1,6 +1,22 @@
+import type { ChatResponse, GroupProfile } from "../records.ts";
+import type { GroupApplications } from "./applications.ts";
+import type { GroupAdministration } from "./group-administration.ts";
 import type { GroupProfiles } from "./group-profiles.ts";
+import type { GroupMembership, JoinGroupOptions } from "./joining-and-leaving.ts";
 import type { JoinedGroups } from "./joined-groups.ts";
 
 /** What the client can do with groups once the plug-in `Group` is installed. */
 export interface GroupOperations
-  extends Pick<JoinedGroups, "getGroupList">, Pick<GroupProfiles, "getGroupProfile"> {}
+  extends
+    Pick<JoinedGroups, "getGroupList">,
+    Pick<GroupProfiles, "getGroupProfile">,
+    Pick<GroupMembership, "quitGroup" | "dismissGroup" | "getGroupOnlineMemberCount">,
+    Pick<
+      GroupAdministration,
+      "createGroup" | "searchGroupByID" | "updateGroupProfile" | "changeGroupOwner"
+    >,
+    Pick<GroupApplications, "getGroupApplicationList" | "handleGroupApplication"> {
+  joinGroup(
+    options: JoinGroupOptions,
+  ): Promise<ChatResponse<{ status: string; group: GroupProfile }>>;
+}

@@ -142,3 +142,141 @@ test("looking at a live group makes nobody a member, and a foreign group says wh
   answerProfile({ ErrorCode: 10010, ErrorInfo: "no such group" });
   await expect(client.getGroupProfile({ groupID: "x" })).rejects.toMatchObject({ code: 10010 });
 });
+
+test("creates groups as their type allows", async () => {
+  await logIn();
+  server.answer("group_open_http_svc.create_group", { GroupId: "new" });
+  const create = async (options: Parameters<ChatInstance["createGroup"]>[0]) => {
+    server.requests.length = 0;
+    const { group } = (await client.createGroup(options)).data;
+    const { body } = server.requestsOf("group_open_http_svc.create_group")[0];
+    return { group, body };
+  };
+
+  const memberList = [{ userID: "bob", memberCustomField: [{ key: "k", value: "v" }] }];
+  const options = { name: "N", memberList, joinOption: TYPES.JOIN_OPTIONS_FREE_ACCESS };
+  const work = await create({ ...options, type: TYPES.GRP_WORK });
+  expect(work.group).toMatchObject({ groupID: "new", name: "N", type: "Private" });
+  expect(work.body).not.toHaveProperty("ApplyJoinOption");
+  expect(work.body.MemberList).toEqual([
+    { Member_Account: "bob", AppMemberDefinedData: [{ Key: "k", Value: "v" }] },
+  ]);
+  expect(lists.at(-1)).toEqual(["new"]);
+  const { body: opening } = await server.received("group_open_http_svc.send_group_msg");
+  expect(JSON.stringify(opening)).toContain("group_create");
+
+  const live = await create({ ...options, type: TYPES.GRP_AVCHATROOM, groupID: "show" });
+  expect(live.body).not.toHaveProperty("MemberList");
+  expect(lists.at(-1)).toEqual(["new"]);
+
+  server.requests.length = 0;
+  for (const [type, groupID, code] of [
+    ["Work", undefined, 2600],
+    [TYPES.GRP_PUBLIC, "@HDX#_town", 2602],
+    [TYPES.GRP_COMMUNITY, "town", 2602],
+  ] as const) {
+    await expect(client.createGroup({ name: "N", type, groupID })).rejects.toMatchObject({ code });
+  }
+  expect(server.requests).toEqual([]);
+  expect(() => client.createGroup({ type: "Public" } as never)).toThrow('"name"');
+});
+
+test("joins, and knows the groups that it is in already", async () => {
+  await logIn(joined("choir"));
+  const JOIN = "group_open_http_svc.apply_join_group";
+  answerProfile({});
+  const join = async (groupID: string) => (await client.joinGroup({ groupID })).data;
+  expect((await join("choir")).status).toBe(TYPES.JOIN_STATUS_ALREADY_IN_GROUP);
+  expect(server.requestsOf(JOIN)).toEqual([]);
+
+  server.answer(JOIN, { Type: "Public", JoinedStatus: TYPES.JOIN_STATUS_WAIT_APPROVAL });
+  expect(await join("club")).toMatchObject({
+    status: "WaitAdminApproval",
+    group: { type: "Public" },
+  });
+  expect(lists.at(-1)).toEqual(["choir"]);
+
+  server.answer(JOIN, { Type: "Public", JoinedStatus: TYPES.JOIN_STATUS_SUCCESS });
+  expect(await join("club")).toMatchObject({
+    status: "JoinedSuccess",
+    group: { name: "The club" },
+  });
+  expect(lists.at(-1)).toEqual(["choir", "club"]);
+
+  // Removed while away: the profile is refused, and the user asks to be let in again.
+  answerProfile({ ErrorCode: 10007, ErrorInfo: "no member" });
+  server.answer(JOIN, { Type: "Public", JoinedStatus: "Refused" });
+  await expect(join("club")).rejects.toMatchObject({ code: 2660 });
+  await expect(client.quitGroup("club")).rejects.toMatchObject({ code: 2623 });
+});
+
+test("a group that is left or dismissed is off the list", async () => {
+  await logIn(joined("choir"), joined("club"));
+  expect((await client.quitGroup("choir")).data).toEqual({ groupID: "choir", type: "Public" });
+  expect(lists.at(-1)).toEqual(["club"]);
+  expect((await client.dismissGroup("club")).data).toEqual({ groupID: "club", type: "Public" });
+  expect(lists.at(-1)).toEqual([]);
+});
+
+test("changes what a group is and whose", async () => {
+  const [group] = await logIn(joined("choir", { Type: "Private" }));
+  await client.updateGroupProfile({
+    groupID: "choir",
+    notification: "Sunday",
+    muteAllMembers: true,
+    joinOption: "FreeAccess",
+  });
+  const [{ body }] = server.requestsOf("group_open_http_svc.modify_group_base_info");
+  expect(body).toEqual({ GroupId: "choir", Notification: "Sunday", ShutUpAllMember: "On" });
+  expect(group).toMatchObject({ notification: "Sunday", muteAllMembers: true, name: "The choir" });
+
+  group.selfInfo.role = "Owner";
+  await expect(
+    client.changeGroupOwner({ groupID: "choir", newOwnerID: "ann" }),
+  ).rejects.toMatchObject({ code: 2621 });
+  await client.changeGroupOwner({ groupID: "choir", newOwnerID: "bob" });
+  expect(group).toMatchObject({ ownerID: "bob", selfInfo: { role: "Member" } });
+});
+
+test("asks a minute long no second time who is online", async () => {
+  await logIn(joined("choir"));
+  const COUNT = "group_open_http_svc.get_online_member_num";
+  server.answer(COUNT, { OnlineMemberNum: 4 });
+  const counts = [];
+  for (const groupID of ["choir", "choir", "foreign"]) {
+    counts.push((await client.getGroupOnlineMemberCount(groupID)).data.memberCount);
+  }
+  expect(counts).toEqual([4, 4, 0]);
+  expect(server.requestsOf(COUNT)).toHaveLength(1);
+});
+
+test("lists open applications of all pages and decides about them", async () => {
+  await logIn();
+  const application = { From_Account: "bob", GroupId: "choir", Authentication: "token" };
+  const pages = [
+    { NextStartTime: 9, PendencyList: [{ ...application, AddTime: 1, Handled: 0 }] },
+    {
+      NextStartTime: 0,
+      PendencyList: [
+        { ...application, AddTime: 2, Handled: 1 },
+        { ...application, AddTime: 3, Handled: 0, PendencyType: 2, To_Account: "eve" },
+      ],
+    },
+  ];
+  server.answer("group_open_http_svc.get_pendency", ({ body }) => pages[body.StartTime ? 1 : 0]);
+  server.answer("million_group_open_http_svc.get_pendency", { ErrorCode: 11000, ErrorInfo: "-" });
+  const { applicationList } = (await client.getGroupApplicationList()).data;
+  expect(applicationList.map(({ messageKey }) => messageKey)).toEqual([1, 3]);
+
+  const [asked, invited] = applicationList;
+  await client.handleGroupApplication({ handleAction: "Agree", application: asked });
+  await client.handleGroupApplication({ handleAction: "Reject", application: invited });
+  const answer = { GroupId: "choir", Applicant_Account: "bob", Authentication: "token" };
+  const bodyOf = (command: string) => server.requestsOf(`group_open_http_svc.${command}`)[0].body;
+  expect(bodyOf("handle_apply_join_group")).toEqual({ ...answer, HandleMsg: "Agree", MsgKey: 1 });
+  expect(bodyOf("handle_invite_join_permission_group")).toEqual({
+    ...answer,
+    HandleMsg: "Reject",
+    Invited_Account: "eve",
+  });
+});

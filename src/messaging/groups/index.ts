@@ -4,13 +4,19 @@ import type { PluginCore } from "../core/plugin-services.ts";
 import { GroupProfiles } from "./group-profiles.ts";
 import { JoinedGroups } from "./joined-groups.ts";
 import { GroupDataHandler } from "./local-groups.ts";
+import { GroupSystemNotification } from "./notices/group-notices.ts";
+import { GroupTipsNotification } from "./notices/group-tips.ts";
 import { GROUP_LOGIN_MARKS, GROUP_PARAMETER_RULES } from "./parameter-rules.ts";
 
 /**
  * Each topic registers its operations and listens to its own pushes. Their parameter rules stand together in
  * `parameter-rules.ts`. What a topic keeps about a group ends with `groupDataHandler.whenLeft`.
  */
-const topics: readonly ((core: PluginCore, plugin: GroupPlugin) => void)[] = [];
+const topics: readonly ((core: PluginCore, plugin: GroupPlugin) => void)[] = [
+  (core, { groupDataHandler }) => new GroupTipsNotification(core, groupDataHandler).start(),
+  (core, { groupDataHandler, groupProfiles }) =>
+    new GroupSystemNotification(core, groupDataHandler, groupProfiles).start(),
+];
 
 /** Groups: the user's own, their members, what is set and counted in them, and who asks to join. */
 export class GroupPlugin {
@@ -26,6 +32,7 @@ export class GroupPlugin {
     this.groupDataHandler = groups;
     this.groupProfiles = new GroupProfiles(core, groups);
     this.installedSubPlugins = [];
+    this.registerLateOperations(core);
     for (const installTopic of topics) installTopic(core, this);
 
     core.helper.registerValidateConfig({ auth: GROUP_LOGIN_MARKS, params: GROUP_PARAMETER_RULES });
@@ -49,6 +56,25 @@ export class GroupPlugin {
    * `getGroupOnlineMemberCount`, `getGroupMemberList` and `deleteGroupMember`.
    */
   readonly isWithoutLiveGroups = (): boolean => !this.installedSubPlugins.includes("AVChatRoom");
+
+  private registerLateOperations(core: PluginCore): void {
+    const { groupDataHandler: groups, groupProfiles: profiles } = this;
+    core.helper.registerLateApi({
+      apiNames: ["joinGroup", "quitGroup", "dismissGroup", "getGroupOnlineMemberCount"],
+      load: async () =>
+        new (await import("./joining-and-leaving.ts")).GroupMembership(core, groups, profiles),
+      matcher: this.isWithoutLiveGroups,
+    });
+    core.helper.registerLateApi({
+      apiNames: ["createGroup", "searchGroupByID", "updateGroupProfile", "changeGroupOwner"],
+      load: async () =>
+        new (await import("./group-administration.ts")).GroupAdministration(core, groups),
+    });
+    core.helper.registerLateApi({
+      apiNames: ["getGroupApplicationList", "handleGroupApplication"],
+      load: async () => new (await import("./applications.ts")).GroupApplications(core, groups),
+    });
+  }
 
   private installSubPlugin(core: PluginCore, subPlugin: SubPlugin): void {
     if (this.installedSubPlugins.includes(subPlugin.name)) return;

@@ -46,9 +46,9 @@ export class JoinedGroups {
     );
   }
 
-  getGroupList(): Promise<ChatResponse<GroupList>>;
   /** Fetches only the communities that have topics, and tells nobody else. */
   getGroupList(areTopicsWanted: true): Promise<GroupProfile[]>;
+  getGroupList(): Promise<ChatResponse<GroupList>>;
   async getGroupList(areTopicsWanted = false): Promise<ChatResponse<GroupList> | GroupProfile[]> {
     if (areTopicsWanted) {
       const communities: GroupNews[] = [];

@@ -2,17 +2,19 @@
 import { createApp } from "vue";
 import { expect, test, vi } from "vitest";
 
-import { QEPGroupService, QEPUserService } from "#chat-engine";
+import { type GroupApplicationItem, QEPGroupService, QEPUserService } from "#chat-engine";
 
 import GroupApplicationTips from "./GroupApplicationTips.vue";
 
+function application(groupID: string, applicant: string): GroupApplicationItem {
+  const names = { applicantNick: "", groupName: "", userID: applicant, note: "" };
+  const keys = { messageKey: 1, addTime: 1, authentication: "token" };
+  return { groupID, applicationType: 0, applicant, ...names, ...keys };
+}
+
 test("answering one of two applicants of the same name leaves the other", async () => {
-  const waiting = ["lin1", "lin2"].map((applicant) => ({
-    groupID: "g",
-    applicationType: 0,
-    applicant,
-  }));
-  const elsewhere = { groupID: "other", applicationType: 0, applicant: "zoe" };
+  const waiting = ["lin1", "lin2"].map((applicant) => application("g", applicant));
+  const elsewhere = application("other", "zoe");
   const groups = QEPGroupService.getInstance();
   vi.spyOn(groups, "getGroupApplicationList").mockResolvedValue({
     code: 0,
@@ -20,7 +22,7 @@ test("answering one of two applicants of the same name leaves the other", async 
   });
   const answer = vi
     .spyOn(groups, "handleGroupApplication")
-    .mockResolvedValue({ code: 0, data: {} });
+    .mockResolvedValue({ code: 0, data: { group: undefined } });
   vi.spyOn(QEPUserService.getInstance(), "getUserProfile").mockImplementation((async () => ({
     code: 0,
     data: waiting.map(({ applicant }) => ({ userID: applicant, nick: "Lin" })),

@@ -29,6 +29,6 @@ export async function loadApplicants(groupID: string): Promise<Applicant[]> {
   });
 }
 
-function userOf({ applicationType, applicant = "", userID = "" }: GroupApplicationItem): string {
+function userOf({ applicationType, applicant, userID }: GroupApplicationItem): string {
   return applicationType === 0 ? applicant : userID;
 }

@@ -1,0 +1,130 @@
+import { TYPES } from "../../core/constants/public-types.ts";
+import { InnerEvent, InnerEventSubType } from "../../core/events/event-names.ts";
+import { oncePerItem } from "../../core/events/once-per-item.ts";
+import type { PushedItem } from "../../core/events/inner-event-contents.ts";
+import type { PluginCore } from "../../core/plugin-services.ts";
+import type { ChatMessage } from "../../messages/chat-message.ts";
+import { parseServerGroupMessage } from "../../messages/parsing/group-message.ts";
+import { emitReceived, receiveMessages } from "../../messages/receiving/received-news.ts";
+import { payloadOf } from "../../payloads.ts";
+import {
+  type GroupMessageRecord,
+  type GroupNoticeEntry,
+  GroupNoticeType,
+  GroupType,
+} from "../../protocol/index.ts";
+import type { GroupProfiles } from "../group-profiles.ts";
+import type { GroupDataHandler } from "../local-groups.ts";
+import { GroupSystemNoticeElement } from "./notice-element.ts";
+
+/** For other kinds of clients. */
+const HIDDEN_NOTICE = 15;
+
+/** Takes in what the service tells the user alone about groups, and keeps the list of groups in line with it. */
+export class GroupSystemNotification {
+  constructor(
+    private readonly core: PluginCore,
+    private readonly groups: GroupDataHandler,
+    private readonly profiles: GroupProfiles,
+  ) {}
+
+  start(): void {
+    const { message, notificationCenter } = this.core;
+    const type = TYPES.MSG_GRP_SYS_NOTICE;
+    message.messageFactory.registerElementClass(type, GroupSystemNoticeElement);
+    notificationCenter.subscribeInnerEvent(
+      InnerEvent.MESSAGE_PUSH,
+      InnerEventSubType.GROUP_SYSTEM_NOTIFICATION,
+      oncePerItem(
+        (item: PushedItem<typeof InnerEventSubType.GROUP_SYSTEM_NOTIFICATION>) =>
+          this.onNewGroupSystemNotification(item),
+      ),
+    );
+  }
+
+  private onNewGroupSystemNotification({
+    GroupTips: notices,
+  }: {
+    GroupTips: readonly GroupNoticeEntry[];
+  }): void {
+    const { messages } = receiveMessages(notices, (notice) =>
+      (notice.MsgBody.ReportType as number) === HIDDEN_NOTICE
+        ? undefined
+        : this.createMessage(notice),
+    );
+    for (const message of messages) this.takeNotice(message);
+    emitReceived(messages);
+  }
+
+  private createMessage(notice: GroupNoticeEntry): ChatMessage {
+    const record = { ...notice, MsgBody: [] } as unknown as GroupMessageRecord;
+    const message = this.core.message.messageFactory.createMessage({
+      ...parseServerGroupMessage(record),
+      conversationType: TYPES.CONV_SYSTEM,
+      isSystemMessage: true,
+    });
+    const body = { ...notice.MsgBody, GroupInfo: notice.GroupInfo };
+    message.setElement(GroupSystemNoticeElement.parseServerPushElement(body));
+    // Notices without a number of their own would be taken for one and the same.
+    const isUnnumbered = message.sequence === message.random && [1, 2].includes(message.random);
+    if (isUnnumbered) {
+      message.sequence = this.core.helper.randomInt();
+      message.random = this.core.helper.randomInt();
+    }
+    return message;
+  }
+
+  private takeNotice(message: ChatMessage): void {
+    const groupID = message.to ?? "";
+    const isLive = message.conversationSubType === GroupType.GRP_AVCHATROOM;
+    const notice = payloadOf(message, TYPES.MSG_GRP_SYS_NOTICE);
+    switch (notice?.operationType) {
+      case GroupNoticeType.JOINED:
+        if (!isLive) void this.addGroup(groupID, message.conversationSubType);
+        break;
+      case GroupNoticeType.INVITED:
+        void this.addGroup(groupID);
+        break;
+      case GroupNoticeType.REMOVED:
+      case GroupNoticeType.DISMISSED:
+      case GroupNoticeType.QUIT:
+      case GroupNoticeType.BANNED_FROM_LIVE_GROUP:
+        this.removeGroup(groupID, isLive);
+        break;
+      case GroupNoticeType.REMIND_TYPE_CHANGED:
+        this.core.appStore.conversationStore.updateConversation(`${TYPES.CONV_GROUP}${groupID}`, {
+          messageRemindType: notice.messageRemindType,
+        });
+        break;
+      default:
+    }
+  }
+
+  /** With its type known the group is listed at once. Its name comes with the profile. */
+  private async addGroup(groupID: string, type?: string): Promise<void> {
+    if (this.groups.hasLocalGroup(groupID)) return;
+
+    if (type) {
+      this.groups.updateLocalGroup([{ groupID, type }]);
+      this.groups.emitGroupListUpdate();
+    }
+    try {
+      await this.profiles.getGroupProfile({ groupID });
+      this.groups.emitGroupListUpdate();
+    } catch (error) {
+      // Whoever opens the group asks again.
+      this.core.ssoLog.warn("getGroupProfile", `groupID:${groupID} ${String(error)}`);
+    }
+  }
+
+  private removeGroup(groupID: string, isLive: boolean): void {
+    const { conversationStore } = this.core.appStore;
+    const conversationID = `${TYPES.CONV_GROUP}${groupID}`;
+    if (this.groups.hasLocalGroup(groupID)) {
+      this.groups.deleteLocalGroup(groupID);
+      this.groups.emitGroupListUpdate();
+    }
+    if (isLive) conversationStore.deleteConversation(conversationID);
+    else conversationStore.setUnreadCount(conversationID, 0);
+  }
+}
