@@ -126,7 +126,7 @@ export function createMessaging(
     new ConversationPins(conversations),
     new RemindTypes(database, conversations),
     new GroupProfiles(positions, conversations, messages, groups, membership, groupNews),
-    new GroupMembers(positions, conversations, status, groups, membership, applications, groupNews),
+    new GroupMembers(conversations, status, groups, membership, applications, groupNews),
     applications,
     profiles,
     new Friends(profiles, friendLists, friendGroups),

@@ -18,7 +18,6 @@ import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
 import { remindTypeNumber } from "../conversations/remind-type-names.ts";
-import type { Positions } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
 import {
   isId,
@@ -133,7 +132,6 @@ export class GroupMembers implements Topic {
   ];
 
   constructor(
-    private readonly positions: Positions,
     private readonly conversations: Conversations,
     private readonly status: OnlineStatus,
     private readonly groups: Groups,
@@ -320,7 +318,7 @@ export class GroupMembers implements Topic {
   }
 
   private mute(group: Group, member: GroupMember, seconds: number, call: Call): void {
-    const mutedUntil = seconds === 0 ? 0 : this.positions.now() + seconds;
+    const mutedUntil = seconds === 0 ? 0 : Math.floor(Date.now() / 1000) + seconds;
     this.groups.saveMember({ ...member, mutedUntil });
     this.news.tell(
       group,
