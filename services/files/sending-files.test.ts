@@ -1,0 +1,150 @@
+import sharp from "sharp";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+
+import { TestService } from "../test-service.ts";
+import { UploadRequest } from "./upload-request.ts";
+
+type Messaging = typeof import("#messaging");
+type ChatMessage = import("#messaging").ChatMessage;
+type FileContent = import("#messaging").FileContent;
+type ImageContent = import("#messaging").ImageContent;
+
+const MEGABYTE = 1024 * 1024;
+const TO_ANN = { to: "annika", conversationType: "C2C" };
+const TO_BEN = { to: "benjamin", conversationType: "C2C" };
+
+let service: TestService;
+let ann: Awaited<ReturnType<typeof enter>>;
+let ben: typeof ann;
+
+beforeAll(async () => {
+  service = await TestService.start();
+  ann = await enter("annika");
+  ben = await enter("benjamin");
+});
+
+beforeEach(() => {
+  vi.stubGlobal("XMLHttpRequest", UploadRequest);
+  ben.received.length = 0;
+});
+
+afterAll(async () => {
+  await Promise.all([ann.client.destroy(), ben.client.destroy()]);
+  await service.stop();
+});
+
+/** Logs in with modules of its own, as on another device. */
+async function enter(name: string) {
+  const { userID, userSig } = await service.register(name);
+  vi.resetModules();
+  // oxlint-disable-next-line no-restricted-imports -- Here the service meets its real client.
+  const messaging: Messaging = await import("#messaging");
+  const { create, setServiceSites, EVENT, Conversation, MessageEnhancer, RichMediaMessage } =
+    messaging;
+  setServiceSites({
+    addresses: { DEFAULT: `ws://ws.localhost:${service.port}` },
+    fileAddress: `http://files.localhost:${service.port}`,
+  });
+  const client = create({ SDKAppID: 1600000001 })!;
+  client.setLogLevel(4);
+  client.use([Conversation, MessageEnhancer, RichMediaMessage]);
+  const received: ChatMessage[] = [];
+  client.on(EVENT.MESSAGE_RECEIVED, ({ data }) => void received.push(...data));
+  await client.login({ userID, userSig });
+  await vi.waitFor(() => expect(client.isReady()).toBe(true));
+  return { client, received };
+}
+
+async function nextForBen<Payload>(): Promise<Payload> {
+  await vi.waitFor(() => expect(ben.received).toHaveLength(1));
+  return ben.received[0].payload as Payload;
+}
+
+test("a picture arrives in three sizes, and looks the same when it is passed on", async () => {
+  const content = await sharp({
+    create: { width: 1600, height: 1200, channels: 3, background: "teal" },
+  })
+    .jpeg()
+    .toBuffer();
+  const heard: number[] = [];
+  const picture = ann.client.createImageMessage({
+    ...TO_BEN,
+    payload: { file: new File([new Uint8Array(content)], "sea.JPG", { type: "image/jpeg" }) },
+    onProgress: (fraction) => heard.push(fraction),
+  });
+  await ann.client.sendMessage(picture);
+  expect(heard).toEqual([1]);
+
+  const received = await nextForBen<ImageContent>();
+  expect(received).toMatchObject({
+    imageFormat: 1,
+    imageInfoArray: [
+      { type: 0, width: 1600, height: 1200, size: content.length },
+      { type: 1, width: 264, height: 198 },
+      { type: 2, width: 960, height: 720 },
+    ],
+  });
+  for (const { url, width, height } of received.imageInfoArray) {
+    const body = await (await fetch(url)).arrayBuffer();
+    expect(await sharp(body).metadata()).toMatchObject({ width, height });
+  }
+
+  const [message] = ben.received;
+  const forwarded = ben.client.createForwardMessage({ ...TO_ANN, payload: message });
+  await ben.client.sendMessage(forwarded);
+  await vi.waitFor(() => expect(ann.received).toHaveLength(1));
+  const { imageInfoArray: sizes } = ann.received[0].payload as ImageContent;
+  expect(sizes.map(({ url }) => url)).toEqual(received.imageInfoArray.map(({ url }) => url));
+});
+
+test.each([
+  ["createFileMessage", "plan.pdf", "application/pdf", { fileName: "plan.pdf", fileSize: 29 }],
+  ["createAudioMessage", "voice.mp3", "audio/mpeg", { second: 1, size: 29 }],
+  ["createVideoMessage", "film.mp4", "video/mp4", { videoFormat: "mp4", videoSize: 29 }],
+] as const)("%s sends what others can open", async (operation, name, type, expected) => {
+  const content = "\0\0\0\x18ftypisom and nothing more";
+  const file = new File([content], name, { type });
+  const message = ann.client[operation]({ ...TO_BEN, payload: { file } });
+  await ann.client.sendMessage(message);
+
+  const payload = await nextForBen<Record<"fileUrl" | "url" | "videoUrl" | "thumbUrl", string>>();
+  expect(payload).toMatchObject(expected);
+  const response = await fetch(payload.fileUrl || payload.url || payload.videoUrl);
+  expect(await response.text()).toBe(content);
+  if (payload.thumbUrl) expect((await fetch(payload.thumbUrl)).status).toBe(200);
+});
+
+test.each([
+  ["createImageMessage", "a.tiff", "image/tiff", 1, 2252],
+  ["createImageMessage", "a.png", "image/png", 20 * MEGABYTE, 2253],
+  ["createImageMessage", "lies.png", "image/png", 10, 415],
+  ["createFileMessage", "empty.txt", "text/plain", 0, 2108],
+  ["createFileMessage", "large.zip", "application/zip", 100 * MEGABYTE + 1, 2402],
+  ["createAudioMessage", "a.mp3", "audio/mpeg", 20 * MEGABYTE + 1, 2301],
+  ["createVideoMessage", "a.webm", "video/webm", 1, 2352],
+] as const)(
+  "%s with %s fails, and can be tried again",
+  async (operation, name, type, size, code) => {
+    const file = new File([new Uint8Array(size)], name, { type });
+    const message = ann.client[operation]({ ...TO_BEN, payload: { file } });
+    await expect(ann.client.sendMessage(message)).rejects.toMatchObject({
+      code,
+      data: { message },
+    });
+    expect(message.status).toBe("fail");
+    await expect(ann.client.resendMessage(message)).rejects.toMatchObject({ code });
+    expect(ben.received).toEqual([]);
+  },
+);
+
+test("a file that could not be sent for a fault of the network is sent the next time", async () => {
+  const file = new File(["notes"], "notes.txt");
+  const message = ann.client.createFileMessage({ ...TO_BEN, payload: { file } });
+  vi.spyOn(UploadRequest.prototype, "open").mockImplementationOnce(() => {});
+  await expect(ann.client.sendMessage(message)).rejects.toMatchObject({
+    code: 0,
+    data: { message },
+  });
+  await ann.client.resendMessage(message);
+  expect(await nextForBen<FileContent>()).toMatchObject({ fileName: "notes.txt" });
+});

@@ -1,0 +1,34 @@
+/** Stands in for the browser's `XMLHttpRequest`, as far as uploads use it. */
+export class UploadRequest extends EventTarget {
+  readonly upload = new EventTarget();
+  responseType = "";
+  responseText = "";
+  status = 0;
+
+  private url = "";
+  private headers = new Headers();
+
+  open(_method: string, url: string): void {
+    this.url = url;
+  }
+
+  getResponseHeader(name: string): string | null {
+    return this.headers.get(name);
+  }
+
+  send(file: Blob): void {
+    void this.put(file).then(
+      () => this.dispatchEvent(new Event("load")),
+      () => this.dispatchEvent(new Event("error")),
+    );
+  }
+
+  private async put(file: Blob): Promise<void> {
+    const response = await fetch(this.url, { method: "PUT", body: file });
+    this.status = response.status;
+    this.headers = response.headers;
+    this.responseText = await response.text();
+    const sizes = { loaded: file.size, total: file.size };
+    this.upload.dispatchEvent(Object.assign(new Event("progress"), sizes));
+  }
+}
