@@ -57,6 +57,14 @@ export interface ReadReceiptInfo {
   timestamp: number;
 }
 
+/** How many have answered a message with the same reaction, and the first of them. */
+export interface MessageReaction {
+  readonly reactionID: string;
+  readonly totalUserCount: number;
+  readonly partialUserList: readonly Pick<UserProfile, "userID" | "nick" | "avatar">[];
+  readonly reactedByMyself: boolean;
+}
+
 /** The summary of the latest message that a conversation shows. */
 export interface LastMessage {
   lastTime: number;

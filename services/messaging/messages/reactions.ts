@@ -26,7 +26,6 @@ const MAX_REACTIONS = 50;
 const MAX_USERS_PER_PAGE = 100;
 /** A summary names the first of the users; whoever wants all of them asks page by page. */
 const MAX_USERS_IN_SUMMARY = 10;
-const MAX_ASKED_MESSAGES = 100;
 
 const isReaction = isId;
 const PAGE_FIELDS = {
@@ -83,7 +82,7 @@ export class Reactions implements Topic {
       {
         From_Account: isId,
         To_Account: isId,
-        MsgKeyList: isListOf(isMessageKey, MAX_ASKED_MESSAGES),
+        MsgKeyList: isListOf(isMessageKey),
         Count: isWholeNumber,
       },
       ({ MsgKeyList, Count, ...accounts }, { userId }) =>
@@ -97,7 +96,7 @@ export class Reactions implements Topic {
       "openim_msg_ext_http_svc.group_reaction_multi_stat",
       {
         GroupId: isId,
-        MsgSeqList: isListOf(isWholeNumber, MAX_ASKED_MESSAGES),
+        MsgSeqList: isListOf(isWholeNumber),
         Count: isWholeNumber,
       },
       ({ GroupId, MsgSeqList, Count }, { userId }) =>

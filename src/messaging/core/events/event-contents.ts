@@ -4,7 +4,7 @@ import type { FriendApplicationList } from "../../friends/applications.ts";
 import type { FriendGroup } from "../../friends/friend-groups.ts";
 import type { FriendProfile } from "../../friends/friend-profile.ts";
 import type { ChatMessage } from "../../messages/chat-message.ts";
-import type { GroupProfile, UserProfile } from "../../records.ts";
+import type { GroupProfile, MessageReaction, UserProfile } from "../../records.ts";
 import type { UserStatus } from "../../users/user-status.ts";
 import type { RevokedMessage } from "../stores/conversation-store.ts";
 import type { EVENT, SignalingEvent } from "./event-names.ts";
@@ -35,7 +35,8 @@ export interface EventData {
   };
   [EVENT.PINNED_GROUP_MESSAGE_UPDATED]: {
     readonly groupID: string;
-    readonly message: ChatMessage;
+    /** One that was taken down is only named. */
+    readonly message: ChatMessage | UnpinnedMessage;
     readonly isPinned: boolean;
     readonly operatorInfo: Pick<UserProfile, "userID" | "nick" | "avatar">;
   };
@@ -113,12 +114,7 @@ type MessageReceipt =
       readonly unreadCount: number;
     };
 
-interface MessageReaction {
-  readonly reactionID: string;
-  readonly totalUserCount: number;
-  readonly partialUserList: readonly object[];
-  readonly reactedByMyself: boolean;
-}
+type UnpinnedMessage = Pick<ChatMessage, "ID" | "sequence" | "random" | "time" | "clientTime">;
 
 interface AttributeChange {
   readonly groupID: string;
