@@ -98,7 +98,7 @@ function refuseForeignAccount(named: unknown, userId: string): void {
   }
 }
 
-/** Whoever names the same ID a thousand times gets the work and the answer for one. */
+/** Whoever names the same ID a thousand times in a list gets the work and the answer for one. */
 function countRepeatedOnce(
   body: Record<string, unknown>,
   fields: readonly [string, unknown][],
@@ -108,7 +108,7 @@ function countRepeatedOnce(
     const value = body[field];
     if (!Array.isArray(value) || value.length < 2) continue;
 
-    // Records differ always, also those of two equal parts of a message.
+    // Records differ always: the same person may stand in many of them.
     const once = new Set(value);
     if (once.size < value.length) request = { ...request, [field]: [...once] };
   }

@@ -161,11 +161,13 @@ export class ClientConnection implements Connection {
     }
 
     this.isWaitingForTurn = true;
-    this.turns.take(this.who, () => {
+    const bytes = this.frames[0].bytes.length;
+    this.turns.take(this.who, bytes, () => {
       const frame = this.frames.shift()!;
       if (this.isOpen) this.serve(frame);
       this.isWaitingForTurn = false;
-      this.serveNext();
+      // Not within this turn, whose time is counted at its end.
+      if (this.webSocket.isPaused) queueMicrotask(() => this.serveNext());
     });
   }
 

@@ -2,8 +2,12 @@
 const FREE_MS = 10;
 const PERIOD_MS = 100;
 
+/** What a request brings may have to be written, which keeps the disk from others for about this long. */
+const BYTES_PER_MS = 16 * 1024;
+
 interface Turn {
   readonly who: string;
+  readonly bytes: number;
   readonly work: () => void;
 }
 
@@ -17,19 +21,21 @@ export class Turns {
   private spent = new Map<string, number>();
   private periodEnd = 0;
 
-  take(who: string, work: () => void): void {
+  take(who: string, bytes: number, work: () => void): void {
+    const turn = { who, bytes, work };
     if (this.hasTakenMuch(who)) {
-      this.waiting.push({ who, work });
+      this.waiting.push(turn);
       this.timer ??= setTimeout(() => this.doNext(), 0);
     } else {
-      this.measure(who, work);
+      this.do(turn);
     }
   }
 
-  private measure(who: string, work: () => void): number {
+  /** Answers how much of everybody's time it took. */
+  private do({ who, bytes, work }: Turn): number {
     const start = performance.now();
     work();
-    const taken = performance.now() - start;
+    const taken = performance.now() - start + bytes / BYTES_PER_MS;
     this.spent.set(who, (this.spent.get(who) ?? 0) + taken);
     return taken;
   }
@@ -44,11 +50,8 @@ export class Turns {
   }
 
   private doNext(): void {
-    const next = this.waiting.shift();
-    this.timer = undefined;
-    if (!next) return;
-
-    const taken = this.measure(next.who, next.work);
-    if (this.waiting.length > 0) this.timer = setTimeout(() => this.doNext(), taken);
+    const taken = this.do(this.waiting.shift()!);
+    const hasMore = this.waiting.length > 0;
+    this.timer = hasMore ? setTimeout(() => this.doNext(), taken) : undefined;
   }
 }

@@ -53,7 +53,7 @@ export const CONVERSATION_COLUMNS = `c.user_id AS userId, c.kind, c.target, c.ch
   c.is_pinned AS isPinned, c.remind_type AS remindType`;
 
 /** Of all conversations that somebody asks for together: counting takes longer the more there are. */
-const MAX_COUNTED_MESSAGES = 10_000;
+const MAX_COUNTED_MESSAGES = 2000;
 /** So many are counted in each conversation in any case. Lists show no higher numbers. */
 const MIN_COUNTED_MESSAGES = 100;
 

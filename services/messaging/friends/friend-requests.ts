@@ -60,7 +60,7 @@ export class FriendRequests implements Topic {
         AddType: isOptional(isOneOf(...Object.values(FriendAddType))),
       },
       ({ AddFriendItem: wanted, AddType = FriendAddType.SNS_ADD_TYPE_BOTH }, call) => ({
-        ResultItem: wanted.map((friend) => {
+        ResultItem: withoutRepeats(wanted).map((friend) => {
           const isForBoth = AddType === FriendAddType.SNS_ADD_TYPE_BOTH;
           return accountResult(friend.To_Account, this.add(friend, isForBoth, call));
         }),
@@ -283,4 +283,9 @@ export class FriendRequests implements Topic {
     });
     return true;
   }
+}
+
+/** Of several requests to one person the last one counts. */
+function withoutRepeats(wanted: readonly WantedFriend[]): WantedFriend[] {
+  return [...new Map(wanted.map((friend) => [friend.To_Account, friend])).values()];
 }

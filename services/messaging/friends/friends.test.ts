@@ -118,6 +118,18 @@ describe("making friends", () => {
     expect(respond("ben", "anna", response).code).toBe(ErrorCode.FRIEND_REQUEST_NOT_FOUND);
   });
 
+  it("asks somebody once who is named again and again", () => {
+    allow("ben", AllowType.ALLOW_TYPE_NEED_CONFIRM);
+    const AddFriendItem = ["Hi", "Hello?", "Hello!"].map((AddWording) => ({
+      To_Account: "ben",
+      AddWording,
+    }));
+    const request = { From_Account: "anna", AddFriendItem };
+    const { answer, pushes } = messaging.ask("anna", "sns.friend_add", request as never);
+    expect(answer.ResultItem).toHaveLength(1);
+    expect(pushes).toHaveLength(2);
+  });
+
   it("ends both requests when the two have asked each other", () => {
     for (const userId of ["anna", "ben"]) allow(userId, AllowType.ALLOW_TYPE_NEED_CONFIRM);
     add("anna", "ben");

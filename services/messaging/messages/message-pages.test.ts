@@ -49,7 +49,7 @@ it.each([
 
   expect(pages.length).toBeGreaterThan(2);
   for (const { records } of pages) {
-    expect(JSON.stringify(records).length).toBeLessThan(1.1 * 1024 * 1024);
+    expect(JSON.stringify(records).length).toBeLessThan(0.6 * 1024 * 1024);
   }
   const all = pages.flatMap(({ records }) => records.map((record) => JSON.stringify(record)));
   expect(new Set(all).size).toBe(count);

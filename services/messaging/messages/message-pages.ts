@@ -1,7 +1,7 @@
 import type { StoredMessage } from "./stored-messages.ts";
 
-/** A hundred messages can hold fifteen times as much. Clients ask for the next page as usual. */
-const MAX_PAGE_LENGTH = 1024 * 1024;
+/** A hundred messages can hold thirty times as much. Everybody waits while a page is written out and compressed. */
+const MAX_PAGE_LENGTH = 512 * 1024;
 
 export interface MessagePage<Message> {
   readonly messages: readonly Message[];

@@ -74,11 +74,11 @@ describe("offline messages", () => {
   it("count the unread ones of many chats as far as lists show them", () => {
     const senders = Array.from({ length: 12 }, (_, number) => `sender-${number}`);
     messaging = createTestMessaging("anna", ...senders);
-    storeUnread(senders, 2000);
+    storeUnread(senders, 500);
     const firstPage = messaging.ask("anna", "openim.getmsg", { Cookie: "", SyncFlag: 0 }).answer;
     const counts = firstPage.C2CPairUnreadCount!.map(({ UnreadCount }) => UnreadCount);
-    expect(counts.filter((count) => count === 2000)).toHaveLength(5);
-    expect(counts.filter((count) => count === 100)).toHaveLength(7);
+    expect(counts.filter((count) => count === 500)).toHaveLength(4);
+    expect(counts.filter((count) => count === 100)).toHaveLength(8);
   });
 
   it("are after a lost connection everything since then, own messages too", () => {

@@ -40,6 +40,7 @@ export class OfflineMessages implements Topic {
     ),
   ];
 
+  private readonly readPageEnd: Statement<{ position: number }>;
   private readonly readMessages: Statement<StoredMessage>;
   private readonly readRevoked: Statement<StoredMessage>;
 
@@ -51,6 +52,14 @@ export class OfflineMessages implements Topic {
     private readonly conversations: Conversations,
     private readonly mentions: Mentions,
   ) {
+    // Looks at no more of each chat than a page can hold: putting all that somebody missed in order takes long.
+    this.readPageEnd = database.prepare(
+      `SELECT m.position FROM conversations c JOIN messages m ON m.position IN (
+         SELECT position FROM messages WHERE chat = c.chat AND position > ?2 AND position <= ?3
+         ORDER BY position LIMIT ${PAGE_SIZE})
+       WHERE c.user_id = ?1 AND c.kind = ${ConversationKind.C2C}
+       ORDER BY m.position LIMIT 1 OFFSET ${PAGE_SIZE - 1}`,
+    );
     const from = `FROM conversations c JOIN messages m ON m.chat = c.chat
       WHERE c.user_id = ?1 AND c.kind = ${ConversationKind.C2C} AND m.position > c.cleared_position
         AND ${isVisibleTo("?1")}`;
@@ -72,16 +81,19 @@ export class OfflineMessages implements Topic {
     const { span, isFirstPage } = this.readPosition(request, call);
     const { after, upTo, isForNewLogIn } = span;
 
-    const revokedRows = this.readRevoked.iterate(call.userId, after, upTo);
+    const pageEnd = this.readPageEnd.get(call.userId, after, upTo)?.position ?? upTo;
+    const revokedRows = this.readRevoked.iterate(call.userId, after, pageEnd);
     const revokedPage = readPage(revokedRows, PAGE_SIZE);
-    const revokedUpTo = revokedPage.hasMore ? revokedPage.messages.at(-1)!.revokedPosition! : upTo;
+    const revokedUpTo = revokedPage.hasMore
+      ? revokedPage.messages.at(-1)!.revokedPosition!
+      : pageEnd;
     const rows = this.readMessages.iterate(call.userId, after, revokedUpTo, isForNewLogIn ? 0 : 1);
     const { messages: page, hasMore } = readPage(rows, PAGE_SIZE);
     const reached = hasMore ? page.at(-1)!.position : revokedUpTo;
     const revoked = revokedPage.messages.filter((message) => message.revokedPosition! <= reached);
 
     // Messages count as delivered once the client comes back with the cookie that it got with them.
-    const isLastPage = page.length === 0 && revoked.length === 0;
+    const isLastPage = reached === upTo && page.length === 0 && revoked.length === 0;
     if (isLastPage) this.deliveries.handleCaughtUp(call, upTo);
     return {
       SyncFlag: isLastPage ? 2 : 1,
