@@ -125,6 +125,18 @@ export class GroupMembers implements Topic {
       },
     ),
 
+    command(
+      "group_open_http_svc.get_online_member_num",
+      { GroupId: isId },
+      ({ GroupId: groupId }, call) => {
+        this.groups.enter(groupId, call.userId);
+        const online = this.groups
+          .memberIdsOf(groupId)
+          .filter((userId) => this.status.isOnline(userId));
+        return { OnlineMemberNum: online.length };
+      },
+    ),
+
     command("group_open_http_svc.modify_group_member_info", MODIFY_FIELDS, (request, call) => {
       this.modify(request, call);
       return {};

@@ -89,6 +89,7 @@ export class Groups {
   private readonly readMember: Statement<GroupMember>;
   private readonly readMembers: Statement<GroupMember>;
   private readonly countMembers: Statement<{ count: number }>;
+  private readonly readMemberIds: Statement<{ userId: string }>;
   private readonly readReceivers: Statement<{ userId: string }>;
   private readonly readJoined: Statement<Group>;
   private readonly countJoined: Statement<{ count: number }>;
@@ -108,6 +109,9 @@ export class Groups {
     );
     this.countMembers = database.prepare(
       "SELECT count(*) AS count FROM group_members WHERE group_id = ?",
+    );
+    this.readMemberIds = database.prepare(
+      "SELECT user_id AS userId FROM group_members WHERE group_id = ?",
     );
     this.readReceivers = database.prepare(
       `SELECT g.user_id AS userId FROM group_members g
@@ -153,6 +157,10 @@ export class Groups {
   membersOf(groupId: string, page: Partial<MemberPage> = {}): GroupMember[] {
     const { roles = Object.values(GroupRole), offset = 0, limit = -1 } = page;
     return this.readMembers.all(groupId, JSON.stringify(roles), limit, offset);
+  }
+
+  memberIdsOf(groupId: string): string[] {
+    return this.readMemberIds.all(groupId).map(({ userId }) => userId);
   }
 
   memberCountOf(groupId: string): number {
