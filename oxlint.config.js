@@ -10,7 +10,7 @@ const ALLOWED_IMPORTS = {
   messaging: [],
   common: [],
 };
-const ALLOWED_IMPORTS_OF_SERVICES = ["messaging/protocol"];
+const ALLOWED_IMPORTS_OF_SERVICES = ["media/protocol", "messaging/protocol"];
 
 const DEEPEST_FOLDER = 6;
 
