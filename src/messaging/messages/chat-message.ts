@@ -9,6 +9,7 @@ import type {
   QuoteInfo,
   ReadReceiptInfo,
   RevokerInfo,
+  UserProfile,
 } from "../records.ts";
 import { type ElementList, toWireElements } from "./parsing/elements.ts";
 import { readSharedText } from "./parsing/wire-values.ts";
@@ -118,6 +119,8 @@ export class ChatMessage {
   declare revokerInfo: Readonly<RevokerInfo>;
   declare revoker: string;
   declare revokeReason: string;
+  /** Of a message that stands above the chat of its group. */
+  declare pinnerInfo?: Pick<UserProfile, "userID" | "nick" | "avatar">;
   declare version: number;
   declare isModified: boolean;
   declare hasRiskContent: boolean;
@@ -312,6 +315,7 @@ const USUAL_VALUES: Partial<ChatMessage> = {
   revokerInfo: Object.freeze({ userID: "", nick: "", avatar: "" }),
   revoker: "",
   revokeReason: "",
+  pinnerInfo: undefined,
   version: 0,
   isModified: false,
   hasRiskContent: false,

@@ -94,11 +94,13 @@ export class MessageDataHandler {
     sequence,
     random,
     revoker,
+    updateUnreadCount,
   }: {
     conversationID: string;
     sequence: number;
     random?: number;
     revoker: string;
+    updateUnreadCount?: boolean;
   }): ChatMessage | undefined {
     const isMeant = (message: ChatMessage) =>
       message.sequence === sequence && (random === undefined || message.random === random);
@@ -108,6 +110,7 @@ export class MessageDataHandler {
       ChatCore.appStore.messageStore.updateMessage(conversationID, [key], {
         isRevoked: true,
         revoker,
+        updateUnreadCount,
         operation: InnerEvent.MESSAGE_REVOKED,
       });
       return message;

@@ -3,8 +3,13 @@ import { installFacesAndLocations } from "./faces-and-locations.ts";
 import { installFindingAndQuoting } from "./finding-and-quoting.ts";
 import { installForwarding } from "./forwarding.ts";
 import { installHistoryRules } from "./history/parameter-rules.ts";
+import { installLateTopics } from "./late-topics.ts";
 import { installMentions } from "./mentions.ts";
+import { installPinNotices } from "./pin-notices.ts";
+import { installReactions } from "./reactions.ts";
+import { installReadReceipts } from "./read-receipts.ts";
 import { installResending } from "./resending.ts";
+import { installRevokeNotices } from "./revoke-notices.ts";
 
 /** Each topic registers its operations with their rules, and listens to its own pushes. */
 const topics: readonly ((core: PluginCore) => void)[] = [
@@ -14,6 +19,11 @@ const topics: readonly ((core: PluginCore) => void)[] = [
   installMentions,
   installForwarding,
   installResending,
+  installRevokeNotices,
+  installPinNotices,
+  installReactions,
+  installReadReceipts,
+  installLateTopics,
 ];
 
 /** The plug-in for all that people do with a message beyond sending and reading it. */

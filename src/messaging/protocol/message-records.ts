@@ -9,6 +9,8 @@ export interface MessageElement {
 export interface Revoker {
   Revoker_Account: string;
   Reason?: string;
+  /** Some senders name the reason so. */
+  Revoke_Reason?: string;
   Revoker_FromUin?: string;
 }
 

@@ -1,0 +1,100 @@
+import { TYPES } from "../core/constants/public-types.ts";
+import { ChatError } from "../core/errors/chat-error.ts";
+import { ERROR_CODE } from "../core/errors/error-codes.ts";
+import { toChatError } from "../core/errors/operation-failure.ts";
+import { InnerEvent } from "../core/events/event-names.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
+import { isTopic } from "../core/shared/conversation-ids.ts";
+import { getCurrentUserID } from "../core/shared/instance-options.ts";
+import { buildAndSendPacket } from "../core/shared/service-requests.ts";
+import type { ChatResponse } from "../records.ts";
+import type { ChatMessage } from "./chat-message.ts";
+
+const MOST_MESSAGES = 30;
+
+export class MessageDeletion {
+  constructor(private readonly core: PluginCore) {}
+
+  /**
+   * Deletes messages for this user alone: those of the first one's conversation, and at most 30 that the service has.
+   * The answer says which.
+   */
+  async deleteMessage(
+    messages: readonly ChatMessage[],
+  ): Promise<ChatResponse<{ messageList: ChatMessage[] }>> {
+    const functionName = "deleteMessage";
+    const [{ conversationID, conversationType }] = messages;
+    if (conversationType === TYPES.CONV_SYSTEM) {
+      throw new ChatError({ functionName, code: ERROR_CODE.CANNOT_DELETE_GRP_SYSTEM_NOTICE });
+    }
+
+    const { messageList, identifiers } = selectMessages(messages);
+    try {
+      if (identifiers.length > 0) {
+        const target = conversationID!.slice(conversationType.length);
+        await (conversationType === TYPES.CONV_C2C
+          ? deleteOneToOne(target, identifiers)
+          : deleteInGroup(target, identifiers));
+      }
+    } catch (error) {
+      const moreMessage = `messageIdentifiers: ${JSON.stringify(identifiers)}`;
+      throw toChatError(functionName, error, { moreMessage });
+    }
+    this.markDeleted(messageList);
+    return { code: 0, data: { messageList } };
+  }
+
+  private markDeleted(messageList: readonly ChatMessage[]): void {
+    const conversationID = messageList[0]?.conversationID;
+    if (!conversationID) return;
+
+    const deletedIDs = new Set(messageList.map(({ ID }) => ID));
+    const held = this.core.message.messageDataHandler.getLocalMessageList(conversationID);
+    for (const message of [...messageList, ...held]) {
+      if (deletedIDs.has(message.ID)) message.isDeleted = true;
+    }
+    this.core.notificationCenter.emitInnerEvent(
+      isTopic(conversationID) ? InnerEvent.TOPIC_MESSAGE_DELETED : InnerEvent.MESSAGE_DELETED,
+      { conversationID, messageList },
+    );
+  }
+}
+
+/** What only those online were sent is not at the service, and deleted with the rest. */
+function selectMessages(messages: readonly ChatMessage[]) {
+  const [first] = messages;
+  const messageList: ChatMessage[] = [];
+  const identifiers: string[] = [];
+  for (const message of messages) {
+    const isMeant =
+      message.status === "success" &&
+      message.conversationID === first.conversationID &&
+      message.conversationType === first.conversationType;
+    if (!isMeant) continue;
+
+    if (!message._onlineOnlyFlag) {
+      if (identifiers.length === MOST_MESSAGES) break;
+      identifiers.push(identify(message));
+    }
+    messageList.push(message);
+  }
+  return { messageList, identifiers };
+}
+
+function identify({ conversationType, sequence, random, time }: ChatMessage): string {
+  return conversationType === TYPES.CONV_C2C ? `${sequence}_${random}_${time}` : String(sequence);
+}
+
+function deleteOneToOne(peer: string, MsgKeyList: string[]): Promise<unknown> {
+  return buildAndSendPacket({
+    servcmd: "openim.delete_c2c_msg_ramble",
+    data: { From_Account: getCurrentUserID(), To_Account: peer, MsgKeyList },
+  });
+}
+
+function deleteInGroup(GroupId: string, Seqs: string[]): Promise<unknown> {
+  return buildAndSendPacket({
+    servcmd: "group_open_http_svc.delete_group_ramble_msg_by_seq",
+    data: { GroupId, Deleter_Account: getCurrentUserID(), Seqs },
+  });
+}
