@@ -21,6 +21,7 @@ import { MessageDeletion } from "./messages/deleting.ts";
 import { GroupMessages } from "./messages/group-messages.ts";
 import { MessageHistory } from "./messages/history.ts";
 import { Mentions } from "./messages/mentions.ts";
+import { MergedMessages } from "./messages/merged-messages.ts";
 import { MessageModification } from "./messages/modification.ts";
 import { NamedMessages } from "./messages/named-messages.ts";
 import { OfflineMessages } from "./messages/offline.ts";
@@ -112,6 +113,7 @@ export function createMessaging(
     new ReadReceipts(database, positions, groups, conversations, messages, namedMessages),
     new Translation(),
     new VoiceToText(),
+    new MergedMessages(database),
     mentions,
     new ConversationList(
       database,

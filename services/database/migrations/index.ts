@@ -6,6 +6,7 @@ import groupProfiles from "./0005-group-profiles.sql?raw";
 import files from "./0006-files.sql?raw";
 import pinnedMessages from "./0007-pinned-messages.sql?raw";
 import reactionsAndReaders from "./0008-reactions-and-readers.sql?raw";
+import mergedMessages from "./0009-merged-messages.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -17,4 +18,5 @@ export const migrations: readonly string[] = [
   files,
   pinnedMessages,
   reactionsAndReaders,
+  mergedMessages,
 ];

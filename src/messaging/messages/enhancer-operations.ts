@@ -3,6 +3,7 @@ import type { FacesAndLocations } from "./faces-and-locations.ts";
 import type { FindingAndQuoting } from "./finding-and-quoting.ts";
 import type { Forwarding } from "./forwarding.ts";
 import type { Mentions } from "./mentions.ts";
+import type { MergedMessages } from "./merged/merged-messages.ts";
 import type { PinnedMessages } from "./pinned-messages.ts";
 import type { ReactionRequests } from "./reaction-requests.ts";
 import type { ReadReceiptRequests } from "./read-receipt-requests.ts";
@@ -34,4 +35,5 @@ export interface MessageEnhancerOperations
     Pick<
       ReadReceiptRequests,
       "sendMessageReadReceipt" | "getMessageReadReceiptList" | "getGroupMessageReadMemberList"
-    > {}
+    >,
+    Pick<MergedMessages, "createMergerMessage" | "downloadMergerMessage"> {}

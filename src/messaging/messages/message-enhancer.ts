@@ -5,6 +5,7 @@ import { installForwarding } from "./forwarding.ts";
 import { installHistoryRules } from "./history/parameter-rules.ts";
 import { installLateTopics } from "./late-topics.ts";
 import { installMentions } from "./mentions.ts";
+import { installMergedMessages } from "./merged/merged-messages.ts";
 import { installPinNotices } from "./pin-notices.ts";
 import { installReactions } from "./reactions.ts";
 import { installReadReceipts } from "./read-receipts.ts";
@@ -23,6 +24,7 @@ const topics: readonly ((core: PluginCore) => void)[] = [
   installPinNotices,
   installReactions,
   installReadReceipts,
+  installMergedMessages,
   installLateTopics,
 ];
 
