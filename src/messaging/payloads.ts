@@ -1,4 +1,5 @@
 import { ElementType } from "./protocol/index.ts";
+import type { GroupProfile } from "./records.ts";
 
 /**
  * What each kind of message carries, by its type. A new kind begins here; its element class goes to
@@ -185,15 +186,11 @@ export interface GroupTipContent {
   operatorInfo: GroupTipMember;
   userIDList: string[];
   memberList: GroupTipMember[];
-  memberCount: number;
+  /** After somebody has come or gone. */
+  memberCount?: number;
   groupProfile: GroupOfNotice;
   /** The changed fields alone. */
   newGroupProfile: Partial<ChangedGroupProfile>;
-  groupCounterInfo: {
-    readonly type: number;
-    readonly groupCounterSeq: number;
-    readonly counterList: readonly { readonly Key: string; readonly Value: number }[];
-  }[];
 }
 
 export interface GroupTipMember {
@@ -213,18 +210,17 @@ export interface GroupOfNotice {
   groupName?: string;
 }
 
-export interface ChangedGroupProfile {
-  groupName: string;
-  introduction: string;
-  notification: string;
-  avatar: string;
-  joinOption: string;
-  inviteOption: string | number;
-  muteAllMembers: boolean;
-  ownerID: string;
-  groupCustomField: { readonly key: string; readonly value: string }[];
-  groupAttributeOption: object;
-}
+export type ChangedGroupProfile = Pick<
+  GroupProfile,
+  | "introduction"
+  | "notification"
+  | "avatar"
+  | "joinOption"
+  | "inviteOption"
+  | "muteAllMembers"
+  | "ownerID"
+  | "groupCustomField"
+> & { groupName: string };
 
 /** What the service tells one user about a group. */
 export interface GroupNoticeContent {

@@ -35,9 +35,8 @@ export class GroupSystemNotification {
     notificationCenter.subscribeInnerEvent(
       InnerEvent.MESSAGE_PUSH,
       InnerEventSubType.GROUP_SYSTEM_NOTIFICATION,
-      oncePerItem(
-        (item: PushedItem<typeof InnerEventSubType.GROUP_SYSTEM_NOTIFICATION>) =>
-          this.onNewGroupSystemNotification(item),
+      oncePerItem((item: PushedItem<typeof InnerEventSubType.GROUP_SYSTEM_NOTIFICATION>) =>
+        this.onNewGroupSystemNotification(item),
       ),
     );
   }

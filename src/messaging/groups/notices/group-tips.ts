@@ -113,7 +113,7 @@ export class GroupTipsNotification {
     const group = this.groups.getLocalGroup(groupID);
     const tip = payloadOf(message, TYPES.MSG_GRP_TIP);
     const news = group && tip && readNews(tip, this.core.common.getCurrentUserID());
-    if (!news) return;
+    if (!news || news.memberCount === group.memberCount) return;
 
     this.groups.updateLocalGroup([{ groupID, ...news }]);
     this.groups.emitGroupListUpdate();

@@ -21,7 +21,8 @@ export function createGroupMessage(record: GroupMessageRecord): ChatMessage {
   if (record.Event !== KEPT_GROUP_TIP) return createMessage(parseServerGroupMessage(record));
 
   // The content of a tip is a single record that does not name its type.
-  const body = { ...record.MsgBody, MsgType: TYPES.MSG_GRP_TIP };
+  const { GroupInfo } = record;
+  const body = { ...record.MsgBody, GroupInfo, MsgType: TYPES.MSG_GRP_TIP };
   const message = createMessage(parseServerGroupMessage({ ...record, MsgBody: body as never }));
   const { memberList, ...tip } = payloadOf(message, TYPES.MSG_GRP_TIP) ?? {};
   setGroupTipsUserInfo({ ...tip, memberInfoList: memberList }, message);
