@@ -1,5 +1,6 @@
 import type { ChatInstance, PluginOperations } from "#messaging";
 
+import type { GroupDetailOperations } from "../groups/expected-operations.ts";
 import type { MessageOperations } from "../messages/message-operations.ts";
 import type { SearchOperations } from "../search/cloud-search.ts";
 import type { QEPStore } from "../store/store.ts";
@@ -7,7 +8,10 @@ import { EngineServiceBase } from "./engine-reference.ts";
 import { EngineErrorCode } from "./error-codes.ts";
 
 /** What the engine expects of plug-ins that are still to come. As soon as one is there, its own types hold. */
-type ExpectedOperations = Omit<MessageOperations & SearchOperations, keyof PluginOperations>;
+type ExpectedOperations = Omit<
+  MessageOperations & GroupDetailOperations & SearchOperations,
+  keyof PluginOperations
+>;
 
 /** What the messaging client offers only while the plug-ins for it are installed. */
 export type OptionalOperations = PluginOperations & ExpectedOperations;

@@ -1,6 +1,7 @@
 import {
   Conversation,
   Friend,
+  Group,
   MessageEnhancer,
   RichMediaMessage,
   type ChatPlugin,
@@ -10,6 +11,7 @@ import {
 export const messagingPlugins: readonly ChatPlugin[] = [
   Conversation,
   Friend,
+  Group,
   MessageEnhancer,
   RichMediaMessage,
 ];

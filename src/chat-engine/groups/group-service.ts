@@ -1,36 +1,218 @@
-import type { PluginOperations } from "#messaging";
+import {
+  EVENT,
+  TYPES,
+  type ChatInstance,
+  type ChatMessage,
+  type EventContents,
+  type GroupProfile,
+} from "#messaging";
 
-import { ClientAccess } from "../engine/client-access.ts";
+import { ClientAccess, type OptionalOperations } from "../engine/client-access.ts";
+import type { GroupModel } from "../models/group-model.ts";
+import type { GroupState } from "../store/group-store.ts";
+import { CurrentGroup } from "./current-group.ts";
 
-/** The groups of the user, and what can be done with them. */
+type Data<Name extends keyof EventContents> = EventContents[Name] extends { readonly data: infer D }
+  ? D
+  : never;
+
+/** Keeps the user's groups and the open one in the store, and does what people want with them. */
 export class QEPGroupService extends ClientAccess {
   private static instance: QEPGroupService | undefined;
 
   readonly serv = "QEPGroupService";
 
+  private readonly current = new CurrentGroup();
+
   static getInstance(): QEPGroupService {
     return (this.instance ??= new QEPGroupService());
   }
 
-  init(): void {}
+  /** At every login of the engine. */
+  init(): void {
+    this.current.forgetLoaded();
+    const { eventCenter } = this.getEngine();
+    eventCenter.addEvent(EVENT.GROUP_LIST_UPDATED, (groups) => this.onGroupListUpdated(groups));
+    eventCenter.addEvent(EVENT.GROUP_ATTRIBUTES_UPDATED, (change) =>
+      this.onGroupAttributesUpdated(change),
+    );
+    eventCenter.addEvent(EVENT.GROUP_COUNTER_UPDATED, (change) =>
+      this.onGroupCounterUpdated(change),
+    );
+    eventCenter.addEvent(EVENT.MESSAGE_RECEIVED, (messages) => this.onMessageReceived(messages));
+    void this.loadList();
+  }
 
-  readonly getGroupList = async () => this.ask("getGroupList");
+  /** Opens a group for the screens; the empty ID closes it. */
+  async switchGroup(groupID: string): Promise<GroupState["currentGroup"]> {
+    return this.current.open(groupID);
+  }
 
-  readonly getGroupApplicationList: PluginOperations["getGroupApplicationList"] = async () =>
-    this.ask("getGroupApplicationList");
+  readonly getGroupList = async () => this.client.getGroupList();
 
-  readonly searchGroupByID: PluginOperations["searchGroupByID"] = async (groupID) =>
-    this.ask("searchGroupByID", groupID);
+  readonly getGroupProfile: ChatInstance["getGroupProfile"] = async (options) => {
+    const answer = await this.client.getGroupProfile(options);
+    this.current.takeProfile(options.groupID, answer.data.group);
+    return answer;
+  };
 
-  readonly joinGroup: PluginOperations["joinGroup"] = async (options) =>
-    this.ask("joinGroup", options);
+  /** Says of the group as well whether the user is in it. */
+  async searchGroupByID(groupID: string) {
+    const answer = await this.client.searchGroupByID(groupID);
+    const joinedGroups = this.store.getData("group", "groupList");
+    const isJoinedGroup = joinedGroups.some((group) => group.groupID === groupID);
+    return { ...answer, data: { group: { ...answer.data.group, isJoinedGroup } } };
+  }
 
-  readonly quitGroup: PluginOperations["quitGroup"] = async (groupID) =>
-    this.ask("quitGroup", groupID);
+  readonly createGroup: ChatInstance["createGroup"] = async (options) =>
+    this.client.createGroup(options);
 
-  readonly dismissGroup: PluginOperations["dismissGroup"] = async (groupID) =>
-    this.ask("dismissGroup", groupID);
+  readonly updateGroupProfile: ChatInstance["updateGroupProfile"] = async (options) =>
+    this.client.updateGroupProfile(options);
 
-  readonly handleGroupApplication: PluginOperations["handleGroupApplication"] = async (decision) =>
-    this.ask("handleGroupApplication", decision);
+  readonly changeGroupOwner: ChatInstance["changeGroupOwner"] = async (options) =>
+    this.client.changeGroupOwner(options);
+
+  readonly joinGroup: ChatInstance["joinGroup"] = async (options) => this.client.joinGroup(options);
+
+  readonly quitGroup: ChatInstance["quitGroup"] = async (groupID) => this.client.quitGroup(groupID);
+
+  readonly dismissGroup: ChatInstance["dismissGroup"] = async (groupID) =>
+    this.client.dismissGroup(groupID);
+
+  readonly getGroupOnlineMemberCount: ChatInstance["getGroupOnlineMemberCount"] = async (groupID) =>
+    this.client.getGroupOnlineMemberCount(groupID);
+
+  readonly getGroupApplicationList: ChatInstance["getGroupApplicationList"] = async () =>
+    this.client.getGroupApplicationList();
+
+  readonly handleGroupApplication: ChatInstance["handleGroupApplication"] = async (decision) =>
+    this.client.handleGroupApplication(decision);
+
+  readonly getGroupMemberList: OptionalOperations["getGroupMemberList"] = async (options) =>
+    this.current.loadMembers(options);
+
+  readonly getGroupMemberProfile: OptionalOperations["getGroupMemberProfile"] = async (options) =>
+    this.ask("getGroupMemberProfile", options);
+
+  readonly addGroupMember: OptionalOperations["addGroupMember"] = async (options) => {
+    const answer = await this.ask("addGroupMember", options);
+    if (this.current.isCurrent(options.groupID)) {
+      this.current.takeProfile(options.groupID, answer.data.group);
+      void this.current.addMemberList(answer.data.successUserIDList);
+    }
+    return answer;
+  };
+
+  readonly deleteGroupMember: OptionalOperations["deleteGroupMember"] = async (options) => {
+    const answer = await this.ask("deleteGroupMember", options);
+    if (this.current.isCurrent(options.groupID)) {
+      this.current.removeMemberList(answer.data.userIDList);
+      this.current.takeProfile(options.groupID, answer.data.group);
+    }
+    return answer;
+  };
+
+  readonly setGroupMemberMuteTime: OptionalOperations["setGroupMemberMuteTime"] = async (options) =>
+    this.ask("setGroupMemberMuteTime", options);
+
+  readonly setGroupMemberRole: OptionalOperations["setGroupMemberRole"] = async (options) =>
+    this.ask("setGroupMemberRole", options);
+
+  readonly setGroupMemberNameCard: OptionalOperations["setGroupMemberNameCard"] = async (options) =>
+    this.ask("setGroupMemberNameCard", options);
+
+  readonly setGroupMemberCustomField: OptionalOperations["setGroupMemberCustomField"] = async (
+    options,
+  ) => this.ask("setGroupMemberCustomField", options);
+
+  readonly markGroupMemberList: OptionalOperations["markGroupMemberList"] = async (options) =>
+    this.ask("markGroupMemberList", options);
+
+  readonly initGroupAttributes: OptionalOperations["initGroupAttributes"] = async (options) =>
+    this.ask("initGroupAttributes", options);
+
+  readonly setGroupAttributes: OptionalOperations["setGroupAttributes"] = async (options) =>
+    this.ask("setGroupAttributes", options);
+
+  readonly deleteGroupAttributes: OptionalOperations["deleteGroupAttributes"] = async (options) =>
+    this.ask("deleteGroupAttributes", options);
+
+  readonly getGroupAttributes: OptionalOperations["getGroupAttributes"] = async (options) =>
+    this.ask("getGroupAttributes", options);
+
+  readonly setGroupCounters: OptionalOperations["setGroupCounters"] = async (options) =>
+    this.ask("setGroupCounters", options);
+
+  readonly increaseGroupCounter: OptionalOperations["increaseGroupCounter"] = async (options) =>
+    this.ask("increaseGroupCounter", options);
+
+  readonly decreaseGroupCounter: OptionalOperations["decreaseGroupCounter"] = async (options) =>
+    this.ask("decreaseGroupCounter", options);
+
+  readonly getGroupCounters: OptionalOperations["getGroupCounters"] = async (options) =>
+    this.ask("getGroupCounters", options);
+
+  private onGroupListUpdated(groups: readonly GroupProfile[]): void {
+    this.store.update("group", "groupList", groups);
+    const current = groups.find(({ groupID }) => this.current.isCurrent(groupID));
+    if (current) this.store.update("group", "currentGroup", current);
+  }
+
+  private onGroupAttributesUpdated({
+    groupID,
+    groupAttributes,
+  }: Data<typeof EVENT.GROUP_ATTRIBUTES_UPDATED>): void {
+    if (this.current.isCurrent(groupID)) {
+      this.store.update("group", "currentGroupAttributes", groupAttributes);
+    }
+    this.changeListed(groupID, (group) => {
+      group.groupAttributes = groupAttributes;
+    });
+  }
+
+  private onGroupCounterUpdated({
+    groupID,
+    key,
+    value,
+  }: Data<typeof EVENT.GROUP_COUNTER_UPDATED>): void {
+    if (this.current.isCurrent(groupID)) {
+      const counters = this.store.getData("group", "currentGroupCounters");
+      this.store.update("group", "currentGroupCounters", { ...counters, [key]: value });
+    }
+    this.changeListed(groupID, (group) => {
+      group.groupCounters = { ...group.groupCounters, [key]: value };
+    });
+  }
+
+  private changeListed(groupID: string, change: (group: GroupModel) => void): void {
+    const groups = this.store.getData("group", "groupList");
+    const listed = groups.find((group) => group.groupID === groupID);
+    if (!listed) return;
+
+    change(listed);
+    this.store.update("group", "groupList", groups);
+  }
+
+  private onMessageReceived(messages: readonly ChatMessage[]): void {
+    for (const message of messages) this.current.takeTip(message);
+    const notices = messages.filter(({ type }) => type === TYPES.MSG_GRP_SYS_NOTICE);
+    if (notices.length > 0) this.store.update("group", "groupSystemNoticeList", notices);
+  }
+
+  /** What the client does not have yet comes with its event. */
+  private async loadList(): Promise<void> {
+    const { client } = this;
+    if (!client.isReady()) return;
+
+    try {
+      const { groupList } = (await client.getGroupList()).data;
+      console.log(`${this.serv}.init, getGroupList count:${groupList.length}`);
+      if (groupList.length > 0 && client === this.getEngine().chat) {
+        this.onGroupListUpdated(groupList);
+      }
+    } catch (error) {
+      console.warn(`${this.serv}.init, the groups could not be loaded.`, error);
+    }
+  }
 }

@@ -12,8 +12,8 @@ export class GroupModel {
   declare lastMessage: object;
   [field: string]: unknown;
 
-  groupAttributes: Record<string, string> = {};
-  groupCounters: Record<string, number> = {};
+  groupAttributes: Readonly<Record<string, string>> = {};
+  groupCounters: Readonly<Record<string, number>> = {};
 
   constructor(group: GroupProfile) {
     copyPublicFields(group, this);

@@ -1,5 +1,6 @@
 import type { GroupProfile } from "#messaging";
 
+import type { GroupMember } from "../groups/expected-operations.ts";
 import { GroupModel } from "../models/group-model.ts";
 import { SubStore, type UpdateValue } from "./sub-store.ts";
 
@@ -7,9 +8,9 @@ export interface GroupState {
   currentGroupID: string;
   /** Without fields while there is no current group. */
   currentGroup: GroupModel | Partial<GroupModel>;
-  currentGroupAttributes: Record<string, string>;
-  currentGroupCounters: Record<string, number>;
-  currentGroupMemberList: object[];
+  currentGroupAttributes: Readonly<Record<string, string>>;
+  currentGroupCounters: Readonly<Record<string, number>>;
+  currentGroupMemberList: GroupMember[];
   groupList: GroupModel[];
   /** The notices of the last batch. Reading them empties the list. */
   groupSystemNoticeList: object[];

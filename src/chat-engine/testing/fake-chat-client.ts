@@ -151,6 +151,7 @@ export class FakeChatClient {
     getBlacklist: () => [],
     getFriendList: () => [],
     getFriendGroupList: () => [],
+    getGroupList: () => ({ groupList: [], isSyncCompleted: true }),
     getFriendApplicationList: () => ({ friendApplicationList: [], unreadCount: 0 }),
     getUserStatus: () => ({ successUserList: [], failureUserList: [] }),
     subscribeUserStatus: () => ({ failureUserList: [] }),

@@ -1,0 +1,204 @@
+import { payloadOf, TYPES, type ChatMessage, type GroupProfile } from "#messaging";
+
+import { ClientAccess, type OptionalOperations } from "../engine/client-access.ts";
+import type { GroupState } from "../store/group-store.ts";
+import type { GroupMember } from "./expected-operations.ts";
+
+type MemberPageOptions = Parameters<OptionalOperations["getGroupMemberList"]>[0];
+
+/** All that a screen shows of a group when it opens it. */
+interface LoadedGroup {
+  readonly group: GroupProfile;
+  readonly memberList: readonly GroupMember[];
+  readonly groupAttributes: GroupState["currentGroupAttributes"];
+  readonly counters: GroupState["currentGroupCounters"];
+}
+
+/** Whoever comes back to a group so soon sees it without asking the service. */
+const LOADED_GROUP_LIFETIME_MS = 5000;
+
+const { GRP_TIP_MBR_JOIN, GRP_TIP_MBR_QUIT, GRP_TIP_MBR_KICKED_OUT } = TYPES;
+const MEMBER_CHANGES: readonly number[] = [
+  TYPES.GRP_TIP_MBR_SET_ADMIN,
+  TYPES.GRP_TIP_MBR_CANCELED_ADMIN,
+  TYPES.GRP_TIP_MBR_PROFILE_UPDATED,
+  TYPES.GRP_TIP_BAN_AVCHATROOM_MEMBER,
+  TYPES.GRP_TIP_UNBAN_AVCHATROOM_MEMBER,
+];
+
+/** The group that the open chat or the group screens show, with its members, attributes and counters. */
+export class CurrentGroup extends ClientAccess {
+  private readonly loadedGroups = new Map<string, LoadedGroup>();
+
+  /** The next user sees nothing that the last one has loaded. */
+  forgetLoaded(): void {
+    this.loadedGroups.clear();
+  }
+
+  isCurrent(groupID: string): boolean {
+    return groupID !== "" && this.groupID === groupID;
+  }
+
+  /** The empty ID closes the group. One that the user has lost is not opened. */
+  async open(groupID: string): Promise<GroupState["currentGroup"]> {
+    this.store.update("group", "offset", 0);
+    this.store.update("group", "isCompleted", false);
+    const conversation = this.store.getConversationModel(`${TYPES.CONV_GROUP}${groupID}`);
+    const isLost = (conversation?.operationType ?? 0) > 0;
+    if (isLost || this.isCurrent(groupID)) return this.store.getData("group", "currentGroup");
+
+    this.close();
+    if (!groupID) return {};
+
+    this.store.update("group", "currentGroupID", groupID);
+    await this.show(groupID);
+    setTimeout(() => this.loadedGroups.delete(groupID), LOADED_GROUP_LIFETIME_MS);
+    return this.store.getData("group", "currentGroup");
+  }
+
+  takeProfile(groupID: string, group: GroupProfile | undefined): void {
+    if (group && this.isCurrent(groupID)) this.store.update("group", "currentGroup", group);
+  }
+
+  /** Without an offset it is the page after the last one. */
+  async loadMembers(
+    options: MemberPageOptions,
+  ): Promise<Awaited<ReturnType<OptionalOperations["getGroupMemberList"]>>> {
+    const { groupID, offset = this.store.getData("group", "offset") } = options;
+    const answer = await this.ask("getGroupMemberList", { ...options, offset });
+    if (this.isCurrent(groupID)) {
+      const nextOffset = answer.data.offset ?? 0;
+      this.updateMemberList(answer.data.memberList);
+      this.store.update("group", "offset", nextOffset);
+      if (nextOffset === 0) this.store.update("group", "isCompleted", true);
+    }
+    return answer;
+  }
+
+  takeTip(message: ChatMessage): void {
+    if (message.conversationID !== `${TYPES.CONV_GROUP}${this.groupID}`) return;
+
+    const { operationType, userIDList = [] } = payloadOf(message, TYPES.MSG_GRP_TIP) ?? {};
+    if (operationType === undefined) return;
+
+    if (operationType === GRP_TIP_MBR_JOIN) {
+      void this.addMemberList(userIDList);
+    } else if (operationType === GRP_TIP_MBR_QUIT || operationType === GRP_TIP_MBR_KICKED_OUT) {
+      this.removeMemberList(userIDList);
+    } else if (MEMBER_CHANGES.includes(operationType)) {
+      void this.updateGroupMember(userIDList);
+    }
+  }
+
+  /** New members are listed even when nothing more can be known of them. */
+  async addMemberList(userIDs: readonly string[]): Promise<void> {
+    await this.refreshMembers(userIDs, () => userIDs.map(describeUnknownMember));
+  }
+
+  removeMemberList(userIDs: readonly string[]): void {
+    const members = this.store.getData("group", "currentGroupMemberList");
+    const others = members.filter(({ userID }) => !userIDs.includes(userID));
+    this.store.update("group", "currentGroupMemberList", others);
+  }
+
+  private get groupID(): string {
+    return this.store.getData("group", "currentGroupID");
+  }
+
+  private close(): void {
+    this.store.reset(
+      "group",
+      [
+        "currentGroupID",
+        "currentGroup",
+        "currentGroupAttributes",
+        "currentGroupCounters",
+        "currentGroupMemberList",
+      ],
+      true,
+    );
+  }
+
+  private async show(groupID: string): Promise<void> {
+    const loaded = this.loadedGroups.get(groupID);
+    if (!loaded) return this.load(groupID);
+
+    this.updateMemberList(loaded.memberList);
+    this.store.update("group", "currentGroup", loaded.group);
+    this.store.update("group", "currentGroupAttributes", loaded.groupAttributes);
+    this.store.update("group", "currentGroupCounters", loaded.counters);
+  }
+
+  /** Each part is shown as soon as it is there. Nothing more is asked for once another group is open. */
+  private async load(groupID: string): Promise<void> {
+    const { group } = (await this.client.getGroupProfile({ groupID })).data;
+    if (!this.isCurrent(groupID)) return;
+    this.takeProfile(groupID, group);
+
+    const { memberList } = (await this.loadMembers({ groupID, offset: 0 })).data;
+    if (!this.isCurrent(groupID)) return;
+
+    const everything = { groupID, keyList: [] };
+    const { groupAttributes } = (await this.ask("getGroupAttributes", everything)).data;
+    if (!this.isCurrent(groupID)) return;
+    this.store.update("group", "currentGroupAttributes", groupAttributes);
+
+    const counters = await this.loadCounters(groupID);
+    if (!this.isCurrent(groupID)) return;
+    this.store.update("group", "currentGroupCounters", counters);
+    this.loadedGroups.set(groupID, { group, memberList, groupAttributes, counters });
+  }
+
+  /** Not every application has them switched on at its service. */
+  private async loadCounters(groupID: string): Promise<GroupState["currentGroupCounters"]> {
+    try {
+      return (await this.ask("getGroupCounters", { groupID, keyList: [] })).data.counters;
+    } catch (error) {
+      console.warn(`The counters of the group ${groupID} could not be loaded.`, error);
+      return {};
+    }
+  }
+
+  private async updateGroupMember(userIDs: readonly string[]): Promise<void> {
+    await this.refreshMembers(userIDs, () => []);
+  }
+
+  private async refreshMembers(
+    userIDList: readonly string[],
+    describeWithoutAnswer: () => GroupMember[],
+  ): Promise<void> {
+    const { groupID } = this;
+    if (!groupID || userIDList.length === 0) return;
+
+    let members: readonly GroupMember[];
+    try {
+      const answer = await this.ask("getGroupMemberProfile", { groupID, userIDList });
+      members = answer.data.memberList;
+    } catch (error) {
+      console.warn(`The members ${userIDList} of the group ${groupID} could not be loaded.`, error);
+      members = describeWithoutAnswer();
+    }
+    if (this.isCurrent(groupID)) this.updateMemberList(members);
+  }
+
+  /** Each member is listed once, those with news at the end. */
+  private updateMemberList(members: readonly GroupMember[]): void {
+    const newIDs = new Set(members.map(({ userID }) => userID));
+    const known = this.store.getData("group", "currentGroupMemberList");
+    const others = known.filter(({ userID }) => !newIDs.has(userID));
+    this.store.update("group", "currentGroupMemberList", [...others, ...members]);
+  }
+}
+
+function describeUnknownMember(userID: string): GroupMember {
+  return {
+    userID,
+    avatar: "",
+    nick: "",
+    role: "",
+    joinTime: 0,
+    nameCard: "",
+    muteUntil: 0,
+    memberCustomField: [],
+  };
+}
