@@ -1,12 +1,19 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+
 import { expect, test } from "@playwright/test";
 
 import { TestClient } from "../services/test-client.ts";
+import "../tools/browser-globals.ts";
 import { LocalService } from "./service.ts";
 
 const MESSAGE_COUNT = 1000;
 const MESSAGES_UNDER_WAY = 50;
 const ANSWERED_BEFORE_KILL = 400;
 const PAGE_SIZE = 20;
+
+const UPLOAD_COUNT = 40;
+const UPLOAD_REPEATS = 200_000;
 
 interface Session {
   readonly userID: string;
@@ -85,6 +92,43 @@ test("a service that is killed has lost no message that it answered, and doubled
     );
     expect(await readHistory(back, writer.userID)).toEqual(numbers);
     for (const open of [client, back, again]) open.close();
+  } finally {
+    await service.stop();
+  }
+});
+
+test("a service that is killed has lost no upload that it answered, and keeps no other", async () => {
+  const service = await LocalService.start();
+  try {
+    const writer = await register(service, "writer");
+    const client = await logIn(service, writer);
+    const answered = new Map<string, string>();
+    const upload = async (number: number) => {
+      const content = `${number} `.repeat(UPLOAD_REPEATS);
+      const { rpt_pre_sig: signatures } = await client.ask("im_bvs_msg.simple_sig", {
+        uint32_upload_method: 0,
+        str_user_id: writer.userID,
+        rpt_upload_object: [
+          { uint32_file_id: 1, uint32_file_type: 255, str_file_name: `${number}.txt` },
+        ],
+      });
+      const { str_upload_url: address } = signatures[0];
+      const { ok } = await fetch(address, { method: "PUT", body: content });
+      if (ok) answered.set(address, content);
+    };
+
+    const uploads = Array.from({ length: UPLOAD_COUNT }, (_, number) => upload(number));
+    await Promise.race(uploads);
+    await service.pause("SIGKILL");
+    await Promise.allSettled(uploads);
+    expect(answered.size).toBeLessThan(UPLOAD_COUNT);
+    await service.resume();
+
+    for (const [address, content] of answered) {
+      expect(await (await fetch(address)).text()).toBe(content);
+    }
+    expect(await readdir(join(service.dataFolder, "files/unfinished"))).toEqual([]);
+    client.close();
   } finally {
     await service.stop();
   }

@@ -34,6 +34,10 @@ export class LocalService {
     return `http://localhost:${this.port}`;
   }
 
+  get processId(): number {
+    return this.program?.pid ?? 0;
+  }
+
   /** Starts the service again after a pause, with the data and the port that it had. */
   async resume(): Promise<void> {
     const program = [process.execPath, SERVICE_PROGRAM];

@@ -33,6 +33,15 @@ const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | st
   [2119, { chinese: "不支持该音频格式", english: "This kind of audio isn't supported" }],
   [2453, { chinese: "群提示消息不能转发", english: "Group tips can't be forwarded" }],
   [2454, { chinese: "没有可转发的内容", english: "There is nothing to forward" }],
+  [2251, { chinese: "请选择图片", english: "Choose a picture" }],
+  [2252, { chinese: "不支持该图片格式", english: "This kind of picture can't be sent" }],
+  [2253, { chinese: "图片过大", english: "The picture is too large" }],
+  [2300, { chinese: "请选择语音文件", english: "Choose a recording" }],
+  [2301, { chinese: "语音文件过大", english: "The recording is too large" }],
+  [2351, { chinese: "视频过大", english: "The video is too large" }],
+  [2352, { chinese: "不支持该视频格式", english: "This kind of video can't be sent" }],
+  [2401, { chinese: "请选择文件", english: "Choose a file" }],
+  [2402, { chinese: "文件过大", english: "The file is too large" }],
   [2480, { chinese: "消息已被他人修改，请重试", english: "Somebody else changed the message" }],
   [2481, { chinese: "直播群消息不能修改", english: "Messages of live groups can't be changed" }],
   [2500, { chinese: "会话不存在", english: "The conversation doesn't exist" }],
@@ -108,6 +117,18 @@ const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | st
     { chinese: "消息已过撤回时间", english: "It is too late to recall the message" },
   ],
 
+  [
+    ErrorCode.REACTION_LIMIT,
+    { chinese: "该消息的表情回应种类已达上限", english: "The message has too many reactions" },
+  ],
+  [
+    ErrorCode.EXTENSION_CHANGED,
+    { chinese: "内容已被他人修改，请重试", english: "Somebody else has changed this" },
+  ],
+  [
+    ErrorCode.TOO_MANY_EXTENSIONS,
+    { chinese: "该消息的附加内容已达上限", english: "Too much is attached to the message" },
+  ],
   [
     ErrorCode.TOO_MANY_PINNED_MESSAGES,
     { chinese: "置顶消息数量已达上限", english: "Too many messages are pinned" },

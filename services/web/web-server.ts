@@ -13,7 +13,7 @@ export type SocketRoute = (message: IncomingMessage, socket: Duplex, firstBytes:
 /** For what is opened by itself, such as an uploaded file: it may load and run nothing. */
 const STRICTEST_POLICY = "default-src 'none'; frame-ancestors 'none'";
 
-const READ_AT_ONCE_BYTES = 256 * 1024;
+const READ_AT_ONCE_BYTES = 1024 * 1024;
 
 const FOREIGN_REQUEST_TEXT =
   "The service answers its own page alone. To open the page under another name, add that to HOST_NAMES.";
