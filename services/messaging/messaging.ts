@@ -19,6 +19,7 @@ import { Membership } from "./groups/membership.ts";
 import { LogIns } from "./log-ins.ts";
 import { MessageDeletion } from "./messages/deleting.ts";
 import { GroupMessages } from "./messages/group-messages.ts";
+import { MessageExtensions } from "./messages/message-extensions.ts";
 import { MessageHistory } from "./messages/history.ts";
 import { Mentions } from "./messages/mentions.ts";
 import { MergedMessages } from "./messages/merged-messages.ts";
@@ -113,6 +114,7 @@ export function createMessaging(
     new ReadReceipts(database, positions, groups, conversations, messages, namedMessages),
     new Translation(),
     new VoiceToText(),
+    new MessageExtensions(database, namedMessages),
     new MergedMessages(database),
     mentions,
     new ConversationList(

@@ -7,6 +7,7 @@ import files from "./0006-files.sql?raw";
 import pinnedMessages from "./0007-pinned-messages.sql?raw";
 import reactionsAndReaders from "./0008-reactions-and-readers.sql?raw";
 import mergedMessages from "./0009-merged-messages.sql?raw";
+import messageExtensions from "./0010-message-extensions.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -19,4 +20,5 @@ export const migrations: readonly string[] = [
   pinnedMessages,
   reactionsAndReaders,
   mergedMessages,
+  messageExtensions,
 ];

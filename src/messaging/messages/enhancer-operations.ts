@@ -1,4 +1,5 @@
 import type { MessageDeletion } from "./deleting.ts";
+import type { ExtensionRequests } from "./extension-requests.ts";
 import type { FacesAndLocations } from "./faces-and-locations.ts";
 import type { FindingAndQuoting } from "./finding-and-quoting.ts";
 import type { Forwarding } from "./forwarding.ts";
@@ -36,4 +37,8 @@ export interface MessageEnhancerOperations
       ReadReceiptRequests,
       "sendMessageReadReceipt" | "getMessageReadReceiptList" | "getGroupMessageReadMemberList"
     >,
-    Pick<MergedMessages, "createMergerMessage" | "downloadMergerMessage"> {}
+    Pick<MergedMessages, "createMergerMessage" | "downloadMergerMessage">,
+    Pick<
+      ExtensionRequests,
+      "setMessageExtensions" | "getMessageExtensions" | "deleteMessageExtensions"
+    > {}

@@ -6,6 +6,7 @@ import { installHistoryRules } from "./history/parameter-rules.ts";
 import { installLateTopics } from "./late-topics.ts";
 import { installMentions } from "./mentions.ts";
 import { installMergedMessages } from "./merged/merged-messages.ts";
+import { installMessageExtensions } from "./message-extensions.ts";
 import { installPinNotices } from "./pin-notices.ts";
 import { installReactions } from "./reactions.ts";
 import { installReadReceipts } from "./read-receipts.ts";
@@ -25,6 +26,7 @@ const topics: readonly ((core: PluginCore) => void)[] = [
   installReactions,
   installReadReceipts,
   installMergedMessages,
+  installMessageExtensions,
   installLateTopics,
 ];
 
