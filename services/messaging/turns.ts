@@ -5,6 +5,9 @@ const PERIOD_MS = 100;
 /** What a request brings may have to be written, which keeps the disk from others for about this long. */
 const BYTES_PER_MS = 16 * 1024;
 
+/** At least so long the others have after each piece, enough for a message to reach the disk and leave. */
+const MIN_REST_MS = 10;
+
 interface Turn {
   readonly who: string;
   readonly bytes: number;
@@ -52,6 +55,8 @@ export class Turns {
   private doNext(): void {
     const taken = this.do(this.waiting.shift()!);
     const hasMore = this.waiting.length > 0;
-    this.timer = hasMore ? setTimeout(() => this.doNext(), taken) : undefined;
+    this.timer = hasMore
+      ? setTimeout(() => this.doNext(), Math.max(taken, MIN_REST_MS))
+      : undefined;
   }
 }

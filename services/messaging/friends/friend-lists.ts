@@ -31,6 +31,7 @@ export class FriendLists {
   private readonly readAll: Statement<Friend>;
   private readonly readOne: Statement<Friend>;
   private readonly readPair: Statement;
+  private readonly readRelations: Statement<{ has: number; isHad: number }>;
   private readonly readOwners: Statement<{ userId: string }>;
   private readonly updateRemark: Statement;
   private readonly updateCustomField: Statement<{ length: number }>;
@@ -51,6 +52,11 @@ export class FriendLists {
       `SELECT ${columns} FROM friends WHERE user_id = ? AND friend_id = ?`,
     );
     this.readPair = database.prepare("SELECT 1 FROM friends WHERE user_id = ? AND friend_id = ?");
+    this.readRelations = database.prepare(
+      `SELECT EXISTS (SELECT 1 FROM friends WHERE user_id = ?1 AND friend_id = value) AS has,
+         EXISTS (SELECT 1 FROM friends WHERE user_id = value AND friend_id = ?1) AS isHad
+       FROM json_each(?2) ORDER BY key`,
+    );
     this.readOwners = database.prepare("SELECT user_id AS userId FROM friends WHERE friend_id = ?");
     this.updateRemark = database.prepare(
       "UPDATE friends SET remark = ? WHERE user_id = ? AND friend_id = ?",
@@ -79,12 +85,13 @@ export class FriendLists {
     return this.readOwners.all(friendId).map(({ userId }) => userId);
   }
 
-  relationOf(userId: string, otherId: string): FriendRelation {
-    const has = this.has(userId, otherId);
-    const isHad = this.has(otherId, userId);
-    if (has && isHad) return FriendRelation.SNS_TYPE_BOTH_WAY;
-    if (has) return FriendRelation.SNS_TYPE_A_WITH_B;
-    return isHad ? FriendRelation.SNS_TYPE_B_WITH_A : FriendRelation.SNS_TYPE_NO_RELATION;
+  /** In the order of the IDs, read at once: clients ask for a thousand people. */
+  relationsOf(userId: string, otherIds: readonly string[]): FriendRelation[] {
+    return this.readRelations.all(userId, JSON.stringify(otherIds)).map(({ has, isHad }) => {
+      if (has && isHad) return FriendRelation.SNS_TYPE_BOTH_WAY;
+      if (has) return FriendRelation.SNS_TYPE_A_WITH_B;
+      return isHad ? FriendRelation.SNS_TYPE_B_WITH_A : FriendRelation.SNS_TYPE_NO_RELATION;
+    });
   }
 
   remarkOf(userId: string, friendId: string): string {

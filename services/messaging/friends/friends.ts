@@ -1,6 +1,7 @@
 import {
   ErrorCode,
   FriendDeleteType,
+  FriendRelation,
   FriendTag,
   ProfileTag,
   type CommandRequest,
@@ -20,6 +21,12 @@ import { accountResult } from "./account-result.ts";
 import type { FriendGroups } from "./friend-groups.ts";
 import type { Friend, FriendLists } from "./friend-lists.ts";
 import type { Profiles } from "../users/profiles.ts";
+
+/** Those of people on the user's own list. */
+const FRIEND_RELATIONS: readonly FriendRelation[] = [
+  FriendRelation.SNS_TYPE_A_WITH_B,
+  FriendRelation.SNS_TYPE_BOTH_WAY,
+];
 
 /** Answers the friend list and changes it. New friends come through friend-requests.ts. */
 export class Friends implements Topic {
@@ -43,27 +50,34 @@ export class Friends implements Topic {
     command(
       "sns.friend_get_specified",
       { To_Account: isListOf(isId) },
-      ({ To_Account: friendIds }, { userId }) => ({
-        InfoItem: friendIds.map((friendId) => {
-          const friend = this.friendLists.find(userId, friendId);
-          return {
-            ...accountResult(friendId, friend ? ErrorCode.OK : ErrorCode.FRIEND_NOT_FOUND),
-            Relation: this.friendLists.relationOf(userId, friendId),
-            SnsProfileItem: friend ? this.tagsOf(userId, friend) : [],
-          };
-        }),
-      }),
+      ({ To_Account: friendIds }, { userId }) => {
+        const relations = this.friendLists.relationsOf(userId, friendIds);
+        return {
+          InfoItem: friendIds.map((friendId, index) => {
+            const isFriend = FRIEND_RELATIONS.includes(relations[index]);
+            const friend = isFriend ? this.friendLists.find(userId, friendId) : undefined;
+            return {
+              ...accountResult(friendId, friend ? ErrorCode.OK : ErrorCode.FRIEND_NOT_FOUND),
+              Relation: relations[index],
+              SnsProfileItem: friend ? this.tagsOf(userId, friend) : [],
+            };
+          }),
+        };
+      },
     ),
 
     command(
       "sns.friend_check",
       { To_Account: isListOf(isId) },
-      ({ To_Account: otherIds }, { userId }) => ({
-        InfoItem: otherIds.map((otherId) => ({
-          ...accountResult(otherId),
-          Relation: this.friendLists.relationOf(userId, otherId),
-        })),
-      }),
+      ({ To_Account: otherIds }, { userId }) => {
+        const relations = this.friendLists.relationsOf(userId, otherIds);
+        return {
+          InfoItem: otherIds.map((otherId, index) => ({
+            ...accountResult(otherId),
+            Relation: relations[index],
+          })),
+        };
+      },
     ),
 
     command(
