@@ -6,13 +6,13 @@ import type { TestService } from "./test-service.ts";
 type Messaging = typeof import("#messaging");
 
 /** Registers somebody and logs in with the real client, which gets modules of its own as on another device. */
-export async function enterPerson(service: TestService, name: string) {
+export async function enterPerson(service: TestService, name: string, port = service.port) {
   const session = await service.register(name);
   vi.resetModules();
   // oxlint-disable-next-line no-restricted-imports -- Here the service meets its real client.
   const messaging: Messaging = await import("#messaging");
   const { Conversation, create, EVENT, Friend, Group, MessageEnhancer } = messaging;
-  const proxyServer = `ws://ws.localhost:${service.port}`;
+  const proxyServer = `ws://ws.localhost:${port}`;
   const client = create({ SDKAppID: 1600000001, proxyServer })!;
   client.setLogLevel(4);
   client.use([Conversation, Friend, Group, MessageEnhancer]);

@@ -5,8 +5,6 @@ import { toChatError } from "../core/errors/operation-failure.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isTopic } from "../core/shared/conversation-ids.ts";
-import { getCurrentUserID } from "../core/shared/instance-options.ts";
-import { buildAndSendPacket } from "../core/shared/service-requests.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
 
@@ -33,8 +31,8 @@ export class MessageDeletion {
       if (identifiers.length > 0) {
         const target = conversationID!.slice(conversationType.length);
         await (conversationType === TYPES.CONV_C2C
-          ? deleteOneToOne(target, identifiers)
-          : deleteInGroup(target, identifiers));
+          ? this.deleteOneToOne(target, identifiers)
+          : this.deleteInGroup(target, identifiers));
       }
     } catch (error) {
       const moreMessage = `messageIdentifiers: ${JSON.stringify(identifiers)}`;
@@ -42,6 +40,22 @@ export class MessageDeletion {
     }
     this.markDeleted(messageList);
     return { code: 0, data: { messageList } };
+  }
+
+  private deleteOneToOne(peer: string, MsgKeyList: string[]): Promise<unknown> {
+    const { buildAndSendPacket, getCurrentUserID } = this.core.common;
+    return buildAndSendPacket({
+      servcmd: "openim.delete_c2c_msg_ramble",
+      data: { From_Account: getCurrentUserID(), To_Account: peer, MsgKeyList },
+    });
+  }
+
+  private deleteInGroup(GroupId: string, Seqs: string[]): Promise<unknown> {
+    const { buildAndSendPacket, getCurrentUserID } = this.core.common;
+    return buildAndSendPacket({
+      servcmd: "group_open_http_svc.delete_group_ramble_msg_by_seq",
+      data: { GroupId, Deleter_Account: getCurrentUserID(), Seqs },
+    });
   }
 
   private markDeleted(messageList: readonly ChatMessage[]): void {
@@ -83,18 +97,4 @@ function selectMessages(messages: readonly ChatMessage[]) {
 
 function identify({ conversationType, sequence, random, time }: ChatMessage): string {
   return conversationType === TYPES.CONV_C2C ? `${sequence}_${random}_${time}` : String(sequence);
-}
-
-function deleteOneToOne(peer: string, MsgKeyList: string[]): Promise<unknown> {
-  return buildAndSendPacket({
-    servcmd: "openim.delete_c2c_msg_ramble",
-    data: { From_Account: getCurrentUserID(), To_Account: peer, MsgKeyList },
-  });
-}
-
-function deleteInGroup(GroupId: string, Seqs: string[]): Promise<unknown> {
-  return buildAndSendPacket({
-    servcmd: "group_open_http_svc.delete_group_ramble_msg_by_seq",
-    data: { GroupId, Deleter_Account: getCurrentUserID(), Seqs },
-  });
 }

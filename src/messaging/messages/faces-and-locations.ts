@@ -1,6 +1,5 @@
 import type { CreateMessageOptions } from "../chat-instance.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import { getCurrentUserID } from "../core/shared/instance-options.ts";
 import type { FaceContent, LocationContent } from "../payloads.ts";
 import { ElementType } from "../protocol/index.ts";
 import type { ChatMessage, MessageOptions } from "./chat-message.ts";
@@ -43,7 +42,7 @@ export class FacesAndLocations {
   }
 
   private create(options: CreateMessageOptions<object>, element: MessageElement): ChatMessage {
-    const from = getCurrentUserID();
+    const from = this.core.common.getCurrentUserID();
     const message = this.core.message.messageFactory.createMessage({
       ...(options as MessageOptions),
       from,

@@ -2,7 +2,6 @@ import type { CreateMessageOptions } from "../chat-instance.ts";
 import { TYPES } from "../core/constants/public-types.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import { getCurrentUserID } from "../core/shared/instance-options.ts";
 import { deepCopyWithMethods } from "../core/utils/deep-copy.ts";
 import type { ChatMessage, MessageOptions } from "./chat-message.ts";
 import { REQUIRED_RECORD, REQUIRED_TEXT } from "./parameter-rules.ts";
@@ -41,7 +40,7 @@ export class Forwarding {
     if (!element) throw refuse(NOTHING_TO_FORWARD);
     if (original.type === TYPES.MSG_GRP_TIP) throw refuse(GROUP_TIP_NOT_FORWARDED);
 
-    const from = getCurrentUserID();
+    const from = this.core.common.getCurrentUserID();
     const message = this.core.message.messageFactory.createMessage({
       ...(options as MessageOptions),
       from,

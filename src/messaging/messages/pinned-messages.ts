@@ -1,8 +1,6 @@
 import { TYPES } from "../core/constants/public-types.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import { getCurrentUserID } from "../core/shared/instance-options.ts";
-import { buildAndSendPacket } from "../core/shared/service-requests.ts";
 import type { ChatResponse, UserProfile } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
 
@@ -22,6 +20,7 @@ export class PinnedMessages {
     readonly message: ChatMessage;
     readonly isPinned: boolean;
   }): Promise<ChatResponse<object>> {
+    const { buildAndSendPacket, getCurrentUserID } = this.core.common;
     const userID = getCurrentUserID();
     try {
       await (isPinned
@@ -43,7 +42,7 @@ export class PinnedMessages {
   async getPinnedGroupMessageList(
     groupID: string,
   ): Promise<ChatResponse<{ messageList: ChatMessage[] }>> {
-    const { PinnedMsgList: pins = [] } = await buildAndSendPacket({
+    const { PinnedMsgList: pins = [] } = await this.core.common.buildAndSendPacket({
       servcmd: "group_open_http_svc.get_pinned_messages",
       data: { GroupId: groupID },
     });

@@ -3,7 +3,6 @@ import { EVENT, InnerEvent, InnerEventSubType } from "../core/events/event-names
 import { oncePerItem } from "../core/events/once-per-item.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isCommunity } from "../core/shared/conversation-ids.ts";
-import { getCurrentUserID } from "../core/shared/instance-options.ts";
 import type { RevokedMessage } from "../core/stores/conversation-store.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
 import type {
@@ -55,7 +54,7 @@ class RevokeNotices {
   ): Promise<void> {
     const revoked = entries.map(({ From_Account: from, To_Account: to, ...entry }) =>
       revokeLocally(this.core, {
-        conversationID: `${TYPES.CONV_C2C}${from === getCurrentUserID() ? to : from}`,
+        conversationID: `${TYPES.CONV_C2C}${from === this.core.common.getCurrentUserID() ? to : from}`,
         from,
         sequence: entry.MsgSeq,
         random: entry.MsgRand,

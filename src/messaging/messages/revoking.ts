@@ -3,8 +3,6 @@ import { TYPES } from "../core/constants/public-types.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import { getCurrentUserID } from "../core/shared/instance-options.ts";
-import { buildAndSendPacket } from "../core/shared/service-requests.ts";
 import type { RevokeMessageAnswer } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
@@ -26,14 +24,14 @@ export class MessageRevocation {
     }
 
     try {
-      const answer = await requestRevocation(message);
+      const answer = await this.request(message);
       const code = answer.RecallRetList?.[0]?.RetCode;
       if (code) throw new ChatError({ functionName, code });
     } catch (error) {
       throw toChatError(functionName, error, { moreMessage });
     }
 
-    const revoker = getCurrentUserID();
+    const revoker = this.core.common.getCurrentUserID();
     // First where it is held: those who listen there must see that it was not revoked before.
     this.core.message.messageDataHandler.revokeMessage({
       conversationID: conversationID!,
@@ -45,25 +43,26 @@ export class MessageRevocation {
     await nameRevokers(this.core, [message]);
     return answerWithLog({ message }, moreMessage);
   }
-}
 
-function requestRevocation(message: ChatMessage): Promise<RevokeMessageAnswer> {
-  const { conversationType, from, to = "", sequence, random, time } = message;
-  return conversationType === TYPES.CONV_C2C
-    ? buildAndSendPacket({
-        servcmd: "openim.msgwithdraw",
-        data: {
-          MsgInfo: {
-            From_Account: from ?? "",
-            To_Account: to,
-            MsgSeq: sequence,
-            MsgRandom: random,
-            MsgTimeStamp: time,
+  private request(message: ChatMessage): Promise<RevokeMessageAnswer> {
+    const { buildAndSendPacket } = this.core.common;
+    const { conversationType, from, to = "", sequence, random, time } = message;
+    return conversationType === TYPES.CONV_C2C
+      ? buildAndSendPacket({
+          servcmd: "openim.msgwithdraw",
+          data: {
+            MsgInfo: {
+              From_Account: from ?? "",
+              To_Account: to,
+              MsgSeq: sequence,
+              MsgRandom: random,
+              MsgTimeStamp: time,
+            },
           },
-        },
-      })
-    : buildAndSendPacket({
-        servcmd: "group_open_http_svc.group_msg_recall",
-        data: { GroupId: to, MsgSeqList: [{ MsgSeq: sequence }] },
-      });
+        })
+      : buildAndSendPacket({
+          servcmd: "group_open_http_svc.group_msg_recall",
+          data: { GroupId: to, MsgSeqList: [{ MsgSeq: sequence }] },
+        });
+  }
 }

@@ -1,7 +1,6 @@
 import { ChatError } from "../core/errors/chat-error.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import { buildAndSendPacket } from "../core/shared/service-requests.ts";
 import type { ChatResponse } from "../records.ts";
 
 export class TextTranslator {
@@ -20,7 +19,7 @@ export class TextTranslator {
     const functionName = "translateText";
     const { store } = this.core;
     try {
-      const { CmdErrorCode: result, TargetText = [] } = await buildAndSendPacket({
+      const { CmdErrorCode: result, TargetText = [] } = await this.core.common.buildAndSendPacket({
         servcmd: "im_open_translate.ws_batch_trans_text",
         data: {
           SourceText: [...sourceTextList],

@@ -1,8 +1,6 @@
 import { ChatError } from "../core/errors/chat-error.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import { getCurrentUserID } from "../core/shared/instance-options.ts";
-import { buildAndSendPacket } from "../core/shared/service-requests.ts";
 import type { AudioContent } from "../payloads.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
@@ -31,21 +29,22 @@ export class VoiceToTextConverter {
     readonly language?: string;
   }): Promise<ChatResponse<{ result: string }>> {
     const functionName = "convertVoiceToText";
-    const address = getAudioAddress(message);
+    const address = this.getAudioAddress(message);
     const format = AUDIO_FORMAT.exec(address)?.[1];
     if (!format) throw new ChatError({ code: UNKNOWN_AUDIO_FORMAT });
 
     try {
-      const { CmdErrorCode: result, BytesResult: text = "" } = await buildAndSendPacket({
-        servcmd: "im_open_speech.ws_sentence_recognition",
-        data: {
-          BytesUrl: address,
-          BytesEngServiceType: ENGINES.get(language) ?? DEFAULT_ENGINE,
-          BytesVoiceFormat: format,
-          Uint32Sdkappid: this.core.store.get("instance")?.sdkAppId,
-          Uint64SourceType: 0,
-        },
-      });
+      const { CmdErrorCode: result, BytesResult: text = "" } =
+        await this.core.common.buildAndSendPacket({
+          servcmd: "im_open_speech.ws_sentence_recognition",
+          data: {
+            BytesUrl: address,
+            BytesEngServiceType: ENGINES.get(language) ?? DEFAULT_ENGINE,
+            BytesVoiceFormat: format,
+            Uint32Sdkappid: this.core.store.get("instance")?.sdkAppId,
+            Uint64SourceType: 0,
+          },
+        });
       if (result.ErrorCode === 0) return { code: 0, data: { result: text } };
 
       throw new ChatError({ functionName, code: result.ErrorCode, message: result.ErrorInfo });
@@ -53,10 +52,10 @@ export class VoiceToTextConverter {
       throw toChatError(functionName, error);
     }
   }
-}
 
-/** What the user has sent plays from this device, where the service can't hear it. */
-function getAudioAddress({ from, flow, payload }: ChatMessage): string {
-  const { url = "", remoteAudioUrl = "" } = payload as Partial<AudioContent>;
-  return from === getCurrentUserID() && flow === "out" ? remoteAudioUrl : url;
+  /** What the user has sent plays from this device, where the service can't hear it. */
+  private getAudioAddress({ from, flow, payload }: ChatMessage): string {
+    const { url = "", remoteAudioUrl = "" } = payload as Partial<AudioContent>;
+    return from === this.core.common.getCurrentUserID() && flow === "out" ? remoteAudioUrl : url;
+  }
 }

@@ -1,0 +1,148 @@
+import { ErrorCode } from "#messaging/protocol";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+
+import { TestLine } from "../../test-line.ts";
+import { enterPerson, type Person } from "../../test-person.ts";
+import { TestService } from "../../test-service.ts";
+
+const C2C = "C2C";
+const GROUP = "GROUP";
+const payload = { text: "Hello" };
+
+let service: TestService;
+let line: TestLine;
+let ann: Person;
+/** Ben's connection can be cut. */
+let ben: Person;
+let eve: Person;
+
+beforeAll(async () => {
+  service = await TestService.start();
+  line = await TestLine.open(service.port);
+  ann = await enterPerson(service, "annika");
+  ben = await enterPerson(service, "benjamin", line.port);
+  eve = await enterPerson(service, "evelyn");
+});
+
+afterAll(async () => {
+  await Promise.all([ann, ben, eve].map(({ client }) => client.destroy()));
+  line.close();
+  await service.stop();
+});
+
+async function write(from: Person, to: string, conversationType: string, text = "Hello") {
+  const options = { to, conversationType, payload: { text } };
+  const { data } = await from.client.sendMessage(from.client.createTextMessage(options));
+  return data.message;
+}
+
+async function historyOf({ client }: Person, conversationID: string) {
+  await vi.waitFor(() => expect(client.isReady()).toBe(true));
+  return (await client.getMessageList({ conversationID })).data.messageList;
+}
+
+/** The messages with which others' clients have heard of revocations. */
+function hearRevoked({ client }: Person): { ID?: string; revoker?: string }[] {
+  const heard: { ID?: string; revoker?: string }[] = [];
+  client.on("onMessageRevoked", ({ data }) => void heard.push(...data));
+  return heard;
+}
+
+async function conversationOf({ client }: Person, conversationID: string) {
+  return (await client.getConversationProfile(conversationID)).data.conversation;
+}
+
+test("stickers, places, quotes and forwards arrive as they were sent", async () => {
+  const { client } = ann;
+  const to = { to: ben.userID, conversationType: C2C };
+  const text = client.createTextMessage({ ...to, payload });
+  const place = { description: "Home", longitude: 10.5, latitude: 48.4 };
+  for (const message of [
+    text,
+    client.createFaceMessage({ ...to, payload: { index: 3, data: "smile" } }),
+    client.createLocationMessage({ ...to, payload: place }),
+    client.createQuoteMessage(client.createTextMessage({ ...to, payload: { text: "!" } }), text),
+    client.createForwardMessage({ ...to, payload: text }),
+  ]) {
+    await client.sendMessage(message);
+  }
+  await vi.waitFor(() => expect(ben.received).toHaveLength(5));
+  expect(ben.received).toMatchObject([
+    { type: "KOVTextElem", payload },
+    { type: "KOVFaceElem", payload: { index: 3, data: "smile" } },
+    { type: "KOVLocationElem", payload: place },
+    { quoteInfo: { msgID: text.ID } },
+    { type: "KOVTextElem", payload },
+  ]);
+});
+
+test("a message that is taken back is gone for the other, there or away", async () => {
+  const heard = hearRevoked(ben);
+  const first = await write(ann, ben.userID, C2C);
+  await ann.client.revokeMessage(first);
+  await vi.waitFor(() => expect(heard).toMatchObject([{ ID: first.ID, revoker: ann.userID }]));
+
+  const second = await write(ann, ben.userID, C2C);
+  await vi.waitFor(() => expect(ben.received.at(-1)!.ID).toBe(second.ID));
+  const { unreadCount } = await conversationOf(ben, C2C + ann.userID);
+  line.cut();
+  await ann.client.revokeMessage(second);
+  line.mend();
+  await vi.waitFor(() => expect(heard).toHaveLength(2), 15_000);
+  expect(await conversationOf(ben, C2C + ann.userID)).toMatchObject({
+    unreadCount: unreadCount - 1,
+    lastMessage: { isRevoked: true, revoker: ann.userID },
+  });
+
+  await expect(eve.client.revokeMessage(first)).rejects.toThrow();
+}, 20_000);
+
+test("a deleted message is gone for one and stays for the other", async () => {
+  await write(ann, eve.userID, C2C, "stays");
+  const message = await write(ann, eve.userID, C2C, "goes");
+  await ann.client.deleteMessage([message]);
+  expect((await conversationOf(ann, C2C + eve.userID)).lastMessage.messageForShow).toBe("stays");
+  const texts = (await historyOf(eve, C2C + ann.userID)).map(({ payload }) => payload);
+  expect(texts).toEqual([{ text: "stays" }, { text: "goes" }]);
+});
+
+test("members pin messages, and the owner takes one back", async () => {
+  const memberList = [{ userID: ben.userID }, { userID: eve.userID }];
+  const options = { name: "Choir", type: "Public", memberList };
+  const { groupID } = (await ann.client.createGroup(options)).data.group;
+  const pins: object[] = [];
+  eve.client.on("onPinnedGroupMessageUpdated", ({ data }) => void pins.push(data));
+  const heard = hearRevoked(eve);
+
+  const mention = ben.client.createTextAtMessage({
+    to: groupID,
+    conversationType: GROUP,
+    payload: { text: "Sing!", atUserList: [eve.userID] },
+  });
+  const { message } = (await ben.client.sendMessage(mention)).data;
+  await vi.waitFor(() => expect(eve.received.at(-1)?.atUserList).toEqual([eve.userID]));
+
+  await ben.client.pinGroupMessage({ groupID, message, isPinned: true });
+  await vi.waitFor(() => expect(pins).toMatchObject([{ groupID, isPinned: true }]));
+  const pinned = async () => (await ann.client.getPinnedGroupMessageList(groupID)).data.messageList;
+  expect(await pinned()).toMatchObject([
+    { payload: { text: "Sing!" }, pinnerInfo: { userID: ben.userID, nick: "benjamin" } },
+  ]);
+
+  const [held] = await pinned();
+  await expect(eve.client.revokeMessage(eve.received.at(-1)!)).rejects.toMatchObject({
+    code: ErrorCode.NOT_ALLOWED,
+  });
+  await ann.client.revokeMessage(held);
+  await vi.waitFor(() => expect(heard).toMatchObject([{ ID: message.ID, revoker: ann.userID }]));
+  await vi.waitFor(() => expect(pins).toHaveLength(2));
+  expect(await pinned()).toEqual([]);
+});
+
+test("what can't be translated is refused with a text for people", async () => {
+  const options = { sourceTextList: ["漢語"], sourceLanguage: "auto", targetLanguage: "zh" };
+  expect((await ann.client.translateText(options)).data.translatedTextList).toEqual(["汉语"]);
+  await expect(
+    ann.client.translateText({ ...options, targetLanguage: "en" }),
+  ).rejects.toMatchObject({ code: ErrorCode.TRANSLATION_UNAVAILABLE });
+});
