@@ -21,18 +21,21 @@ it("lets whoever asks for a lot wait for the others, who get as much time", () =
       done.push(work);
     });
 
-  for (const work of ["first", "second", "third"]) ask("greedy", work, 20);
+  for (const work of ["first", "second", "third"]) ask("greedy", work, 30);
   ask("anna", "Hello", 1);
   expect(done).toEqual(["first", "Hello"]);
 
   vi.advanceTimersByTime(1);
   expect(done.at(-1)).toBe("second");
-  vi.advanceTimersByTime(18);
+  vi.advanceTimersByTime(28);
   expect(done.at(-1)).toBe("second");
   vi.advanceTimersByTime(2);
   expect(done.at(-1)).toBe("third");
 
-  now += 100;
+  for (let period = 0; period < 5; period++) {
+    now += 100;
+    ask("anna", "Hello", 0);
+  }
   ask("greedy", "later", 1);
   expect(done.at(-1)).toBe("later");
 });

@@ -1,5 +1,5 @@
 /** Whoever has taken more than this of the service's time lately waits for everybody else. */
-const FREE_MS = 10;
+const FREE_MS = 20;
 const PERIOD_MS = 100;
 
 /** What a request brings may have to be written, which keeps the disk from others for about this long. */
@@ -47,16 +47,25 @@ export class Turns {
     const now = performance.now();
     if (now >= this.periodEnd) {
       this.periodEnd = now + PERIOD_MS;
-      this.spent = new Map();
+      // What was long ago counts less and less.
+      const halves = [...this.spent].map(([name, spent]) => [name, spent / 2] as const);
+      this.spent = new Map(halves.filter(([, spent]) => spent > 1));
     }
     return (this.spent.get(who) ?? 0) > FREE_MS;
   }
 
   private doNext(): void {
-    const taken = this.do(this.waiting.shift()!);
+    const taken = this.do(this.takeModest());
     const hasMore = this.waiting.length > 0;
     this.timer = hasMore
       ? setTimeout(() => this.doNext(), Math.max(taken, MIN_REST_MS))
       : undefined;
+  }
+
+  /** Of those who wait, whoever has taken least comes next. */
+  private takeModest(): Turn {
+    const spent = this.waiting.map(({ who }) => this.spent.get(who) ?? 0);
+    const [turn] = this.waiting.splice(spent.indexOf(Math.min(...spent)), 1);
+    return turn;
   }
 }
