@@ -147,6 +147,21 @@ export interface OwnMembership {
   memberCustomField?: CustomField[];
 }
 
+/** Somebody in a group. */
+export interface GroupMemberProfile {
+  userID: string;
+  avatar: string;
+  nick: string;
+  role: GroupRole | "";
+  /** Times are seconds. */
+  joinTime: number | "";
+  nameCard: string;
+  /** Until when the member may not write. */
+  muteUntil: number;
+  memberCustomField: CustomField[];
+  isOnline: boolean;
+}
+
 export interface CustomField {
   readonly key: string;
   readonly value: string;

@@ -46,7 +46,7 @@ function say(userId: string, GroupId: string): number {
 function membersOf(GroupId: string) {
   const request = { GroupId, Limit: 100, Offset: 0 };
   const { answer } = messaging.ask("anna", "group_open_http_svc.get_group_member_info", request);
-  return answer.MemberList.map(({ Member_Account, Role }) => `${Member_Account} ${Role}`);
+  return answer.MemberList!.map(({ Member_Account, Role }) => `${Member_Account} ${Role}`);
 }
 
 describe("groups", () => {

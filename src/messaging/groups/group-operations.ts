@@ -4,6 +4,8 @@ import type { GroupAdministration } from "./group-administration.ts";
 import type { GroupProfiles } from "./group-profiles.ts";
 import type { GroupMembership, JoinGroupOptions } from "./joining-and-leaving.ts";
 import type { JoinedGroups } from "./joined-groups.ts";
+import type { GroupMemberChanges } from "./members/member-changes.ts";
+import type { GroupMemberList } from "./members/member-list.ts";
 
 /** What the client can do with groups once the plug-in `Group` is installed. */
 export interface GroupOperations
@@ -15,7 +17,17 @@ export interface GroupOperations
       GroupAdministration,
       "createGroup" | "searchGroupByID" | "updateGroupProfile" | "changeGroupOwner"
     >,
-    Pick<GroupApplications, "getGroupApplicationList" | "handleGroupApplication"> {
+    Pick<GroupApplications, "getGroupApplicationList" | "handleGroupApplication">,
+    Pick<GroupMemberList, "getGroupMemberList" | "getGroupMemberProfile">,
+    Pick<
+      GroupMemberChanges,
+      | "addGroupMember"
+      | "deleteGroupMember"
+      | "setGroupMemberMuteTime"
+      | "setGroupMemberRole"
+      | "setGroupMemberNameCard"
+      | "setGroupMemberCustomField"
+    > {
   joinGroup(
     options: JoinGroupOptions,
   ): Promise<ChatResponse<{ status: string; group: GroupProfile }>>;

@@ -74,6 +74,29 @@ export class GroupPlugin {
       apiNames: ["getGroupApplicationList", "handleGroupApplication"],
       load: async () => new (await import("./applications.ts")).GroupApplications(core, groups),
     });
+    this.registerMemberOperations(core);
+  }
+
+  private registerMemberOperations(core: PluginCore): void {
+    const { groupDataHandler: groups, isWithoutLiveGroups: matcher } = this;
+    const loadList = async () =>
+      new (await import("./members/member-list.ts")).GroupMemberList(core, groups);
+    const loadChanges = async () =>
+      new (await import("./members/member-changes.ts")).GroupMemberChanges(core, groups);
+    const { registerLateApi } = core.helper;
+    registerLateApi({ apiNames: ["getGroupMemberList"], load: loadList, matcher });
+    registerLateApi({ apiNames: ["getGroupMemberProfile"], load: loadList });
+    registerLateApi({ apiNames: ["deleteGroupMember"], load: loadChanges, matcher });
+    registerLateApi({
+      apiNames: [
+        "addGroupMember",
+        "setGroupMemberMuteTime",
+        "setGroupMemberRole",
+        "setGroupMemberNameCard",
+        "setGroupMemberCustomField",
+      ],
+      load: loadChanges,
+    });
   }
 
   private installSubPlugin(core: PluginCore, subPlugin: SubPlugin): void {

@@ -28,7 +28,8 @@ export interface GroupMemberRecord {
 export interface GroupMembersAnswer {
   /** All members. */
   MemberNum: number;
-  MemberList: GroupMemberRecord[];
+  /** Some services leave out an empty one. */
+  MemberList?: GroupMemberRecord[];
   /** Empty at the end. */
   Next?: string;
 }
@@ -42,7 +43,7 @@ export interface SomeGroupMembersRequest {
 }
 
 export interface SomeGroupMembersAnswer {
-  MemberList: GroupMemberRecord[];
+  MemberList?: GroupMemberRecord[];
 }
 
 /** `Result` for each user who should be added. */
@@ -60,7 +61,7 @@ export interface AddGroupMembersRequest {
 }
 
 export interface AddGroupMembersAnswer {
-  MemberList: { Member_Account: string; Result: number }[];
+  MemberList?: { Member_Account: string; Result: number }[];
 }
 
 export interface RemoveGroupMembersRequest {
