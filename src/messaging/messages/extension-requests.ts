@@ -76,7 +76,7 @@ export class ExtensionRequests {
       Seq: known.sequenceOf(key),
     }));
     try {
-      const answer = await askAboutMessage("set_key_values", message, {
+      const answer = await askAboutMessage(this.core, "set_key_values", message, {
         OperateType: type,
         ExtensionList,
       });
@@ -99,7 +99,7 @@ export class ExtensionRequests {
 
   /** The service may give them in several pages. */
   private async fetch(message: ChatMessage, start: number | undefined): Promise<void> {
-    const answer = await askAboutMessage("get_key_values", message, { StartSeq: start });
+    const answer = await askAboutMessage(this.core, "get_key_values", message, { StartSeq: start });
     if (!answer) return;
 
     const known = this.extensions.of(message.ID);

@@ -1,5 +1,5 @@
 import { TYPES } from "../core/constants/public-types.ts";
-import { buildAndSendPacket } from "../core/shared/service-requests.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
 import type {
   AnswerBody,
   C2cMessageAddress,
@@ -20,13 +20,14 @@ type Command<Method extends MessageMethod> = `openim_msg_ext_http_svc.${Method}`
 
 /** Resolves with nothing for messages that are neither between two people nor in a group. */
 export async function askAboutMessage<Method extends MessageMethod>(
+  { common }: PluginCore,
   method: Method,
   message: ChatMessage,
   details: Omit<CommandRequest<Command<Method>>, keyof C2cMessageAddress>,
 ): Promise<AnswerBody<Command<Method>> | undefined> {
   const { conversationType, from, to, sequence } = message;
   const ask = (name: string, address: object) =>
-    buildAndSendPacket({
+    common.buildAndSendPacket({
       servcmd: `openim_msg_ext_http_svc.${name}` as Command<Method>,
       data: { ...address, ...details } as CommandRequest<Command<Method>>,
     });

@@ -1,8 +1,7 @@
 import { answerWithLog } from "../core/api/logged-answer.ts";
 import { TYPES } from "../core/constants/public-types.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
-import { getCurrentUserID } from "../core/shared/instance-options.ts";
-import { buildAndSendPacket } from "../core/shared/service-requests.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
 import type { ReactionsAnswer } from "../protocol/index.ts";
 import type { ChatResponse, MessageReaction, UserProfile } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
@@ -19,15 +18,18 @@ interface ReactionsOfMessage {
 
 /** Adds, removes and looks up reactions to messages. */
 export class ReactionRequests {
-  constructor(private readonly reactions: Reactions) {}
+  constructor(
+    private readonly core: PluginCore,
+    private readonly reactions: Reactions,
+  ) {}
 
   async addMessageReaction(
     message: ChatMessage,
     reactionID: string,
   ): Promise<ChatResponse<undefined>> {
-    const reaction = { Reaction: reactionID, Add_Account: [getCurrentUserID()] };
+    const reaction = { Reaction: reactionID, Add_Account: [this.core.common.getCurrentUserID()] };
     return this.change("addMessageReaction", message, reactionID, () =>
-      askAboutMessage("reaction_add", message, reaction),
+      askAboutMessage(this.core, "reaction_add", message, reaction),
     );
   }
 
@@ -35,9 +37,9 @@ export class ReactionRequests {
     message: ChatMessage,
     reactionID: string,
   ): Promise<ChatResponse<undefined>> {
-    const reaction = { Reaction: reactionID, Del_Account: [getCurrentUserID()] };
+    const reaction = { Reaction: reactionID, Del_Account: [this.core.common.getCurrentUserID()] };
     return this.change("removeMessageReaction", message, reactionID, () =>
-      askAboutMessage("reaction_del", message, reaction),
+      askAboutMessage(this.core, "reaction_del", message, reaction),
     );
   }
 
@@ -54,7 +56,7 @@ export class ReactionRequests {
     readonly count?: number;
   }): Promise<ChatResponse<{ userList: UserProfile[]; nextSeq: number; isCompleted: boolean }>> {
     try {
-      const answer = await askAboutMessage("reaction_iterate", message, {
+      const answer = await askAboutMessage(this.core, "reaction_iterate", message, {
         Reaction: reactionID,
         NextSeq: nextSeq,
         Count: count && Math.min(count, MAX_USERS_PER_PAGE),
@@ -100,6 +102,7 @@ export class ReactionRequests {
     Count: number,
     messageIDs: Map<string | number | undefined, string>,
   ): Promise<ReactionsAnswer> {
+    const { buildAndSendPacket } = this.core.common;
     const [{ conversationType, from, to = "" }] = messages;
     if (conversationType === TYPES.CONV_C2C) {
       for (const message of messages) messageIDs.set(messageKeyOf(message), message.ID);

@@ -16,7 +16,8 @@ export function installReactions(core: PluginCore): void {
       "getMessageReactions",
       "getAllUserListOfMessageReaction",
     ],
-    load: async () => new (await import("./reaction-requests.ts")).ReactionRequests(reactions),
+    load: async () =>
+      new (await import("./reaction-requests.ts")).ReactionRequests(core, reactions),
   });
 
   const reactionOfMessage = [

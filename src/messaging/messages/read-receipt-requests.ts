@@ -2,8 +2,7 @@ import { TYPES } from "../core/constants/public-types.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
 import { ERROR_CODE } from "../core/errors/error-codes.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
-import { getCurrentUserID } from "../core/shared/instance-options.ts";
-import { buildAndSendPacket } from "../core/shared/service-requests.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
 
@@ -22,12 +21,14 @@ interface ReadMembers {
 
 /** Tells senders that their messages were read, and asks who has read the user's own. */
 export class ReadReceiptRequests {
+  constructor(private readonly core: PluginCore) {}
+
   /** All messages are of one conversation. */
   async sendMessageReadReceipt(
     messageList: readonly ChatMessage[],
   ): Promise<ChatResponse<Record<never, never>>> {
     const functionName = "sendMessageReadReceipt";
-    const userID = getCurrentUserID();
+    const userID = this.core.common.getCurrentUserID();
     const awaited = messageList.filter(
       ({ needReadReceipt, from }) => needReadReceipt && from !== userID,
     );
@@ -36,7 +37,7 @@ export class ReadReceiptRequests {
     }
 
     try {
-      await sendReceipts(awaited);
+      await this.sendReceipts(awaited);
       return { code: 0, data: {} };
     } catch (error) {
       const moreMessage = `peerAccount:${awaited[0].conversationID}`;
@@ -48,7 +49,7 @@ export class ReadReceiptRequests {
   async getMessageReadReceiptList(
     messageList: readonly ChatMessage[],
   ): Promise<ChatResponse<{ messageList: ChatMessage[] }>> {
-    const userID = getCurrentUserID();
+    const userID = this.core.common.getCurrentUserID();
     const isInGroup = messageList[0].conversationType === TYPES.CONV_GROUP;
     const ownMessages = messageList.filter(
       ({ needReadReceipt, from, status }) =>
@@ -56,7 +57,7 @@ export class ReadReceiptRequests {
     );
     if (ownMessages.length > 0) {
       try {
-        await updateNumbers(ownMessages);
+        await this.updateNumbers(ownMessages);
       } catch (error) {
         throw toChatError("getMessageReadReceiptList", error);
       }
@@ -76,7 +77,7 @@ export class ReadReceiptRequests {
     readonly count?: number;
   }): Promise<ChatResponse<ReadMembers>> {
     try {
-      const answer = await buildAndSendPacket({
+      const answer = await this.core.common.buildAndSendPacket({
         servcmd: "group_open_http_svc.get_group_msg_receipt_detail",
         data: {
           MsgSeq: message.sequence,
@@ -101,50 +102,51 @@ export class ReadReceiptRequests {
       throw toChatError("getGroupMessageReadMemberList", error);
     }
   }
-}
 
-async function sendReceipts(messages: readonly ChatMessage[]): Promise<void> {
-  const [first] = messages;
-  if (first.conversationType !== TYPES.CONV_C2C) {
-    const MsgSeqList = messages.map(({ sequence }) => ({ MsgSeq: sequence }));
+  private async sendReceipts(messages: readonly ChatMessage[]): Promise<void> {
+    const { buildAndSendPacket } = this.core.common;
+    const [first] = messages;
+    if (first.conversationType !== TYPES.CONV_C2C) {
+      const MsgSeqList = messages.map(({ sequence }) => ({ MsgSeq: sequence }));
+      await buildAndSendPacket({
+        servcmd: "group_open_http_svc.group_msg_receipt",
+        data: { GroupId: groupIDOf(first), MsgSeqList },
+      });
+      return;
+    }
+
     await buildAndSendPacket({
-      servcmd: "group_open_http_svc.group_msg_receipt",
-      data: { GroupId: groupIDOf(first), MsgSeqList },
+      servcmd: "openim.c2c_msg_read_receipt",
+      data: {
+        Peer_Account: first.conversationID!.slice(TYPES.CONV_C2C.length),
+        C2CMsgInfo: messages.map((message) => ({
+          From_Account: message.from ?? "",
+          To_Account: message.to ?? "",
+          MsgSeq: message.sequence,
+          MsgRandom: message.random,
+          MsgTime: message.time,
+          MsgClientTime: message.clientTime,
+        })),
+      },
     });
-    return;
   }
 
-  await buildAndSendPacket({
-    servcmd: "openim.c2c_msg_read_receipt",
-    data: {
-      Peer_Account: first.conversationID!.slice(TYPES.CONV_C2C.length),
-      C2CMsgInfo: messages.map((message) => ({
-        From_Account: message.from ?? "",
-        To_Account: message.to ?? "",
-        MsgSeq: message.sequence,
-        MsgRandom: message.random,
-        MsgTime: message.time,
-        MsgClientTime: message.clientTime,
-      })),
-    },
-  });
-}
+  private async updateNumbers(messages: readonly ChatMessage[]): Promise<void> {
+    const { GroupMsgReceiptList: receipts } = await this.core.common.buildAndSendPacket({
+      servcmd: "group_open_http_svc.get_group_msg_receipt",
+      data: {
+        GroupId: groupIDOf(messages[0]),
+        MsgSeqList: messages.map(({ sequence }) => ({ MsgSeq: sequence })),
+      },
+    });
+    const messagesBySequence = new Map(messages.map((message) => [message.sequence, message]));
+    for (const { Code, MsgSeq, ReadNum, UnreadNum } of receipts) {
+      const message = messagesBySequence.get(MsgSeq);
+      if (Code !== 0 || !message) continue;
 
-async function updateNumbers(messages: readonly ChatMessage[]): Promise<void> {
-  const { GroupMsgReceiptList: receipts } = await buildAndSendPacket({
-    servcmd: "group_open_http_svc.get_group_msg_receipt",
-    data: {
-      GroupId: groupIDOf(messages[0]),
-      MsgSeqList: messages.map(({ sequence }) => ({ MsgSeq: sequence })),
-    },
-  });
-  const messagesBySequence = new Map(messages.map((message) => [message.sequence, message]));
-  for (const { Code, MsgSeq, ReadNum, UnreadNum } of receipts) {
-    const message = messagesBySequence.get(MsgSeq);
-    if (Code !== 0 || !message) continue;
-
-    const numbers = { readCount: ReadNum, unreadCount: UnreadNum };
-    message.readReceiptInfo = { ...message.readReceiptInfo, ...numbers };
+      const numbers = { readCount: ReadNum, unreadCount: UnreadNum };
+      message.readReceiptInfo = { ...message.readReceiptInfo, ...numbers };
+    }
   }
 }
 

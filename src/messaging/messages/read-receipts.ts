@@ -16,7 +16,7 @@ export function installReadReceipts(core: PluginCore): void {
       "getMessageReadReceiptList",
       "getGroupMessageReadMemberList",
     ],
-    load: async () => new (await import("./read-receipt-requests.ts")).ReadReceiptRequests(),
+    load: async () => new (await import("./read-receipt-requests.ts")).ReadReceiptRequests(core),
   });
 
   const messageList = [{ key: "messageList", ...REQUIRED_LIST }];

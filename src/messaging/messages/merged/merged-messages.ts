@@ -2,8 +2,6 @@ import type { CreateMessageOptions } from "../../chat-instance.ts";
 import { TYPES } from "../../core/constants/public-types.ts";
 import { toChatError } from "../../core/errors/operation-failure.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
-import { getCurrentUserID } from "../../core/shared/instance-options.ts";
-import { buildAndSendPacket } from "../../core/shared/service-requests.ts";
 import { deepCopyWithMethods } from "../../core/utils/deep-copy.ts";
 import type { MergerContent } from "../../payloads.ts";
 import type { ChatResponse } from "../../records.ts";
@@ -50,7 +48,7 @@ export class MergedMessages {
     const { messageList, abstractList = [], ...content } = payload;
     const message = this.core.message.messageFactory.createMessage({
       ...(options as MessageOptions),
-      from: getCurrentUserID(),
+      from: this.core.common.getCurrentUserID(),
     });
     message.setRelayFlag(true);
     message.setElement(
@@ -87,7 +85,7 @@ export class MergedMessages {
     const payload = message.payload as Partial<MergerContent>;
     const { downloadKey = "" } = payload;
     try {
-      const answer = await buildAndSendPacket({
+      const answer = await this.core.common.buildAndSendPacket({
         servcmd: "im_long_msg.get_relay_json_msg",
         data: { JsonMsgKey: downloadKey },
       });
@@ -108,7 +106,7 @@ export class MergedMessages {
   private async moveToService(message: ChatMessage): Promise<ChatMessage | undefined> {
     const { content } = message.getElements()![0] as MergerElement;
     try {
-      const { JsonMsgKey, PbMsgKey } = await buildAndSendPacket({
+      const { JsonMsgKey, PbMsgKey } = await this.core.common.buildAndSendPacket({
         servcmd: "im_long_msg.save_relay_json_msg",
         data: { MsgList: content.messageList.map((item) => item.toWire()) },
       });
