@@ -11,7 +11,7 @@ import project from "./package.json" with { type: "json" };
 const BUILD_ID = (process.env.BUILD_ID ??= Date.now().toString(36));
 
 /** What `npm run dev` leaves to the service beside it. */
-const SERVICE_PATHS = "^/(api|binfo|im|info|test|v3)(/|\\?|$)";
+const SERVICE_PATHS = "^/(api|binfo|files|im|info|test|v3)(/|\\?|$)";
 const SERVICE_ADDRESS = `http://127.0.0.1:${process.env.PORT ?? 8787}`;
 
 /**

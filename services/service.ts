@@ -49,7 +49,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
   const messaging = createMessaging(
     database,
     accounts,
-    () => `http://${FILE_HOST}:${portOf(webServer.address())}`,
+    () => `http://${FILE_HOST}:${settings.pagePort || portOf(webServer.address())}`,
   );
   const { profiles, permissions, logIns, status, pushes, commands } = messaging;
 
