@@ -12,6 +12,10 @@ const MESSAGES_UNDER_WAY = 50;
 const ANSWERED_BEFORE_KILL = 400;
 const PAGE_SIZE = 20;
 
+const GROUP_MESSAGE_COUNT = 400;
+const REVOKED_BEFORE_KILL = 100;
+const MESSAGES_PER_NEWCOMER = 20;
+
 const UPLOAD_COUNT = 40;
 const UPLOAD_REPEATS = 200_000;
 
@@ -92,6 +96,77 @@ test("a service that is killed has lost no message that it answered, and doubled
     );
     expect(await readHistory(back, writer.userID)).toEqual(numbers);
     for (const open of [client, back, again]) open.close();
+  } finally {
+    await service.stop();
+  }
+});
+
+test("a service that is killed keeps what it answered in a group: messages, recalls and members", async () => {
+  const service = await LocalService.start();
+  try {
+    const owner = await register(service, "owner");
+    const client = await logIn(service, owner);
+    const newcomers = await Promise.all(
+      Array.from({ length: GROUP_MESSAGE_COUNT / MESSAGES_PER_NEWCOMER }, (_, index) =>
+        register(service, `newcomer${index}`),
+      ),
+    );
+    const { GroupId } = await client.ask("group_open_http_svc.create_group", {
+      Name: "Team",
+      Type: "Public",
+    });
+
+    const sent = new Set<number>();
+    const revoked = new Set<number>();
+    const members = new Set<string>();
+    const writeAndRevoke = async (number: number) => {
+      const { MsgSeq } = await client.ask("group_open_http_svc.send_group_msg", {
+        From_Account: owner.userID,
+        GroupId,
+        Random: number,
+        ClientSeq: number,
+        MsgClientTime: 1_700_000_000,
+        MsgBody: [{ MsgType: "KOVTextElem", MsgContent: { Text: String(number) } }],
+      });
+      sent.add(MsgSeq);
+      const MsgSeqList = [{ MsgSeq }];
+      await client.ask("group_open_http_svc.group_msg_recall", { GroupId, MsgSeqList });
+      revoked.add(MsgSeq);
+    };
+    const add = async ({ userID }: Session) => {
+      const MemberList = [{ Member_Account: userID }];
+      await client.ask("group_open_http_svc.add_group_member", { GroupId, MemberList });
+      members.add(userID);
+    };
+
+    const numbers = Array.from({ length: GROUP_MESSAGE_COUNT }, (_, index) => index).values();
+    await new Promise<void>((resolve) => {
+      const goOn = async () => {
+        for (const number of numbers) {
+          if (number % MESSAGES_PER_NEWCOMER === 0) {
+            await add(newcomers[number / MESSAGES_PER_NEWCOMER]);
+          }
+          await writeAndRevoke(number);
+          if (revoked.size >= REVOKED_BEFORE_KILL) resolve();
+        }
+      };
+      for (let underWay = 0; underWay < MESSAGES_PER_NEWCOMER; underWay++) void goOn();
+    });
+    await service.pause("SIGKILL");
+    expect(revoked.size).toBeLessThan(GROUP_MESSAGE_COUNT);
+    await service.resume();
+
+    const back = await logIn(service, owner);
+    for (const MsgSeq of sent) {
+      const request = { GroupId, ReqMsgNumber: 1, ReqMsgSeqList: [MsgSeq] };
+      const { RspMsgList } = await back.ask("group_open_http_svc.group_msg_get", request);
+      expect(RspMsgList).toMatchObject([{ MsgSeq, ...(revoked.has(MsgSeq) && { IsPlaceMsg: 2 }) }]);
+    }
+    const page = { GroupId, Limit: 100, Offset: 0 };
+    const { MemberList = [] } = await back.ask("group_open_http_svc.get_group_member_info", page);
+    const kept = MemberList.map(({ Member_Account }) => Member_Account);
+    expect(kept).toEqual(expect.arrayContaining([...members]));
+    for (const open of [client, back]) open.close();
   } finally {
     await service.stop();
   }
