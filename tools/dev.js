@@ -18,10 +18,10 @@ if ("on" in serviceBuild) await firstBuild(serviceBuild);
 const server = await createServer();
 await server.listen();
 server.printUrls();
-const { port } = /** @type {import("node:net").AddressInfo} */ (server.httpServer?.address());
+const { port } = new URL(server.resolvedUrls?.local[0] ?? "");
 
 const service = spawn(process.execPath, ["--watch", "dist/service/index.js"], {
-  env: { ...process.env, PAGE_PORT: String(port) },
+  env: { ...process.env, PAGE_PORT: port },
   stdio: "inherit",
 });
 for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.exit());
