@@ -1,5 +1,11 @@
 import type { JsonRecord } from "#common";
-import { ElementType, FriendAddType, FriendResponse, KickType } from "#messaging/protocol";
+import {
+  ElementType,
+  FriendAddType,
+  FriendResponse,
+  GroupType,
+  KickType,
+} from "#messaging/protocol";
 import { jsonReply, type AccountServices } from "./accounts/routes.ts";
 import type { ClientRequests } from "./messaging/client-requests.ts";
 import { NO_INSTANCE } from "./messaging/call.ts";
@@ -19,6 +25,7 @@ export class TestHooks {
     ["refuse-login", (body) => this.refuseLogIn(body)],
     ["send-text", (body) => this.sendText(body)],
     ["befriend", (body) => this.befriend(...pair(body))],
+    ["create-group", (body) => this.createGroup(body)],
   ]);
 
   private sentCount = 0;
@@ -84,6 +91,16 @@ export class TestHooks {
       ResponseFriendItem: [
         { To_Account: userId, ResponseAction: FriendResponse.SNS_APPLICATION_AGREE_AND_ADD },
       ],
+    });
+  }
+
+  /** A public group of two. */
+  private createGroup(body: JsonRecord): void {
+    const [owner, member] = pair(body);
+    this.run(owner, "group_open_http_svc.create_group", {
+      Name: text(body, "name"),
+      Type: GroupType.GRP_PUBLIC,
+      MemberList: [{ Member_Account: member }],
     });
   }
 
