@@ -46,6 +46,19 @@ const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | st
   [2481, { chinese: "直播群消息不能修改", english: "Messages of live groups can't be changed" }],
   [2500, { chinese: "会话不存在", english: "The conversation doesn't exist" }],
   [2501, { chinese: "用户或群组不存在", english: "The user or group doesn't exist" }],
+  [2600, { chinese: "群类型无效", english: "There are no groups of this type" }],
+  [2602, { chinese: "群 ID 与群类型不符", english: "The group ID doesn't fit the type of group" }],
+  [2603, { chinese: "群组不存在", english: "There is no such group" }],
+  [2620, { chinese: "直播群不能转让", english: "A live group can't be handed on" }],
+  [2621, { chinese: "您已是群主", english: "You are the owner already" }],
+  [2623, { chinese: "您不在该群组中", english: "You are not in this group" }],
+  [2660, { chinese: "加入群组失败", english: "Joining the group failed" }],
+  [2661, { chinese: "直播群不能邀请成员", english: "Nobody can be invited to a live group" }],
+  [2681, { chinese: "只有群主可以设置成员角色", english: "Only the owner gives roles" }],
+  [2683, { chinese: "成员角色无效", english: "There is no such role" }],
+  [2684, { chinese: "不能修改自己的角色", english: "You can't change your own role" }],
+  [2685, { chinese: "不能禁言自己", english: "You can't mute yourself" }],
+  [2687, { chinese: "直播群不支持该操作", english: "Live groups don't support this" }],
   [2801, { chinese: "网络超时，请稍后重试", english: "The network is slow. Please try again" }],
   [2995, { chinese: "不支持的业务命令", english: "This business command isn't allowed" }],
   [
@@ -124,6 +137,14 @@ const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | st
   [
     ErrorCode.EXTENSION_CHANGED,
     { chinese: "内容已被他人修改，请重试", english: "Somebody else has changed this" },
+  ],
+  [
+    ErrorCode.GROUP_VALUE_CHANGED,
+    { chinese: "内容已被他人修改，请重试", english: "Somebody else has changed this" },
+  ],
+  [
+    ErrorCode.TOO_MANY_GROUP_VALUES,
+    { chinese: "群属性或群计数器数量已达上限", english: "The group keeps too many values" },
   ],
   [
     ErrorCode.TOO_MANY_EXTENSIONS,

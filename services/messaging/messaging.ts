@@ -11,6 +11,8 @@ import { ReadState } from "./conversations/read-state.ts";
 import { RemindTypes } from "./conversations/remind-types.ts";
 import { Deliveries } from "./deliveries.ts";
 import { GroupApplications } from "./groups/applications.ts";
+import { GroupAttributes } from "./groups/group-attributes.ts";
+import { GroupCounters } from "./groups/group-counters.ts";
 import { GroupMembers } from "./groups/group-members.ts";
 import { GroupNews } from "./groups/group-news.ts";
 import { GroupProfiles } from "./groups/group-profiles.ts";
@@ -34,6 +36,7 @@ import { MessageRevocation } from "./messages/revoking.ts";
 import { StoredMessages } from "./messages/stored-messages.ts";
 import { Translation } from "./messages/translating.ts";
 import { VoiceToText } from "./messages/voice-to-text.ts";
+import { Streams } from "./messages/streams.ts";
 import { Blacklist } from "./friends/blacklist.ts";
 import { FriendGroups } from "./friends/friend-groups.ts";
 import { FriendLists } from "./friends/friend-lists.ts";
@@ -101,9 +104,34 @@ export function createMessaging(
   const files = new StoredFiles(database);
   const uploads = new Uploads(files, fileAddress);
 
+  const oneToOneMessages = new OneToOneMessages(
+    positions,
+    profiles,
+    permissions,
+    conversations,
+    messages,
+  );
+  const groupMessages = new GroupMessages(
+    positions,
+    profiles,
+    groups,
+    conversations,
+    messages,
+    mentions,
+  );
+
   const commands = new CommandTable(database, [
-    new OneToOneMessages(positions, profiles, permissions, conversations, messages),
-    new GroupMessages(positions, profiles, groups, conversations, messages, mentions),
+    oneToOneMessages,
+    groupMessages,
+    new Streams(
+      database,
+      profiles,
+      conversations,
+      messages,
+      oneToOneMessages,
+      groupMessages,
+      logIns,
+    ),
     new MessageHistory(positions, profiles, groups, conversations, messages),
     new OfflineMessages(database, positions, deliveries, profiles, conversations, mentions),
     new MessageModification(permissions, groups, conversations, messages),
@@ -132,6 +160,8 @@ export function createMessaging(
     new GroupProfiles(positions, conversations, messages, groups, membership, groupNews),
     new GroupMembers(conversations, status, groups, membership, applications, groupNews),
     applications,
+    new GroupAttributes(database, groups, groupNews),
+    new GroupCounters(database, groups, groupNews),
     profiles,
     new Friends(profiles, friendLists, friendGroups),
     new FriendRequests(

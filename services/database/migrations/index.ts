@@ -8,6 +8,8 @@ import pinnedMessages from "./0007-pinned-messages.sql?raw";
 import reactionsAndReaders from "./0008-reactions-and-readers.sql?raw";
 import mergedMessages from "./0009-merged-messages.sql?raw";
 import messageExtensions from "./0010-message-extensions.sql?raw";
+import groupValues from "./0011-group-values.sql?raw";
+import streams from "./0012-streams.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -21,4 +23,6 @@ export const migrations: readonly string[] = [
   reactionsAndReaders,
   mergedMessages,
   messageExtensions,
+  groupValues,
+  streams,
 ];
