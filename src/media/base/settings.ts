@@ -1,0 +1,58 @@
+import { isThisMachine } from "#common";
+
+/** Everything is served from where the page came from, unless an app sets other hosts. */
+const PAGE_HOST = globalThis.location?.host ?? "localhost";
+const PAGE_ORIGIN = globalThis.location?.origin ?? "http://localhost";
+
+export const BASE_HOST = PAGE_HOST;
+export const SECOND_HOST = PAGE_HOST;
+export const THIRD_HOST = PAGE_HOST;
+export const BASE_DOC_URL = `https://${BASE_HOST}/qvmr/webrtc/doc`;
+export const DOC_URL = `${BASE_DOC_URL}/zh-cn/`;
+export const CLOUD_CONSOLE_URL = PAGE_ORIGIN;
+
+/** Where the client asks before a join. */
+export const SCHEDULE_DOMAIN = {
+  MAIN: PAGE_HOST,
+  BACKUP: PAGE_HOST,
+  MAIN_OVERSEA: PAGE_HOST,
+  BACKUP_OVERSEA: PAGE_HOST,
+  MAIN_OVERSEA_BACKUP: PAGE_HOST,
+};
+
+/** Whole addresses, with their scheme. */
+export const LOGGER_DOMAIN = PAGE_ORIGIN;
+export const LOGGER_DOMAIN_OVERSEA = PAGE_ORIGIN;
+
+/** Takes the place of both report addresses once it is set. */
+export let loggerProxy = "";
+
+export function setLoggerProxy(address: string): void {
+  loggerProxy = address;
+}
+
+/** What is added to the signal address, for tries with a service. */
+export const extraSignalParams: Partial<
+  Record<
+    "autoTest" | "relayInnerIp" | "relayOuterIp" | "mcd" | "newRelay" | "clientIp",
+    string | number
+  >
+> = {};
+
+/** False on a page that this machine serves in the clear: only there do browsers give devices without TLS. */
+export const isSecure = !(
+  globalThis.location?.protocol === "http:" && isThisMachine(globalThis.location.hostname)
+);
+
+/** "http" or "https" for a host, with its port: a signature never crosses a network in the clear. */
+export function getWebScheme(host: string): "http" | "https" {
+  return canBePlain(host) ? "http" : "https";
+}
+
+export function getSocketScheme(host: string): "ws" | "wss" {
+  return canBePlain(host) ? "ws" : "wss";
+}
+
+function canBePlain(host: string): boolean {
+  return !isSecure && isThisMachine(host.replace(/:\d+$/, ""));
+}
