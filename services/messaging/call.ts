@@ -1,4 +1,4 @@
-import type { PushItem } from "#messaging/protocol";
+import type { PushItem, StreamBody } from "#messaging/protocol";
 
 /** Who acts. */
 export interface Caller {
@@ -18,7 +18,7 @@ export interface PushOptions {
 /** News for all instances of a user, all but one, or a single one. */
 export interface Push extends PushOptions {
   readonly userId: string;
-  readonly item: PushItem;
+  readonly item: PushItem | StreamBody;
   readonly exceptInstanceId?: number;
   readonly onlyInstanceId?: number;
 }

@@ -13,6 +13,9 @@ import { ownValue } from "./request-checks.ts";
 /** Answered to everybody, since they come before a log-in or without a name. */
 const OPEN_COMMANDS = new Set(["heartbeat.alive", "imopenstat.kov_web_report_v2"]);
 
+/** Clients don't wait for these. */
+const UNANSWERED_COMMANDS = new Set(["StreamMsg.AckHttp"]);
+
 /** They show the signature again where all others show the session key. */
 const UPLOAD_COMMAND = /^im_bvs_msg\./;
 
@@ -88,6 +91,8 @@ export class ClientRequests implements RequestHandler {
       throw new Refusal(ErrorCode.TOO_MUCH_STORED);
     }
     const { answer, pushes } = this.messaging.commands.run(command, body, instance);
+    if (UNANSWERED_COMMANDS.has(command)) return;
+
     const frame = packetFrame(command, sequence, answer);
     connection.prepare(frame);
     const deliver = this.messaging.pushes.prepare(pushes);

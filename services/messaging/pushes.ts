@@ -2,7 +2,7 @@ import { PushCommand, type PushItem } from "#messaging/protocol";
 import type { Database } from "../database/database.ts";
 import type { Push } from "./call.ts";
 import type { Deliveries } from "./deliveries.ts";
-import { OutgoingFrame } from "./frame.ts";
+import { OutgoingFrame, packetFrame } from "./frame.ts";
 import { KeptPushes, type KeptItem } from "./kept-pushes.ts";
 import type { Instance, LogIns } from "./log-ins.ts";
 import type { Positions } from "./positions.ts";
@@ -19,7 +19,7 @@ interface KeptNews extends KeptItem {
 
 /** Builds pushes and delivers them; what nothing else brings is kept until the client has confirmed it. */
 export class Pushes {
-  private lastFrame: { readonly item: PushItem; readonly frame: OutgoingFrame } | undefined;
+  private lastFrame: { readonly item: Push["item"]; readonly frame: OutgoingFrame } | undefined;
   private readonly kept: KeptPushes;
 
   constructor(
@@ -74,7 +74,7 @@ export class Pushes {
     if (receivers.length === 0) return () => {};
     const { item, position } = push;
 
-    if (isKept(item)) return this.prepareKept(receivers, item, keptNews);
+    if (!("StreamID" in item) && isKept(item)) return this.prepareKept(receivers, item, keptNews);
 
     const frame = this.frameOf(item, position);
     return () => {
@@ -83,7 +83,8 @@ export class Pushes {
   }
 
   /** A message to a large group is written out once, not for each member. */
-  private frameOf(item: PushItem, position: number | undefined): OutgoingFrame {
+  private frameOf(item: Push["item"], position: number | undefined): OutgoingFrame {
+    if ("StreamID" in item) return packetFrame(PushCommand.STREAM, 0, item);
     if (this.lastFrame?.item !== item) {
       const sessionData = position === undefined ? "" : MESSAGE_MARK + position;
       this.lastFrame = { item, frame: eventFrame(JSON.stringify(item), sessionData) };

@@ -44,7 +44,7 @@ export function createTestMessaging(...userIds: readonly string[]): TestMessagin
     const { answer, pushes } = messaging.commands.run(name, body, { userId, instanceId: 1 });
     return {
       answer: answer as AnswerBody<typeof name>,
-      pushes: pushes.map(({ userId: to, item }) => ({ to, item })),
+      pushes: pushes.map(({ userId: to, item }) => ({ to, item: item as PushItem })),
     };
   };
 

@@ -37,7 +37,7 @@ const isMention: Check<Mention> = (value): value is Mention =>
   isRecordOf({ GroupAtAllFlag: isOneOf(1) })(value) ||
   isRecordOf({ GroupAtAllFlag: isOneOf(0), GroupAt_Account: isId })(value);
 
-const SEND_FIELDS = {
+export const GROUP_SEND_FIELDS = {
   ...SEND_CHECKS,
   GroupId: isId,
   TopicId: isOptional(isId),
@@ -52,13 +52,13 @@ const SEND_FIELDS = {
 
 type SendRequest = Pick<
   CommandRequest<"group_open_http_svc.send_group_msg">,
-  keyof typeof SEND_FIELDS
+  keyof typeof GROUP_SEND_FIELDS
 >;
 
 /** Sends messages to the members of a group. */
 export class GroupMessages implements Topic {
   readonly commands = [
-    command("group_open_http_svc.send_group_msg", SEND_FIELDS, (request, call) =>
+    command("group_open_http_svc.send_group_msg", GROUP_SEND_FIELDS, (request, call) =>
       this.send(request, call),
     ),
   ];
@@ -72,7 +72,7 @@ export class GroupMessages implements Topic {
     private readonly mentions: Mentions,
   ) {}
 
-  private send(request: SendRequest, call: Call): SendMessageAnswer {
+  send(request: SendRequest, call: Call): SendMessageAnswer {
     const { group, member } = this.groups.enter(request.TopicId ?? request.GroupId, call.userId);
     refuseMuted(group, member);
 

@@ -16,7 +16,7 @@ import { oneToOneRecord, syncRecord } from "./message-records.ts";
 import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
 import type { NewMessage, StoredMessage, StoredMessages } from "./stored-messages.ts";
 
-const SEND_FIELDS = {
+export const ONE_TO_ONE_SEND_FIELDS = {
   ...SEND_CHECKS,
   To_Account: isId,
   MsgSeq: isWholeNumber,
@@ -25,12 +25,12 @@ const SEND_FIELDS = {
   IsNeedReadReceipt: isOptional(isFlag),
 };
 
-type SendRequest = Pick<CommandRequest<"openim.sendmsg">, keyof typeof SEND_FIELDS>;
+type SendRequest = Pick<CommandRequest<"openim.sendmsg">, keyof typeof ONE_TO_ONE_SEND_FIELDS>;
 
 /** Sends messages between two users. */
 export class OneToOneMessages implements Topic {
   readonly commands = [
-    command("openim.sendmsg", SEND_FIELDS, (request, call) => this.send(request, call)),
+    command("openim.sendmsg", ONE_TO_ONE_SEND_FIELDS, (request, call) => this.send(request, call)),
   ];
 
   constructor(
@@ -41,7 +41,7 @@ export class OneToOneMessages implements Topic {
     private readonly messages: StoredMessages,
   ) {}
 
-  private send(request: SendRequest, call: Call): SendMessageAnswer {
+  send(request: SendRequest, call: Call): SendMessageAnswer {
     const { To_Account: receiverId, MsgSeq: sequence } = request;
     this.permissions.checkMessage(call.userId, receiverId);
     const receiving = this.conversations.withPeer(receiverId, call.userId);

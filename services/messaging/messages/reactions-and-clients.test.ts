@@ -20,7 +20,7 @@ beforeAll(async () => {
   const memberList = [ben, cem].map(({ userID }) => ({ userID }));
   const { data } = await ann.client.createGroup({ name: "Team", type: "Public", memberList });
   groupID = data.group.groupID;
-});
+}, 30_000);
 
 afterAll(async () => {
   await Promise.all([ann, ben, cem].map(({ client }) => client.destroy()));

@@ -35,6 +35,9 @@ export interface StoredMessage {
   readonly visibleTo: string | null;
 }
 
+/** Readers get hundreds of messages at once. */
+const MAX_STREAM_BYTES = 10 * 1024;
+
 type Page = MessagePage<StoredMessage>;
 
 /** Who reads a chat, and from where on. */
@@ -91,6 +94,7 @@ export class StoredMessages {
   private readonly insert: Statement;
   private readonly update: Statement;
   private readonly updateReceipt: Statement;
+  private readonly updateStream: Statement;
   private readonly updateRevoked: Statement;
   private readonly insertHidden: Statement;
   private readonly readSame: Statement<StoredMessage>;
@@ -115,6 +119,9 @@ export class StoredMessages {
     );
     this.updateReceipt = database.prepare(
       "UPDATE messages SET receipt_at = ? WHERE position = ? AND receipt_at IS NULL",
+    );
+    this.updateStream = database.prepare(
+      "UPDATE messages SET body = json_set(body, '$[0].MsgContent.Markdown', ?) WHERE position = ?",
     );
     this.updateRevoked = database.prepare(
       "UPDATE messages SET revoked_position = ?, revoker = ? WHERE position = ?",
@@ -164,7 +171,12 @@ export class StoredMessages {
   }
 
   /** The message that was sent before with the same identity. */
-  findSame({ clientTime, random, chat, sender }: NewMessage): StoredMessage | undefined {
+  findSame({
+    clientTime,
+    random,
+    chat,
+    sender,
+  }: Pick<NewMessage, "clientTime" | "random" | "chat" | "sender">): StoredMessage | undefined {
     return this.readSame.get(clientTime, random, chat, sender);
   }
 
@@ -183,6 +195,11 @@ export class StoredMessages {
   /** Notes when the receiver of a one-to-one message has read it. Answers false when that was known. */
   confirmRead({ position }: StoredMessage, seconds: number): boolean {
     return this.updateReceipt.run(seconds, position).changes === 1;
+  }
+
+  /** Gives a message the text that was written piece by piece. What is too long for a message stays beside it. */
+  completeStream(position: number, markdown: string): void {
+    if (Buffer.byteLength(markdown) <= MAX_STREAM_BYTES) this.updateStream.run(markdown, position);
   }
 
   /** The message stays for its sender; all others see that it was there. Call it and the next within a change. */
