@@ -8,6 +8,8 @@ export default defineConfig({
     outputFile: { json: "test-results/unit.json" },
     setupFiles: "tools/browser-globals.ts",
     silent: "passed-only",
+    // Several people who enter a service each load the whole client, and all tests do so at the same time.
+    hookTimeout: 30_000,
     restoreMocks: true,
     unstubGlobals: true,
   },
