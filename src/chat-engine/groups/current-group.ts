@@ -1,15 +1,21 @@
-import { payloadOf, TYPES, type ChatMessage, type GroupProfile } from "#messaging";
+import {
+  payloadOf,
+  TYPES,
+  type ChatInstance,
+  type ChatMessage,
+  type GroupMemberProfile,
+  type GroupProfile,
+} from "#messaging";
 
-import { ClientAccess, type OptionalOperations } from "../engine/client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 import type { GroupState } from "../store/group-store.ts";
-import type { GroupMember } from "./expected-operations.ts";
 
-type MemberPageOptions = Parameters<OptionalOperations["getGroupMemberList"]>[0];
+type MemberPageOptions = Parameters<ChatInstance["getGroupMemberList"]>[0];
 
 /** All that a screen shows of a group when it opens it. */
 interface LoadedGroup {
   readonly group: GroupProfile;
-  readonly memberList: readonly GroupMember[];
+  readonly memberList: readonly GroupMemberProfile[];
   readonly groupAttributes: GroupState["currentGroupAttributes"];
   readonly counters: GroupState["currentGroupCounters"];
 }
@@ -61,13 +67,11 @@ export class CurrentGroup extends ClientAccess {
   }
 
   /** Without an offset it is the page after the last one. */
-  async loadMembers(
-    options: MemberPageOptions,
-  ): Promise<Awaited<ReturnType<OptionalOperations["getGroupMemberList"]>>> {
+  async loadMembers(options: MemberPageOptions): ReturnType<ChatInstance["getGroupMemberList"]> {
     const { groupID, offset = this.store.getData("group", "offset") } = options;
-    const answer = await this.ask("getGroupMemberList", { ...options, offset });
+    const answer = await this.client.getGroupMemberList({ ...options, offset });
     if (this.isCurrent(groupID)) {
-      const nextOffset = answer.data.offset ?? 0;
+      const nextOffset = answer.data.offset;
       this.updateMemberList(answer.data.memberList);
       this.store.update("group", "offset", nextOffset);
       if (nextOffset === 0) this.store.update("group", "isCompleted", true);
@@ -165,14 +169,14 @@ export class CurrentGroup extends ClientAccess {
 
   private async refreshMembers(
     userIDList: readonly string[],
-    describeWithoutAnswer: () => GroupMember[],
+    describeWithoutAnswer: () => GroupMemberProfile[],
   ): Promise<void> {
     const { groupID } = this;
     if (!groupID || userIDList.length === 0) return;
 
-    let members: readonly GroupMember[];
+    let members: readonly GroupMemberProfile[];
     try {
-      const answer = await this.ask("getGroupMemberProfile", { groupID, userIDList });
+      const answer = await this.client.getGroupMemberProfile({ groupID, userIDList });
       members = answer.data.memberList;
     } catch (error) {
       console.warn(`The members ${userIDList} of the group ${groupID} could not be loaded.`, error);
@@ -182,7 +186,7 @@ export class CurrentGroup extends ClientAccess {
   }
 
   /** Each member is listed once, those with news at the end. */
-  private updateMemberList(members: readonly GroupMember[]): void {
+  private updateMemberList(members: readonly GroupMemberProfile[]): void {
     const newIDs = new Set(members.map(({ userID }) => userID));
     const known = this.store.getData("group", "currentGroupMemberList");
     const others = known.filter(({ userID }) => !newIDs.has(userID));
@@ -190,7 +194,7 @@ export class CurrentGroup extends ClientAccess {
   }
 }
 
-function describeUnknownMember(userID: string): GroupMember {
+function describeUnknownMember(userID: string): GroupMemberProfile {
   return {
     userID,
     avatar: "",
@@ -200,5 +204,6 @@ function describeUnknownMember(userID: string): GroupMember {
     nameCard: "",
     muteUntil: 0,
     memberCustomField: [],
+    isOnline: false,
   };
 }

@@ -89,14 +89,14 @@ export class QEPGroupService extends ClientAccess {
   readonly handleGroupApplication: ChatInstance["handleGroupApplication"] = async (decision) =>
     this.client.handleGroupApplication(decision);
 
-  readonly getGroupMemberList: OptionalOperations["getGroupMemberList"] = async (options) =>
+  readonly getGroupMemberList: ChatInstance["getGroupMemberList"] = async (options) =>
     this.current.loadMembers(options);
 
-  readonly getGroupMemberProfile: OptionalOperations["getGroupMemberProfile"] = async (options) =>
-    this.ask("getGroupMemberProfile", options);
+  readonly getGroupMemberProfile: ChatInstance["getGroupMemberProfile"] = async (options) =>
+    this.client.getGroupMemberProfile(options);
 
-  readonly addGroupMember: OptionalOperations["addGroupMember"] = async (options) => {
-    const answer = await this.ask("addGroupMember", options);
+  readonly addGroupMember: ChatInstance["addGroupMember"] = async (options) => {
+    const answer = await this.client.addGroupMember(options);
     if (this.current.isCurrent(options.groupID)) {
       this.current.takeProfile(options.groupID, answer.data.group);
       void this.current.addMemberList(answer.data.successUserIDList);
@@ -104,8 +104,8 @@ export class QEPGroupService extends ClientAccess {
     return answer;
   };
 
-  readonly deleteGroupMember: OptionalOperations["deleteGroupMember"] = async (options) => {
-    const answer = await this.ask("deleteGroupMember", options);
+  readonly deleteGroupMember: ChatInstance["deleteGroupMember"] = async (options) => {
+    const answer = await this.client.deleteGroupMember(options);
     if (this.current.isCurrent(options.groupID)) {
       this.current.removeMemberList(answer.data.userIDList);
       this.current.takeProfile(options.groupID, answer.data.group);
@@ -113,18 +113,17 @@ export class QEPGroupService extends ClientAccess {
     return answer;
   };
 
-  readonly setGroupMemberMuteTime: OptionalOperations["setGroupMemberMuteTime"] = async (options) =>
-    this.ask("setGroupMemberMuteTime", options);
+  readonly setGroupMemberMuteTime: ChatInstance["setGroupMemberMuteTime"] = async (options) =>
+    this.client.setGroupMemberMuteTime(options);
 
-  readonly setGroupMemberRole: OptionalOperations["setGroupMemberRole"] = async (options) =>
-    this.ask("setGroupMemberRole", options);
+  readonly setGroupMemberRole: ChatInstance["setGroupMemberRole"] = async (options) =>
+    this.client.setGroupMemberRole(options);
 
-  readonly setGroupMemberNameCard: OptionalOperations["setGroupMemberNameCard"] = async (options) =>
-    this.ask("setGroupMemberNameCard", options);
+  readonly setGroupMemberNameCard: ChatInstance["setGroupMemberNameCard"] = async (options) =>
+    this.client.setGroupMemberNameCard(options);
 
-  readonly setGroupMemberCustomField: OptionalOperations["setGroupMemberCustomField"] = async (
-    options,
-  ) => this.ask("setGroupMemberCustomField", options);
+  readonly setGroupMemberCustomField: ChatInstance["setGroupMemberCustomField"] = async (options) =>
+    this.client.setGroupMemberCustomField(options);
 
   readonly markGroupMemberList: OptionalOperations["markGroupMemberList"] = async (options) =>
     this.ask("markGroupMemberList", options);

@@ -1,6 +1,5 @@
-import type { GroupProfile } from "#messaging";
+import type { GroupMemberProfile, GroupProfile } from "#messaging";
 
-import type { GroupMember } from "../groups/expected-operations.ts";
 import { GroupModel } from "../models/group-model.ts";
 import { SubStore, type UpdateValue } from "./sub-store.ts";
 
@@ -10,7 +9,7 @@ export interface GroupState {
   currentGroup: GroupModel | Partial<GroupModel>;
   currentGroupAttributes: Readonly<Record<string, string>>;
   currentGroupCounters: Readonly<Record<string, number>>;
-  currentGroupMemberList: GroupMember[];
+  currentGroupMemberList: GroupMemberProfile[];
   groupList: GroupModel[];
   /** The notices of the last batch. Reading them empties the list. */
   groupSystemNoticeList: object[];
