@@ -1,4 +1,5 @@
 import type { CreateMessageOptions } from "../chat-instance.ts";
+import type { HostFile } from "../core/mini-app/mini-app.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { randomString } from "../core/utils/random.ts";
 import type { ChatMessage, MessageOptions } from "../messages/chat-message.ts";
@@ -18,14 +19,16 @@ export interface FileToSend {
   readonly onProgress?: ProgressListener;
 }
 
-/** A file of this device. Whoever picks or records one may add what is known of it. */
-export interface PickedFile extends Blob {
+/** A file of a page. Whoever picks or records one may add what is known of it. */
+export interface PageFile extends Blob {
   readonly name: string;
   /** Of a video in seconds, of a sound in milliseconds. */
   readonly duration?: number;
   readonly width?: number;
   readonly height?: number;
 }
+
+export type PickedFile = PageFile | HostFile;
 
 /** Makes the messages that carry files, and keeps each file for as long as its message, which may be sent again. */
 export class FilesToSend {
@@ -63,6 +66,8 @@ export class FilesToSend {
 
   /** An address under which the page shows or plays the file. */
   createPreview(file: PickedFile): string {
+    if ("path" in file) return file.path;
+
     const url = URL.createObjectURL(file);
     this.previewUrls.push(url);
     return url;

@@ -1,6 +1,7 @@
 import { readText } from "#common";
 
 import { ChatCore } from "../core/client-hub.ts";
+import { getMiniApp } from "../core/mini-app/mini-app.ts";
 
 /** Hosts that may ask who reads a file, beside those of the cloud setting "file_dn_list". */
 const OWN_FILE_DOMAINS: readonly string[] = ["files.localhost"];
@@ -11,6 +12,7 @@ const SHOWN_ADDRESS = /^(https?:\/\/|blob:)/i;
 
 /** The form in which an address is shown: encrypted, through the proxy, and with the key for the own hosts. */
 export function addAuthToUrl(address = ""): string {
+  if (getMiniApp()?.files.isTemporary(address)) return address;
   return processResourceUrl(address.replace(/^http:/, "https:"));
 }
 

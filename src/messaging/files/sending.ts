@@ -35,6 +35,8 @@ export class FileSending {
     try {
       const uploader = await this.loadUploader();
       await uploader.upload(message, this.files.find(message));
+      const { error } = message.validateBeforeSend();
+      if (error) throw new ChatError({ functionName: "sendMessage", message: error.message });
       ssoLog.info("uploadFile", `type:${message.type}`);
     } catch (error) {
       message.status = "fail";

@@ -25,15 +25,40 @@ interface HostNetworkState {
   readonly networkType: string;
 }
 
+interface HostFileRequest {
+  readonly filePath: string;
+  readonly success: (answer: { readonly digest?: string }) => void;
+  readonly fail: (error: unknown) => void;
+}
+
+interface HostUploadTask {
+  onProgressUpdate?(listener: (state: { readonly progress?: number }) => void): void;
+}
+
 /** What the client uses of the API object of a mini-app host. Hosts differ in what they offer. */
 export interface MiniAppHost {
   getSystemInfoSync(): {
     readonly platform?: string;
     readonly system?: string;
     readonly uniRuntimeVersion?: string;
+    readonly SDKVersion?: string;
   };
   connectSocket(options: HostRequest): HostSocketTask;
   request(options: HostRequest): unknown;
+  uploadFile(options: {
+    readonly url: string;
+    readonly filePath: string;
+    readonly formData: object;
+    readonly success: (answer: object) => void;
+    readonly fail: (answer: object) => void;
+  }): HostUploadTask | undefined;
+  getImageInfo(options: {
+    readonly src: string;
+    readonly success: (size: { readonly width: number; readonly height: number }) => void;
+    readonly fail: () => void;
+  }): void;
+  getFileSystemManager?(): { getFileInfo(options: HostFileRequest): void };
+  getFileInfo?(options: HostFileRequest): void;
   getStorageSync(key: unknown): unknown;
   setStorageSync(key: unknown, value?: string): void;
   getAccountInfoSync?(): {

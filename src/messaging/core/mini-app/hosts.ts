@@ -8,7 +8,12 @@ export interface FoundHost {
   readonly isPlugin: boolean;
   /** The native app of the framework "uni". */
   readonly isNativeApp: boolean;
+  /** What picks files of any kind, and the first version of the host that has it. */
+  readonly filePicker?: { readonly name: string; readonly version: string };
 }
+
+const PIMLO_FILE_PICKER = { name: "PIMLOChooseMessageFile", version: "2.5.0" };
+const DRUBB_FILE_PICKER = { name: "DRUBBChooseMessageFile", version: "1.18.0" };
 
 /** Finds out in which mini-app the program runs; undefined in a page. */
 export function findMiniAppHost(): FoundHost | undefined {
@@ -16,7 +21,8 @@ export function findMiniAppHost(): FoundHost | undefined {
   const alipay = findApi("my");
   /** Also the host of Feishu. */
   const tt = findApi("tt");
-  const otherHost = pimlo ?? findApi("drubb") ?? alipay ?? findApi("swan") ?? findApi("jd") ?? tt;
+  const drubb = findApi("drubb");
+  const otherHost = pimlo ?? drubb ?? alipay ?? findApi("swan") ?? findApi("jd") ?? tt;
   const api = otherHost ?? (isKnown("plus") ? findApi("uni") : undefined);
   if (!api) return undefined;
 
@@ -27,6 +33,7 @@ export function findMiniAppHost(): FoundHost | undefined {
     isGame,
     isPlugin: api === pimlo && !isGame && !isKnown("App"),
     isNativeApp: isKnown("plus") && findApi("uni") !== undefined,
+    filePicker: api === pimlo ? PIMLO_FILE_PICKER : api === drubb ? DRUBB_FILE_PICKER : undefined,
   };
 }
 

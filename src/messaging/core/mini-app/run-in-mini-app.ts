@@ -1,6 +1,7 @@
 import { networkError } from "../utils/http-request.ts";
 import { AlipaySocket } from "./alipay-socket.ts";
 import { findMiniAppHost, type FoundHost } from "./hosts.ts";
+import { describeFiles } from "./mini-app-files.ts";
 import { MiniAppSocket } from "./mini-app-socket.ts";
 import { type MiniApp, setMiniApp } from "./mini-app.ts";
 
@@ -13,8 +14,10 @@ export function runInMiniApp(): void {
   if (host) setMiniApp(describeMiniApp(host));
 }
 
-function describeMiniApp({ api, ...host }: FoundHost): MiniApp {
+function describeMiniApp(host: FoundHost): MiniApp {
+  const { api } = host;
   return {
+    files: describeFiles(host),
     silenceBeforeHeartbeatMs: host.isNativeApp ? 5_000 : undefined,
 
     getPlatformType: () => api.getSystemInfoSync().platform?.toLowerCase() ?? "unknown",

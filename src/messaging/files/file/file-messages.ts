@@ -1,3 +1,4 @@
+import { getMiniApp } from "../../core/mini-app/mini-app.ts";
 import type { ChatMessage } from "../../messages/chat-message.ts";
 import type { FileContent } from "../../payloads.ts";
 import type { CreateFileMessageOptions, FilesToSend } from "../files-to-send.ts";
@@ -14,6 +15,7 @@ export class FileMessageModule {
   constructor(private readonly files: FilesToSend) {}
 
   createFileMessage(options: CreateFileMessageOptions<unknown>): ChatMessage {
+    getMiniApp()?.files.checkFilePicker();
     const file = takePickedFile(options.payload.file);
     const element = new FileElement({
       fileUrl: "",

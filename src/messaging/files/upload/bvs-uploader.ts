@@ -1,5 +1,6 @@
 import { parseRecord } from "#common";
 
+import { getMiniApp } from "../../core/mini-app/mini-app.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import { ChatError } from "../../core/errors/chat-error.ts";
 import type { ChatMessage } from "../../messages/chat-message.ts";
@@ -17,6 +18,7 @@ const FORBIDDEN = 403;
 const CLOCK_TOLERANCE_MS = 30_000;
 const SIGNATURE_SECONDS = 900;
 const BY_PUT = 0;
+const BY_FORM = 1;
 const ONE_TO_ONE = 1;
 const GROUP = 2;
 const RANDOM_BYTES = 16;
@@ -37,6 +39,7 @@ export interface UploadSignature {
   readonly requestSnapshotUrl: string;
   readonly thumbUrl: string;
   readonly largeUrl: string;
+  readonly fileKey: string;
   readonly uploadIP: string;
   readonly isStored: boolean;
 }
@@ -79,11 +82,12 @@ export class BvsUploader {
     message: ChatMessage,
   ): Promise<UploadSignature> {
     const { store, utils, OuterConstant } = this.core;
+    const uploadMethod = getMiniApp() ? BY_FORM : BY_PUT;
     if (store.get("cloudConfig")?.get("simple_bvs") === "0") {
       const answer = await this.request("im_bvs_msg.pre_sig", {
         file_type: kind,
         file_name: name,
-        upload_method: BY_PUT,
+        upload_method: uploadMethod,
         Duration: SIGNATURE_SECONDS,
       });
       return {
@@ -92,6 +96,7 @@ export class BvsUploader {
         requestSnapshotUrl: answer.snapshot_url ?? "",
         thumbUrl: answer.thumb_url ?? "",
         largeUrl: answer.large_url ?? "",
+        fileKey: answer.file_key ?? "",
         uploadIP: "",
         isStored: false,
       };
@@ -99,7 +104,7 @@ export class BvsUploader {
 
     const { sdkAppId, proxyServer } = store.get("instance") ?? {};
     const { rpt_pre_sig: signatures } = await this.request("im_bvs_msg.simple_sig", {
-      uint32_upload_method: BY_PUT,
+      uint32_upload_method: uploadMethod,
       uint32_platform: utils.platform,
       uint32_sdkappid: sdkAppId,
       str_user_id: message.from ?? "",
@@ -113,15 +118,14 @@ export class BvsUploader {
       requestSnapshotUrl: signature?.str_snapshot_url ?? "",
       thumbUrl: "",
       largeUrl: "",
+      fileKey: signature?.str_file_key ?? "",
       uploadIP: proxyServer ? "" : (signature?.str_final_ip ?? ""),
       isStored: signature?.uint32_exist_flag === 1,
     };
   }
 
-  private async uploadFile(
-    { file, onProgress }: UploadRequest,
-    { uploadUrl, uploadIP }: UploadSignature,
-  ): Promise<void> {
+  private async uploadFile(request: UploadRequest, signature: UploadSignature): Promise<void> {
+    const { uploadUrl, uploadIP } = signature;
     if (!uploadUrl) throw new ChatError({ message: "The service gave no address for the upload" });
 
     const { fileUploadProxy } = this.core.store.get("instance") ?? {};
@@ -129,10 +133,11 @@ export class BvsUploader {
       ? uploadUrl.replace(/^https:\/\/[^/]*/, () => fileUploadProxy)
       : uploadUrl;
     const target: UploadTarget = { url, uploadIP };
+    const put = () => sendFile(request, signature, target);
     try {
-      await putFile(target, file, onProgress).catch((error: unknown) => {
+      await put().catch((error: unknown) => {
         if (!this.shouldRetry(error)) throw error;
-        return putFile(target, file, onProgress);
+        return put();
       });
     } catch (error) {
       if (!(error instanceof UploadHttpError) || error.code !== FORBIDDEN) throw error;
@@ -159,10 +164,24 @@ export class BvsUploader {
   }
 }
 
+/** Pages put the bytes, mini-apps have their host send a form. */
+async function sendFile(
+  { file, uploadFileType, onProgress }: UploadRequest,
+  { downloadUrl, fileKey }: UploadSignature,
+  target: UploadTarget,
+): Promise<void> {
+  if (!("path" in file)) return putFile(target, file, onProgress);
+
+  const { url } = target;
+  const upload = { file, uploadFileType, url, downloadUrl, fileKey, onProgress };
+  const { status, text, date } = await getMiniApp()!.files.upload(upload);
+  if (status !== 200) throw new UploadHttpError(status, text, date);
+}
+
 /** The same content has the same name, if that is found soon enough. */
 async function createObjectName(file: FileToSend["file"]): Promise<string> {
   const [extension = ""] = /\.[^.]*$/.exec(file.name) ?? [];
-  const digest = await digestOf(file);
+  const digest = await ("path" in file ? getMiniApp()!.files.digest(file) : digestOf(file));
   if (digest) return digest + extension;
 
   const bytes = crypto.getRandomValues(new Uint8Array(RANDOM_BYTES));

@@ -1,3 +1,4 @@
+import { getMiniApp } from "../../core/mini-app/mini-app.ts";
 import { addAuthToUrl } from "../resource-address.ts";
 
 const UNKNOWN = { width: 0, height: 0 };
@@ -6,6 +7,8 @@ const UNKNOWN = { width: 0, height: 0 };
 export async function probeImageWidthHeight(
   address: string,
 ): Promise<{ width: number; height: number }> {
+  const miniApp = getMiniApp();
+  if (miniApp) return miniApp.files.measure(addAuthToUrl(address));
   if (typeof Image === "undefined") return UNKNOWN;
 
   const image = new Image();
