@@ -218,6 +218,21 @@ test("a group that is left or dismissed is off the list", async () => {
   expect(lists.at(-1)).toEqual([]);
 });
 
+test("whoever comes back into a group gets its messages anew", async () => {
+  await logIn(joined("choir"));
+  const held = () => ChatCore.message.messageDataHandler.getLocalMessageList("GROUPchoir").length;
+  const options = { to: "choir", conversationType: "GROUP", payload: { text: "Hello" } };
+  await client.sendMessage(client.createTextMessage(options));
+  await client.quitGroup("choir");
+  expect(held()).toBe(1);
+
+  const answer = { Type: "Public", JoinedStatus: TYPES.JOIN_STATUS_SUCCESS };
+  server.answer("group_open_http_svc.apply_join_group", answer);
+  answerProfile({});
+  await client.joinGroup({ groupID: "choir" });
+  expect(held()).toBe(0);
+});
+
 test("changes what a group is and whose", async () => {
   const [group] = await logIn(joined("choir", { Type: "Private" }));
   await client.updateGroupProfile({

@@ -9,6 +9,7 @@ const HIDDEN_TYPES: readonly string[] = [TYPES.GRP_ROOM, TYPES.GRP_LIVE];
 
 /** The groups that the user is in. Their records live in the group store, where the rest of the client finds them. */
 export class GroupDataHandler {
+  private readonly leftGroupIDs = new Set<string>();
   private readonly listenersToLeaving: ((groupID: string) => void)[] = [];
 
   constructor(private readonly core: PluginCore) {}
@@ -33,7 +34,7 @@ export class GroupDataHandler {
         updateGroupProfile(known, news);
       } else {
         this.groups.set(news.groupID, createGroupProfile(news));
-        this.forgetMessages(news.groupID);
+        if (this.leftGroupIDs.delete(news.groupID)) this.forgetMessages(news.groupID);
       }
       this.settleOwnMembership(this.groups.get(news.groupID)!, news);
     }
@@ -43,6 +44,7 @@ export class GroupDataHandler {
   deleteLocalGroup(groupID: string): void {
     if (!this.groups.delete(groupID)) return;
 
+    this.leftGroupIDs.add(groupID);
     for (const listener of this.listenersToLeaving) listener(groupID);
   }
 
@@ -53,6 +55,7 @@ export class GroupDataHandler {
 
   clearLocalGroup(): void {
     this.groups.clear();
+    this.leftGroupIDs.clear();
   }
 
   emitGroupListUpdate(): void {
@@ -76,7 +79,7 @@ export class GroupDataHandler {
     return this.core.appStore.groupStore.getGroupMap();
   }
 
-  /** What is held from an earlier stay has gaps. */
+  /** What is held from an earlier stay lacks all that was said in between. */
   private forgetMessages(groupID: string): void {
     this.core.message.messageHistory.forgetConversation(`${TYPES.CONV_GROUP}${groupID}`);
     this.core.ssoLog.debug("_clearGroupLocalMessage", `groupID:${groupID}`);
