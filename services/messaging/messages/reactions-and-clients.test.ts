@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 
 import type { ChatMessage, EventContents } from "#messaging";
+import { TestClient } from "../../test-client.ts";
 import { enterPerson, type Person } from "../../test-person.ts";
 import { TestService } from "../../test-service.ts";
 
@@ -135,4 +136,36 @@ test("a long history is forwarded as one message", async () => {
       messageBody: [{ payload: text }],
     })),
   });
+});
+
+test("the answer of a robot grows while it is read", async () => {
+  const session = await service.register("robot");
+  const robot = await TestClient.connect(service.port);
+  await robot.logIn(session as { userID: string; userSig: string });
+  const named = { From_Account: session.userID, To_Account: ben.userID };
+  const MsgContent = { Chunks: [{ Index: 1, Markdown: "Let me " }] };
+  const { StreamMsgID } = await robot.ask("stream_msg.send_c2c_stream_msg", {
+    ...named,
+    MsgSeq: 1,
+    MsgRandom: 1,
+    MsgClientTime: 1_700_000_000,
+    MsgBody: [{ MsgType: "KOVStreamElem", MsgContent }],
+  });
+  const copy = await vi.waitFor(() => {
+    const message = ben.received.find(({ from }) => from === session.userID);
+    expect(message?.payload).toMatchObject({ markdown: "Let me " });
+    return message!;
+  });
+
+  const Chunks = [{ Index: 2, Markdown: "think.", IsLast: true }];
+  await robot.ask("StreamMsg.AppendStreamHttp", { ...named, StreamMsgID, Chunks });
+  const whole = { markdown: "Let me think.", isStreamEnded: true };
+  await vi.waitFor(() => expect(copy.payload).toMatchObject(whole));
+  const conversationID = `C2C${session.userID}`;
+  const { data } = await ben.client.getMessageListHopping({
+    conversationID,
+    direction: 0,
+  } as never);
+  expect(data.messageList.at(-1)?.payload).toMatchObject(whole);
+  robot.close();
 });

@@ -12,6 +12,7 @@ import { installReactions } from "./reactions.ts";
 import { installReadReceipts } from "./read-receipts.ts";
 import { installResending } from "./resending.ts";
 import { installRevokeNotices } from "./revoke-notices.ts";
+import { installStreams } from "./streams/streams.ts";
 
 /** Each topic registers its operations with their rules, and listens to its own pushes. */
 const topics: readonly ((core: PluginCore) => void)[] = [
@@ -27,6 +28,7 @@ const topics: readonly ((core: PluginCore) => void)[] = [
   installReadReceipts,
   installMergedMessages,
   installMessageExtensions,
+  installStreams,
   installLateTopics,
 ];
 

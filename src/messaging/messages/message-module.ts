@@ -6,6 +6,8 @@ import { MessageAction } from "./message-editing.ts";
 import { MessageFactory } from "./message-factory.ts";
 import { messageHelper } from "./message-helper.ts";
 import {
+  buildC2cRequest,
+  buildGroupRequest,
   createMessagePackOptions,
   generateForbidCallbackControl,
   modifyC2CMessage,
@@ -26,6 +28,8 @@ import {
 export class MessageModule {
   readonly messageHelper = messageHelper;
   readonly messageDataProtocol = {
+    buildC2cRequest,
+    buildGroupRequest,
     createMessagePackOptions,
     generateForbidCallbackControl,
     getC2CRoamingMessagesByAnchor,

@@ -18,6 +18,8 @@ export interface SendMessageOptions {
   readonly onlineUserOnly?: boolean;
   readonly offlinePushInfo?: OfflinePushOptions;
   readonly messageControlInfo?: MessageControlInfo;
+  /** For what makes no sense later: when it can't be sent, it isn't kept to be sent again. */
+  readonly isDroppedOnFailure?: boolean;
   readonly webhookInfo?: {
     readonly disableCloudMessagePreHook?: boolean;
     readonly disableCloudMessagePostHook?: boolean;
@@ -117,7 +119,10 @@ export async function modifyGroupMessage(message: ChatMessage): Promise<Modified
   return parseModifiedContent(answer);
 }
 
-function buildC2cRequest(message: ChatMessage, options: SendMessageOptions): SendC2cMessageRequest {
+export function buildC2cRequest(
+  message: ChatMessage,
+  options: SendMessageOptions,
+): SendC2cMessageRequest {
   const { onlineUserOnly, messageControlInfo, ...pack } = createMessagePackOptions(
     message,
     options,
@@ -144,7 +149,7 @@ function buildC2cRequest(message: ChatMessage, options: SendMessageOptions): Sen
   };
 }
 
-function buildGroupRequest(
+export function buildGroupRequest(
   message: ChatMessage,
   options: SendMessageOptions,
 ): SendGroupMessageRequest {
