@@ -12,7 +12,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it("lets whoever asks for a lot wait for the others, who get as much time", () => {
+it("lets whoever asks for a lot wait for the others, who get twice as much time", () => {
   const turns = new Turns();
   const done: string[] = [];
   const ask = (who: string, work: string, milliseconds: number) =>
@@ -27,7 +27,7 @@ it("lets whoever asks for a lot wait for the others, who get as much time", () =
 
   vi.advanceTimersByTime(1);
   expect(done.at(-1)).toBe("second");
-  vi.advanceTimersByTime(28);
+  vi.advanceTimersByTime(58);
   expect(done.at(-1)).toBe("second");
   vi.advanceTimersByTime(2);
   expect(done.at(-1)).toBe("third");

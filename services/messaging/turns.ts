@@ -5,9 +5,6 @@ const PERIOD_MS = 100;
 /** What a request brings may have to be written, which keeps the disk from others for about this long. */
 const BYTES_PER_MS = 16 * 1024;
 
-/** At least so long the others have after each piece, enough for a message to reach the disk and leave. */
-const MIN_REST_MS = 10;
-
 interface Turn {
   readonly who: string;
   readonly bytes: number;
@@ -16,7 +13,7 @@ interface Turn {
 
 /**
  * Lets nobody stand still because of somebody else. Most work is done at once; that of somebody who asks for a lot has
- * to wait, piece by piece, and after each piece the others have as much time as it took.
+ * to wait, piece by piece, and after each piece the others have twice the time that it took.
  */
 export class Turns {
   private readonly waiting: Turn[] = [];
@@ -57,9 +54,7 @@ export class Turns {
   private doNext(): void {
     const taken = this.do(this.takeModest());
     const hasMore = this.waiting.length > 0;
-    this.timer = hasMore
-      ? setTimeout(() => this.doNext(), Math.max(taken, MIN_REST_MS))
-      : undefined;
+    this.timer = hasMore ? setTimeout(() => this.doNext(), 2 * taken) : undefined;
   }
 
   /** Of those who wait, whoever has taken least comes next. */
