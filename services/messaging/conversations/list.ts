@@ -8,6 +8,7 @@ import {
   type CommandRequest,
   type ConversationListAnswer,
   type DeleteConversationsAnswer,
+  type Flag,
   type GroupConversationRecord,
   type GroupTipBody,
   type LastGroupTipRecord,
@@ -48,8 +49,8 @@ import {
 const PAGE_SIZE = 100;
 const MAX_DELETED_CONVERSATIONS = 100;
 
-/** A conversation with its last message. */
-type ListedConversation = Conversation & StoredMessage;
+/** A conversation with its last message. When the user has deleted them all, it is the last of these. */
+type ListedConversation = Conversation & StoredMessage & { readonly isDeleted: Flag };
 
 const PAGE_FIELDS = {
   TimeStamp: isWholeNumber,
@@ -93,12 +94,15 @@ export class ConversationList implements Topic {
     private readonly conversations: Conversations,
     private readonly messages: StoredMessages,
   ) {
+    const isDeleted =
+      "EXISTS (SELECT 1 FROM hidden_messages h WHERE h.user_id = c.user_id AND h.position = m.position)";
+    const lastWhere = (condition: string) =>
+      `(SELECT m.position FROM messages m WHERE m.chat = c.chat AND m.counts_as_last AND ${condition}
+        ORDER BY m.position DESC LIMIT 1)`;
     this.readListed = database.prepare(
-      `SELECT ${CONVERSATION_COLUMNS}, ${MESSAGE_COLUMNS}
-       FROM conversations c JOIN messages m ON m.position = (
-         SELECT m.position FROM messages m
-         WHERE m.chat = c.chat AND m.counts_as_last AND ${isVisibleTo("c.user_id")}
-         ORDER BY m.position DESC LIMIT 1)
+      `SELECT ${CONVERSATION_COLUMNS}, ${MESSAGE_COLUMNS}, ${isDeleted} AS isDeleted
+       FROM conversations c JOIN messages m
+         ON m.position = coalesce(${lastWhere(isVisibleTo("c.user_id"))}, ${lastWhere(isDeleted)})
        WHERE c.user_id = ? AND c.chat > ? AND m.position > c.removed_position
          AND max(c.changed_position, m.position, coalesce(m.revoked_position, 0)) > ?
          AND (c.kind = ${ConversationKind.C2C}
@@ -226,8 +230,8 @@ function sharedFields(listed: ListedConversation) {
 }
 
 /** The place in the list stays, the text is gone. */
-function isCleared({ position, clearedPosition }: ListedConversation): boolean {
-  return position <= clearedPosition;
+function isCleared({ position, clearedPosition, isDeleted }: ListedConversation): boolean {
+  return position <= clearedPosition || isDeleted === 1;
 }
 
 function lastMessage(listed: ListedConversation): LastMessageRecord {

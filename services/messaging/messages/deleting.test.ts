@@ -12,13 +12,14 @@ beforeEach(() => {
   messaging = createTestMessaging("anna", "ben");
 });
 
-function lastTextOf(userId: string): string | undefined {
+function conversationsOf(userId: string) {
   const page = { TimeStamp: 0, StartIndex: 0, TopTimeStamp: 0, TopStartIndex: 0 };
-  const { answer } = messaging.ask(userId, "recentcontact.page_get", {
-    From_Account: userId,
-    ...page,
-  });
-  return textsOf(answer.SessionItem.map(({ LastMsg }) => LastMsg as never))[0];
+  return messaging.ask(userId, "recentcontact.page_get", { From_Account: userId, ...page }).answer
+    .SessionItem;
+}
+
+function lastTextOf(userId: string): string {
+  return textsOf(conversationsOf(userId).map(({ LastMsg }) => LastMsg as never))[0];
 }
 
 it("takes messages between two away from one of them, and with them the last message", () => {
@@ -45,6 +46,13 @@ it("takes messages between two away from one of them, and with them the last mes
   expect(
     messaging.ask("anna", "openim.delete_c2c_msg_ramble", malformed).answer.ErrorCode,
   ).not.toBe(0);
+});
+
+it("keeps the conversation on the list when its only message is gone", () => {
+  const { MsgTime } = messaging.say("ben", "anna", "one", { MsgSeq: 50, MsgRandom: 51 }).answer;
+  const request = { From_Account: "anna", To_Account: "ben", MsgKeyList: [`50_51_${MsgTime}`] };
+  messaging.ask("anna", "openim.delete_c2c_msg_ramble", request);
+  expect(conversationsOf("anna")).toMatchObject([{ To_Account: "ben", LastMsg: undefined }]);
 });
 
 it("leaves a gap in one member's history of a group", () => {

@@ -139,6 +139,12 @@ test("shows in the list that a message is revoked which was never opened here", 
   );
   expect(revoked[0]).not.toHaveProperty("ID");
   expect(ann.conversation("C2Cbob").lastMessage.isRevoked).toBe(true);
+
+  const ofAnn = { ...entry, From_Account: "ann", To_Account: "cem", RevokerInfo };
+  await ann.push({
+    C2cNotifyMsgArray: [{ WithdrawC2cMsgNotify: { C2cWithdrawInfoArray: [ofAnn] } }],
+  });
+  await vi.waitFor(() => expect(revoked.at(-1)).toMatchObject({ conversationID: "C2Ccem" }));
 });
 
 test("names the revoked message of a group, and who has revoked it", async () => {
