@@ -58,8 +58,6 @@ export interface ChatInstance extends PluginOperations {
     options?: SendMessageOptions,
   ): Promise<ChatResponse<SendResult>>;
   modifyMessage(message: ChatMessage): Promise<ChatResponse<{ message: ChatMessage }>>;
-  /** What a call invitation or its answer says; there once the Signaling plug-in is installed. */
-  getSignalingInfo?(message: ChatMessage): object | undefined;
   getMessageList(options: {
     conversationID: string;
     nextReqMessageID?: string;

@@ -20,6 +20,7 @@ export type { FriendApplication, FriendApplicationList } from "./friends/applica
 export type { FriendGroup } from "./friends/friend-groups.ts";
 export type { FriendProfile } from "./friends/friend-profile.ts";
 export { MessageEnhancer } from "./messages/message-enhancer.ts";
+export { Signaling } from "./signaling/index.ts";
 export { setServiceSites, type ServiceSettings } from "./core/packets/service-sites.ts";
 export { payloadOf } from "./payloads.ts";
 export type * from "./payloads.ts";

@@ -4,6 +4,7 @@ import {
   Group,
   MessageEnhancer,
   RichMediaMessage,
+  Signaling,
   type ChatPlugin,
 } from "#messaging";
 
@@ -14,4 +15,5 @@ export const messagingPlugins: readonly ChatPlugin[] = [
   Group,
   MessageEnhancer,
   RichMediaMessage,
+  Signaling,
 ];

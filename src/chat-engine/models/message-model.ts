@@ -85,7 +85,7 @@ export class MessageModel extends EngineServiceBase {
     if (this.type !== TYPES.MSG_CUSTOM) return undefined;
 
     const { chat } = this.getEngine();
-    this._signalingInfo ??= { answer: chat?.getSignalingInfo?.(this._message) ?? undefined };
+    this._signalingInfo ??= { answer: chat?.getSignalingInfo(this._message) };
     return this._signalingInfo.answer;
   }
 

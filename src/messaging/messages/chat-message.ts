@@ -238,6 +238,15 @@ export class ChatMessage {
     );
   }
 
+  /** Every public field, also those that are at their usual value. */
+  toJSON(): Record<string, unknown> {
+    const fields: Record<string, unknown> = {};
+    for (const name in this) {
+      if (!name.startsWith("_")) fields[name] = this[name];
+    }
+    return fields;
+  }
+
   /** Writes only what is not at its usual value, so that an ordinary message stays small. */
   private takeRareOptions(options: MessageOptions): void {
     if (options.priority && options.priority !== this.priority) this.priority = options.priority;

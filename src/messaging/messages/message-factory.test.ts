@@ -103,6 +103,7 @@ test("messages do not share what one of them changes", () => {
   const fields: string[] = [];
   for (const name in other) fields.push(name);
   expect(fields).toEqual(expect.arrayContaining(["ID", "isRevoked", "payload", "version"]));
+  expect(JSON.parse(JSON.stringify(other))).toMatchObject({ ID: other.ID, isRevoked: false });
 });
 
 test("element classes are replaced by classes only", () => {

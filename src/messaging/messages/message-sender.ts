@@ -74,7 +74,10 @@ export class MessageSender {
       answer = await this.request(message, options);
     } catch (error) {
       // Whoever has logged in since must not find the message among the own ones.
-      const canKeep = getCurrentUserID() === sender && !isOnlineOnly(message, options);
+      const canKeep =
+        getCurrentUserID() === sender &&
+        !isOnlineOnly(message, options) &&
+        !options.isDroppedOnFailure;
       throw failMessage(message, error, canKeep);
     }
     emitQualitySample(SEND_MESSAGE_STAT.SUCCESS_COUNT, message);

@@ -34,6 +34,7 @@ const DEFINITIONS = {
     { stepId: "user-status-update" },
     { stepId: "group-attribute-cache-clear" },
     { stepId: "unread-message-sync", dependency: "c2c-history-message-recover" },
+    { stepId: "signaling-message-recover", dependency: "unread-message-sync" },
     { stepId: "conversation-recover" },
     { stepId: "history-message-recover", dependency: "conversation-recover" },
     { stepId: "blacklist-recover" },

@@ -1,0 +1,64 @@
+import type { PluginCore } from "../core/plugin-services.ts";
+import type { ChatMessage } from "../messages/chat-message.ts";
+import { isEntitled, type ReceivedSignal, SignalingActionType } from "./signaling-data.ts";
+
+interface WaitingInvitation {
+  readonly signal: ReceivedSignal;
+  /** The invitation, and what others of the group have answered. */
+  readonly signalingList: ChatMessage[];
+}
+
+/** Records of ended calls never run out. Nobody wants to hear of more than the newest. */
+const MAX_WAITING = 100;
+
+/** Keeps the invitations that came while the user was away or nobody listened, as long as they are open. */
+export class SignalingOfflineRecovery {
+  private readonly waiting = new Map<string, WaitingInvitation>();
+
+  constructor(private readonly core: PluginCore) {
+    core.notificationCenter.subscribeInnerEvent(core.InnerEvent.LOGOUT, () => this.waiting.clear());
+  }
+
+  keep(signal: ReceivedSignal, message: ChatMessage): void {
+    const { inviteID, groupID, actionType, inviteeList } = signal;
+    const known = this.waiting.get(inviteID);
+    if (!isEntitled(signal, message.from, known?.signal ?? signal)) return;
+
+    const isForUser = inviteeList.includes(this.core.common.getCurrentUserID());
+    if (actionType === SignalingActionType.INVITE) {
+      if (isForUser && !hasExpired(signal, message)) this.add(signal, message);
+      return;
+    }
+
+    const isOver = !groupID || isForUser || actionType === SignalingActionType.CANCEL_INVITE;
+    if (isOver) this.waiting.delete(inviteID);
+    else known?.signalingList.push(message);
+  }
+
+  /** Gives away what is still open, in the order of time. */
+  take(): ChatMessage[] {
+    const open = [...this.waiting.values()].filter(
+      ({ signal, signalingList: [invitation] }) => !hasExpired(signal, invitation),
+    );
+    this.waiting.clear();
+    return open
+      .flatMap(({ signalingList }) => signalingList)
+      .toSorted((one, other) => one.time - other.time);
+  }
+
+  private add(signal: ReceivedSignal, message: ChatMessage): void {
+    this.waiting.delete(signal.inviteID);
+    this.waiting.set(signal.inviteID, { signal, signalingList: [message] });
+    const [oldest] = this.waiting.keys();
+    if (this.waiting.size > MAX_WAITING) this.waiting.delete(oldest);
+  }
+}
+
+/** How long ago a message was sent, in seconds. */
+export function ageOf({ time }: ChatMessage): number {
+  return Date.now() / 1000 - time;
+}
+
+function hasExpired({ timeout }: ReceivedSignal, message: ChatMessage): boolean {
+  return timeout > 0 && ageOf(message) > timeout;
+}

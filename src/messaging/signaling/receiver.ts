@@ -1,0 +1,203 @@
+import { RecentKeys } from "#common";
+
+import type {
+  EventContents,
+  EventData,
+  EventListenerOf,
+  EventName,
+} from "../core/events/event-contents.ts";
+import { EVENT, SignalingEvent } from "../core/events/event-names.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
+import { safeStringify } from "../core/utils/safe-json.ts";
+import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
+import type { ChatMessage } from "../messages/chat-message.ts";
+import type { UnreadSyncResult } from "../messages/receiving/unread-sync.ts";
+import type { OnlineSignalingStore } from "./invitation-store.ts";
+import type { SignalingApi } from "./invitations.ts";
+import { ageOf, SignalingOfflineRecovery } from "./offline-recovery.ts";
+import {
+  filterSignalingMessages,
+  isEntitled,
+  parseSignalingData,
+  type ReceivedSignal,
+  SignalingActionType,
+} from "./signaling-data.ts";
+
+const {
+  NEW_INVITATION_RECEIVED,
+  INVITATION_CANCELLED,
+  INVITEE_ACCEPTED,
+  INVITEE_REJECTED,
+  INVITATION_TIMEOUT,
+  INVITATION_MODIFIED,
+} = SignalingEvent;
+const { INVITE, CANCEL_INVITE, ACCEPT_INVITE, REJECT_INVITE, INVITE_TIMEOUT } = SignalingActionType;
+
+/** After a lost connection a message may come both as a missed one and as a new one. */
+const REMEMBERED_SIGNALS = 1000;
+
+/** Several devices of one user notice at different moments that nobody has answered: the first tells the others. */
+const LONGEST_HESITATION_SECONDS = 2;
+
+/** Finds the signals among the received messages and tells the application of them. */
+export class SignalingReceiver {
+  private isListening = false;
+  private readonly heard = new RecentKeys(REMEMBERED_SIGNALS);
+  private readonly offlineRecovery: SignalingOfflineRecovery;
+
+  constructor(
+    private readonly core: PluginCore,
+    private readonly store: OnlineSignalingStore,
+    private readonly invitations: SignalingApi,
+  ) {
+    this.offlineRecovery = new SignalingOfflineRecovery(core);
+
+    const { helper, notificationCenter } = core;
+    notificationCenter.subscribeOuterEvent(EVENT.MESSAGE_RECEIVED, this.handleReceived, this);
+    notificationCenter.subscribeOuterEvent(EVENT.MESSAGE_MODIFIED, this.handleModified, this);
+    for (const workflow of [
+      WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
+      WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
+    ]) {
+      const step = WORKFLOW_STEP.SIGNALING_MESSAGE_RECOVER;
+      helper.registerWorkflowStep(workflow, step, this.handleMissed, this);
+    }
+  }
+
+  /** Signals are told only while somebody listens for invitations through this. Open ones wait for the first. */
+  addSignalingListener<Name extends EventName>(
+    name: Name,
+    handler: EventListenerOf<Name>,
+    context?: unknown,
+  ): void {
+    this.core.notificationCenter.subscribeOuterEvent(name, handler, context);
+    if (name !== NEW_INVITATION_RECEIVED) return;
+
+    this.isListening = true;
+    this.handleActionSignaling(this.offlineRecovery.take());
+  }
+
+  removeSignalingListener<Name extends EventName>(
+    name: Name,
+    handler: EventListenerOf<Name>,
+    context?: unknown,
+  ): void {
+    const { notificationCenter } = this.core;
+    notificationCenter.unSubscribeOuterEvent(name, handler, context);
+    const isAnybodyLeft = notificationCenter.getOuterEventEmitter().has(NEW_INVITATION_RECEIVED);
+    this.isListening &&= isAnybodyLeft;
+  }
+
+  private handleReceived({ data: messages }: { data: readonly ChatMessage[] }): void {
+    const signals = this.takeUnheard(messages);
+    if (this.isListening) this.handleActionSignaling(signals);
+    else this.keep(signals);
+  }
+
+  /** Of calls that have come and gone meanwhile nobody needs to hear. */
+  private handleMissed({ result }: { result?: UnreadSyncResult }): void {
+    const { messageDataHandler } = this.core.message;
+    const missed = [...(result?.unreadMessageMap.values() ?? [])].filter(
+      (message) => !messageDataHandler.isMessageSentByCurrentInstance(message),
+    );
+    this.keep(this.takeUnheard(missed));
+    if (this.isListening) this.handleActionSignaling(this.offlineRecovery.take());
+  }
+
+  /** Only the message that has brought an invitation can change it, and service and sender alone change that. */
+  private handleModified({ data: messages }: { data: readonly ChatMessage[] }): void {
+    if (!this.isListening) return;
+
+    for (const signaling of filterSignalingMessages(messages)) {
+      const signal = parseSignalingData(signaling);
+      const invitation = this.store.getSignaling(signal?.inviteID ?? "");
+      const isSame =
+        invitation?.signaling.ID === signaling.ID && invitation.inviter === signal?.inviter;
+      if (!signal || !isSame) continue;
+
+      const { inviteID, data } = signal;
+      this.store.saveSignaling(inviteID, { ...signal, data: data ?? "", signaling });
+      this.tell(INVITATION_MODIFIED, { inviteID, data });
+    }
+  }
+
+  private takeUnheard(messages: readonly ChatMessage[]): ChatMessage[] {
+    return filterSignalingMessages(messages).filter(({ ID }) => this.heard.add(ID));
+  }
+
+  /** What concerns an invitation that the application knows of is told at once. */
+  private keep(messages: readonly ChatMessage[]): void {
+    for (const message of messages) {
+      const signal = parseSignalingData(message);
+      if (!signal) continue;
+
+      if (this.store.hasSignaling(signal.inviteID)) this.handleSignal(signal, message);
+      else this.offlineRecovery.keep(signal, message);
+    }
+  }
+
+  private handleActionSignaling(messages: readonly ChatMessage[]): void {
+    for (const message of messages) {
+      const signal = parseSignalingData(message);
+      if (signal) this.handleSignal(signal, message);
+    }
+  }
+
+  private handleSignal(signal: ReceivedSignal, message: ChatMessage): void {
+    this.core.ssoLog.debug("handleSignal", safeStringify(signal));
+    if (signal.actionType === INVITE) {
+      if (isEntitled(signal, message.from, signal)) this.handleInvitation(signal, message);
+      return;
+    }
+
+    const invitation = this.store.getSignaling(signal.inviteID);
+    if (!invitation || !isEntitled(signal, message.from, invitation)) return;
+
+    const { inviteID, groupID, data = "", inviteeList } = signal;
+    const news = { inviteID, inviter: invitation.inviter, groupID, data };
+    this.store.updateSignaling(signal);
+    switch (signal.actionType) {
+      case CANCEL_INVITE:
+        this.store.removeSignaling(inviteID);
+        this.tell(INVITATION_CANCELLED, news);
+        break;
+      case ACCEPT_INVITE:
+        this.tell(INVITEE_ACCEPTED, { ...news, invitee: inviteeList[0] });
+        break;
+      case REJECT_INVITE:
+        this.tell(INVITEE_REJECTED, { ...news, invitee: inviteeList[0] });
+        break;
+      case INVITE_TIMEOUT:
+        this.tell(INVITATION_TIMEOUT, { ...news, inviteeList, isSelfTimeout: false });
+    }
+  }
+
+  private handleInvitation(signal: ReceivedSignal, signaling: ChatMessage): void {
+    const { inviteID, inviter, groupID, data = "", inviteeList } = signal;
+    const userID = this.core.common.getCurrentUserID();
+    if (groupID && !inviteeList.includes(userID)) return;
+
+    if (!this.store.hasSignaling(inviteID)) {
+      this.store.saveSignaling(inviteID, { ...signal, data, signaling });
+    }
+    const seconds = remainingTime(signal, signaling);
+    // What the user has sent from another device runs out there.
+    if (seconds > 0 && inviter !== userID) {
+      const hesitation = Math.random() * LONGEST_HESITATION_SECONDS;
+      this.invitations.startExpiryTimer(inviteID, seconds + hesitation);
+    }
+    this.tell(NEW_INVITATION_RECEIVED, { inviteID, inviter, groupID, data, inviteeList });
+  }
+
+  private tell<Name extends keyof SignalingNews>(name: Name, data: SignalingNews[Name]): void {
+    this.core.notificationCenter.emitOuterEvent(name, { name, data } as EventContents[Name]);
+  }
+}
+
+type SignalingNews = Pick<EventData, (typeof SignalingEvent)[keyof typeof SignalingEvent]>;
+
+/** The whole time when the message seems older than that: the clocks may differ. */
+function remainingTime({ timeout }: ReceivedSignal, message: ChatMessage): number {
+  const age = ageOf(message);
+  return age > 0 && timeout > age ? timeout - age : timeout;
+}

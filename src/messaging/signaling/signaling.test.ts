@@ -1,0 +1,250 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+
+import { TestAccount } from "../conversations/test-account.ts";
+import { QSignaling, Signaling } from "../index.ts";
+import type { CustomContent } from "../payloads.ts";
+
+const SEND = "openim.sendmsg";
+const SEND_TO_GROUP = "group_open_http_svc.send_group_msg";
+
+let ann: TestAccount;
+/** The names of the events with what tells them apart. */
+let told: unknown[][];
+let number = 0;
+
+beforeEach(async () => {
+  ann = await TestAccount.logIn();
+  ann.client.use(Signaling);
+  ann.server.answer(SEND_TO_GROUP, { MsgTime: 5, MsgSeq: 8 });
+  ann.server.answer("group_open_http_svc.get_group_self_member_info", {
+    GroupInfo: [{ GroupId: "club", Type: "Public", ErrorCode: 0 }],
+  });
+  told = [];
+});
+
+afterEach(async () => {
+  vi.useRealTimers();
+  await ann.end();
+});
+
+function listen(): void {
+  for (const name of Object.values(QSignaling)) {
+    ann.client.addSignalingListener(name, (event) => {
+      const { inviteID, data, ...more } = event.data as Record<string, unknown>;
+      told.push([event.name, inviteID, data, more.invitee ?? more.inviteeList]);
+    });
+  }
+}
+
+const INVITATION = {
+  businessID: 1,
+  timeout: 30,
+  data: "call",
+  inviteID: "i",
+  groupID: "",
+  actionType: 1,
+  inviter: "bob",
+  inviteeList: ["ann"],
+};
+
+/** A signal as it travels; the sender is whom the service names. */
+function record(sender: string, signal: object = {}, fields: object = {}) {
+  number += 1;
+  const Data = JSON.stringify({ ...INVITATION, ...signal });
+  return {
+    From_Account: sender,
+    To_Account: "ann",
+    TinyId: `tiny-${sender}`,
+    MsgSeq: number,
+    MsgRandom: number,
+    MsgClientTime: number,
+    MsgTimeStamp: Math.floor(Date.now() / 1000),
+    MsgBody: [{ MsgType: "KOVCustomElem", MsgContent: { Data } }],
+    ...fields,
+  };
+}
+
+function receive(sender: string, signal?: object): Promise<void> {
+  return ann.receive(record(sender, signal));
+}
+
+function sentSignals(command = SEND) {
+  return ann.server.requestsOf(command).map(({ body }) => {
+    const [{ MsgContent }] = body.MsgBody as { MsgContent: { Data: string } }[];
+    return JSON.parse(MsgContent.Data) as typeof INVITATION;
+  });
+}
+
+test("an invitation is a custom message that all clients can read", async () => {
+  const { inviteID, data } = await ann.client.invite({
+    userID: "bob",
+    data: "call excludeFromHistoryMessage",
+  });
+  expect(inviteID).toMatch(/^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/);
+  expect((data.message.payload as CustomContent).data).toBe(
+    `{"businessID":1,"timeout":0,"data":"call excludeFromHistoryMessage","inviteID":"${inviteID}",` +
+      '"groupID":"","actionType":1,"inviter":"ann","inviteeList":["bob"]}',
+  );
+  expect(ann.server.requestsOf(SEND)[0].body).toMatchObject({
+    To_Account: "bob",
+    SendMsgControl: ["NoUnread", "NoLastMsg", "NoMsgCheck"],
+  });
+  expect(ann.client.getSignalingInfo(data.message)).toMatchObject({ inviteID, timeout: 0 });
+
+  const inviteeList = ["bob", "cem"];
+  await ann.client.invite({ userID: "club", groupID: "club", inviteeList });
+  expect(sentSignals(SEND_TO_GROUP)).toMatchObject([{ groupID: "club", inviteeList }]);
+});
+
+test("the application hears how an invitation goes, and can change or withdraw it", async () => {
+  listen();
+  const options = { userID: "club", groupID: "club", inviteeList: ["bob", "cem", "dora"] };
+  const { inviteID } = await ann.client.invite(options);
+  const signal = { inviteID, inviter: "ann", groupID: "club" };
+  await receive("bob", { ...signal, actionType: 3, inviteeList: ["bob"] });
+  await receive("cem", { ...signal, actionType: 4, inviteeList: ["cem"] });
+  expect(told).toEqual([
+    ["qs_invitee_accepted", inviteID, "call", "bob"],
+    ["qs_invitee_rejected", inviteID, "call", "cem"],
+  ]);
+
+  ann.server.answer("openim.modify_group_msg", { ErrorCode: 10007 });
+  await expect(ann.client.modifyInvitation({ inviteID, data: "x" })).rejects.toThrow();
+  ann.server.answer("openim.modify_group_msg", ({ body }) => ({ ...body, MsgVersion: 1 }));
+  const { data } = await ann.client.modifyInvitation({ inviteID, data: "video" });
+  expect(ann.client.getSignalingInfo(data.message)).toMatchObject({
+    data: "video",
+    inviteeList: ["dora"],
+  });
+
+  await ann.client.cancel({ inviteID });
+  expect(sentSignals(SEND_TO_GROUP).at(-1)).toMatchObject({ actionType: 2, inviteeList: ["dora"] });
+  await expect(ann.client.cancel({ inviteID })).rejects.toMatchObject({ code: 8010 });
+});
+
+test("one answer is given at a time, by those who may give it", async () => {
+  listen();
+  await expect(ann.client.invite({ userID: "ann" })).rejects.toThrow("cannot invite yourself");
+  await receive("bob");
+  await expect(ann.client.cancel({ inviteID: "i" })).rejects.toThrow("unmatched inviter:bob");
+
+  const answers = await Promise.allSettled([
+    ann.client.reject({ inviteID: "i" }),
+    ann.client.accept({ inviteID: "i" }),
+  ]);
+  expect(answers).toMatchObject([
+    { value: { inviteID: "i" } },
+    { reason: { errorMessage: "processing other signaling operations" } },
+  ]);
+  await expect(ann.client.accept({ inviteID: "i" })).rejects.toMatchObject({ code: 8010 });
+});
+
+describe("nobody speaks for others", () => {
+  const toGroup = { groupID: "club", inviteeList: ["ann", "cem"] };
+  test.each([
+    ["an invitation", "eve", { inviteID: "new" }],
+    ["a cancel", "eve", { actionType: 2, inviter: "eve" }],
+    ["an accept", "eve", { actionType: 3, inviteeList: ["cem"] }],
+    ["an accept of one who isn't invited", "eve", { actionType: 3, inviteeList: ["eve"] }],
+    ["a refusal", "bob", { actionType: 4, inviteeList: ["cem"] }],
+    ["a time-out", "cem", { actionType: 5, inviteeList: ["ann", "cem"] }],
+  ])("%s", async (_, sender, signal) => {
+    listen();
+    await receive("bob", toGroup);
+    told = [];
+    await receive(sender, { ...toGroup, ...signal });
+    expect(told).toEqual([]);
+
+    await receive("cem", { ...toGroup, actionType: 3, inviteeList: ["cem"] });
+    await receive("bob", { ...toGroup, actionType: 2 });
+    expect(told.map(([name]) => name)).toEqual(["qs_invitee_accepted", "qs_invitation_cancelled"]);
+  });
+});
+
+test("invitations wait for the first listener, as long as they are open", async () => {
+  await receive("bob", { inviteID: "cancelled" });
+  await receive("bob", { inviteID: "cancelled", actionType: 2 });
+  await ann.receive(record("bob", { inviteID: "old" }, { MsgTimeStamp: 1_700_000_000 }));
+  await receive("bob", { inviteID: "open" });
+  expect(told).toEqual([]);
+  listen();
+  expect(told).toEqual([["newInvitationReceived", "open", "call", ["ann"]]]);
+});
+
+test("listening ends with the last listener", async () => {
+  const name = QSignaling.NEW_INVITATION_RECEIVED;
+  const [first, second] = [vi.fn(), vi.fn()];
+  ann.client.addSignalingListener(name, first);
+  ann.client.addSignalingListener(name, second);
+  ann.client.removeSignalingListener(name, first);
+  await receive("bob");
+  expect([first, second].map(({ mock }) => mock.calls.length)).toEqual([0, 1]);
+
+  ann.client.removeSignalingListener(name, second);
+  await receive("bob", { inviteID: "later" });
+  expect(second).toHaveBeenCalledTimes(1);
+  await expect(ann.client.accept({ inviteID: "later" })).rejects.toMatchObject({ code: 8010 });
+});
+
+test("after a log-in the missed calls ring that are still open", async () => {
+  listen();
+  const now = Math.floor(Date.now() / 1000);
+  const MsgList = [
+    record("bob", { inviteID: "second" }, { MsgTimeStamp: now }),
+    record("cem", { inviteID: "first", inviter: "cem" }, { MsgTimeStamp: now - 5 }),
+    record("bob", { inviteID: "expired" }, { MsgTimeStamp: now - 31 }),
+    record("bob", { inviteID: "endless", timeout: 0 }, { MsgTimeStamp: now - 100 }),
+    record("bob", { inviteID: "answered" }),
+    record("ann", { inviteID: "answered", actionType: 4 }),
+  ];
+  await ann.client.logout();
+  ann.server.answer("openim.getmsg", { SyncFlag: 2, Cookie: "1", MsgList });
+  await ann.logIn();
+  await vi.waitFor(() => expect(told).toHaveLength(3));
+  expect(told.map(([, inviteID]) => inviteID)).toEqual(["endless", "first", "second"]);
+});
+
+describe("when nobody answers in time", () => {
+  beforeEach(() => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+    vi.spyOn(Math, "random").mockReturnValue(0.5);
+    listen();
+    return () => vi.restoreAllMocks();
+  });
+
+  const notice = { actionType: 5, timeout: 0, data: "call" };
+
+  test("the inviter tells it after five more seconds", async () => {
+    const { inviteID } = await ann.client.invite({ userID: "bob", data: "call", timeout: 30 });
+    await vi.advanceTimersByTimeAsync(34_900);
+    expect(sentSignals()).toHaveLength(1);
+
+    await vi.advanceTimersByTimeAsync(100);
+    await vi.waitFor(() => expect(told).toHaveLength(1));
+    expect(sentSignals()[1]).toMatchObject({ ...notice, inviteID, inviteeList: ["bob"] });
+    expect(told).toEqual([["qs_invitation_timeout", inviteID, "call", ["bob"]]]);
+  });
+
+  test("an invitee tells it, and hears it also when the notice can't be sent", async () => {
+    ann.server.answer(SEND, { ErrorCode: 20006 });
+    await receive("bob");
+    await vi.advanceTimersByTimeAsync(31_100);
+    await vi.waitFor(() => expect(told).toHaveLength(2));
+    expect(sentSignals()).toMatchObject([{ ...notice, inviteID: "i", inviter: "bob" }]);
+    expect(told.at(-1)).toEqual(["qs_invitation_timeout", "i", "call", ["ann"]]);
+    await expect(ann.client.accept({ inviteID: "i" })).rejects.toMatchObject({ code: 8010 });
+  });
+
+  test("nobody tells it who has accepted, or has invited from another device", async () => {
+    const signal = { groupID: "club", inviteeList: ["ann", "cem"] };
+    await receive("bob", signal);
+    await ann.client.accept({ inviteID: "i" });
+    await receive("ann", { inviteID: "own", inviter: "ann", inviteeList: ["bob"] });
+    await vi.advanceTimersByTimeAsync(40_000);
+    await ann.settle();
+    expect([...sentSignals(), ...sentSignals(SEND_TO_GROUP)]).toMatchObject([{ actionType: 3 }]);
+
+    await receive("bob", { ...signal, ...notice, inviteeList: ["cem"] });
+    expect(told.at(-1)).toEqual(["qs_invitation_timeout", "i", "call", ["cem"]]);
+  });
+});
