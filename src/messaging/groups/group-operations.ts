@@ -1,5 +1,8 @@
 import type { ChatResponse, GroupProfile } from "../records.ts";
 import type { GroupApplications } from "./applications.ts";
+import type { AttributeChanges } from "./attributes/attribute-changes.ts";
+import type { GroupAttribute } from "./attributes/group-attributes.ts";
+import type { CounterRequests } from "./counters/counter-requests.ts";
 import type { GroupAdministration } from "./group-administration.ts";
 import type { GroupProfiles } from "./group-profiles.ts";
 import type { GroupMembership, JoinGroupOptions } from "./joining-and-leaving.ts";
@@ -27,6 +30,12 @@ export interface GroupOperations
       | "setGroupMemberRole"
       | "setGroupMemberNameCard"
       | "setGroupMemberCustomField"
+    >,
+    Pick<GroupAttribute, "getGroupAttributes">,
+    Pick<AttributeChanges, "initGroupAttributes" | "setGroupAttributes" | "deleteGroupAttributes">,
+    Pick<
+      CounterRequests,
+      "getGroupCounters" | "setGroupCounters" | "increaseGroupCounter" | "decreaseGroupCounter"
     > {
   joinGroup(
     options: JoinGroupOptions,

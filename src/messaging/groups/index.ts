@@ -1,6 +1,8 @@
 import { InnerEvent } from "../core/events/event-names.ts";
 import type { SubPlugin } from "../core/plugin-manager.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
+import { GroupAttribute } from "./attributes/group-attributes.ts";
+import { GroupCounter } from "./counters/group-counters.ts";
 import { GroupProfiles } from "./group-profiles.ts";
 import { JoinedGroups } from "./joined-groups.ts";
 import { GroupDataHandler } from "./local-groups.ts";
@@ -9,20 +11,16 @@ import { GroupTipsNotification } from "./notices/group-tips.ts";
 import { GROUP_LOGIN_MARKS, GROUP_PARAMETER_RULES } from "./parameter-rules.ts";
 
 /**
- * Each topic registers its operations and listens to its own pushes. Their parameter rules stand together in
- * `parameter-rules.ts`. What a topic keeps about a group ends with `groupDataHandler.whenLeft`.
+ * Groups: the user's own, their members, what is set and counted in them, and who asks to join. Each topic listens to its
+ * own pushes. The parameter rules of all stand together in `parameter-rules.ts`, and what a topic keeps about a group ends
+ * with `groupDataHandler.whenLeft`.
  */
-const topics: readonly ((core: PluginCore, plugin: GroupPlugin) => void)[] = [
-  (core, { groupDataHandler }) => new GroupTipsNotification(core, groupDataHandler).start(),
-  (core, { groupDataHandler, groupProfiles }) =>
-    new GroupSystemNotification(core, groupDataHandler, groupProfiles).start(),
-];
-
-/** Groups: the user's own, their members, what is set and counted in them, and who asks to join. */
 export class GroupPlugin {
   readonly name = "Group";
   groupDataHandler!: GroupDataHandler;
   groupProfiles!: GroupProfiles;
+  groupAttribute!: GroupAttribute;
+  groupCounter!: GroupCounter;
 
   private installedSubPlugins: string[] = [];
 
@@ -31,9 +29,14 @@ export class GroupPlugin {
     const joinedGroups = new JoinedGroups(core, groups);
     this.groupDataHandler = groups;
     this.groupProfiles = new GroupProfiles(core, groups);
+    this.groupAttribute = new GroupAttribute(core, groups);
+    this.groupCounter = new GroupCounter(core, groups);
     this.installedSubPlugins = [];
     this.registerLateOperations(core);
-    for (const installTopic of topics) installTopic(core, this);
+    this.groupAttribute.start();
+    this.groupCounter.start();
+    new GroupTipsNotification(core, groups).start();
+    new GroupSystemNotification(core, groups, this.groupProfiles).start();
 
     core.helper.registerValidateConfig({ auth: GROUP_LOGIN_MARKS, params: GROUP_PARAMETER_RULES });
     // The first handler that takes a call runs, so the sub-plug-in's come behind those that step back for them.

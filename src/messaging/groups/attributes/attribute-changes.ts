@@ -1,0 +1,138 @@
+import { toChatError } from "../../core/errors/operation-failure.ts";
+import type { PluginCore } from "../../core/plugin-services.ts";
+import { AttributeChange, type ChangedGroupAttributesAnswer } from "../../protocol/index.ts";
+import type { ChatResponse } from "../../records.ts";
+import type { GroupAttribute } from "./group-attributes.ts";
+
+type Attributes = Readonly<Record<string, string>>;
+
+interface SetOptions {
+  readonly groupID: string;
+  readonly groupAttributes: Attributes;
+}
+
+interface DeleteOptions {
+  readonly groupID: string;
+  /** Without keys all attributes go. */
+  readonly keyList?: readonly string[];
+}
+
+/** Of two members who change an attribute at once, the service refuses the one who doesn't know of the other. */
+const REFUSE_OUTDATED = ["RaceConflict"];
+
+/** Sets and deletes attributes of groups. */
+export class AttributeChanges {
+  constructor(
+    private readonly core: PluginCore,
+    private readonly groupAttribute: GroupAttribute,
+  ) {}
+
+  /** Puts these in the place of all that the group has. */
+  async initGroupAttributes({
+    groupID,
+    groupAttributes,
+  }: SetOptions): Promise<ChatResponse<{ groupAttributes: Attributes }>> {
+    const GroupAttr = Object.entries(groupAttributes).map(([key, value]) => ({ key, value }));
+    try {
+      const answer = await this.core.common.buildAndSendPacket({
+        servcmd: "group_open_http_svc.set_group_attr",
+        data: { ...this.describeChange(groupID), GroupAttr },
+      });
+      this.takeValues(groupID, AttributeChange.REPLACED, groupAttributes, answer);
+    } catch (error) {
+      throw toChatError("initGroupAttributes", error);
+    }
+    return { code: 0, data: { groupAttributes } };
+  }
+
+  async setGroupAttributes(
+    { groupID, groupAttributes }: SetOptions,
+    isRichStatus = false,
+  ): Promise<ChatResponse<{ groupAttributes: Attributes }>> {
+    const { attributes } = this.groupAttribute.setOf(groupID);
+    const GroupAttr = Object.entries(groupAttributes).map(([key, value]) => ({
+      key,
+      value,
+      seq: attributes.get(key)?.sequence ?? 0,
+    }));
+    try {
+      const answer = await this.core.common.buildAndSendPacket({
+        servcmd: "group_open_http_svc.modify_group_attr",
+        data: { ...this.describeChange(groupID, isRichStatus), GroupAttr },
+      });
+      this.takeValues(groupID, AttributeChange.SET, groupAttributes, answer);
+    } catch (error) {
+      throw toChatError("setGroupAttributes", error);
+    }
+    return { code: 0, data: { groupAttributes } };
+  }
+
+  /** Answers the keys that were there. */
+  async deleteGroupAttributes(
+    { groupID, keyList = [] }: DeleteOptions,
+    isRichStatus = false,
+  ): Promise<ChatResponse<{ keyList: string[] }>> {
+    const { attributes } = this.groupAttribute.setOf(groupID);
+    const isForAll = keyList.length === 0;
+    const keys = isForAll ? [...attributes.keys()] : keyList.filter((key) => attributes.has(key));
+    const data = this.describeChange(groupID, isRichStatus);
+    const GroupAttr = keys.map((key) => ({ key, seq: attributes.get(key)?.sequence ?? 0 }));
+    const { buildAndSendPacket } = this.core.common;
+    try {
+      const { AttrMainSeq: sequence } = isForAll
+        ? await buildAndSendPacket({ servcmd: "group_open_http_svc.clear_group_attr", data })
+        : await buildAndSendPacket({
+            servcmd: "group_open_http_svc.delete_group_attr",
+            data: { ...data, GroupAttr },
+          });
+      this.groupAttribute.takeChange(groupID, {
+        sequence,
+        type: isForAll ? AttributeChange.CLEARED : AttributeChange.DELETED,
+        attributes: keys.map((key) => ({ key, value: "", sequence })),
+      });
+    } catch (error) {
+      throw toChatError("deleteGroupAttributes", error);
+    }
+    return { code: 0, data: { keyList: keys } };
+  }
+
+  async setRichStatus({
+    groupID,
+    richStatus,
+  }: {
+    readonly groupID: string;
+    readonly richStatus: Attributes;
+  }): Promise<ChatResponse<{ groupAttributes: Attributes }>> {
+    return this.setGroupAttributes({ groupID, groupAttributes: richStatus }, true);
+  }
+
+  async deleteRichStatus(options: DeleteOptions): Promise<ChatResponse<{ keyList: string[] }>> {
+    return this.deleteGroupAttributes(options, true);
+  }
+
+  private describeChange(groupID: string, isRichStatus = false) {
+    const { serverMainSequence, avChatRoomKey } = this.groupAttribute.setOf(groupID);
+    return {
+      GroupId: groupID,
+      AttrMainSeq: serverMainSequence,
+      BytesKey: avChatRoomKey,
+      AttrControl: REFUSE_OUTDATED,
+      AllowRoomEngineOpt: isRichStatus || undefined,
+    };
+  }
+
+  private takeValues(
+    groupID: string,
+    type: number,
+    groupAttributes: Attributes,
+    { AttrMainSeq: sequence, GroupAttr: records = [] }: ChangedGroupAttributesAnswer,
+  ): void {
+    const values = new Map(Object.entries(groupAttributes));
+    const attributes = records.map(({ Key: key, seq }) => ({
+      key,
+      value: values.get(key) ?? "",
+      sequence: seq,
+    }));
+    this.groupAttribute.takeChange(groupID, { sequence, type, attributes });
+  }
+}
