@@ -162,10 +162,7 @@ test("the answer of a robot grows while it is read", async () => {
   const whole = { markdown: "Let me think.", isStreamEnded: true };
   await vi.waitFor(() => expect(copy.payload).toMatchObject(whole));
   const conversationID = `C2C${session.userID}`;
-  const { data } = await ben.client.getMessageListHopping({
-    conversationID,
-    direction: 0,
-  } as never);
+  const { data } = await ben.client.getMessageListHopping({ conversationID });
   expect(data.messageList.at(-1)?.payload).toMatchObject(whole);
   robot.close();
 });

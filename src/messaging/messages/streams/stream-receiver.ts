@@ -1,4 +1,3 @@
-import { TYPES } from "../../core/constants/public-types.ts";
 import { ERROR_CODE } from "../../core/errors/error-codes.ts";
 import { EVENT, InnerEvent } from "../../core/events/event-names.ts";
 import type { ProtocolData } from "../../core/packets/packet.ts";
@@ -22,14 +21,6 @@ export class StreamMessageReceiver {
 
   constructor(private readonly core: PluginCore) {
     const { helper, notificationCenter } = core;
-    notificationCenter.subscribeOuterEvent(EVENT.MESSAGE_RECEIVED, ({ data }) => {
-      for (const message of data) if (isStream(message)) this.follow(message);
-    });
-    notificationCenter.subscribeInnerEvent(
-      InnerEvent.HISTORY_MESSAGE_FETCHED,
-      this.processHistoryMessage,
-      this,
-    );
     notificationCenter.subscribeInnerEvent(PushCommand.STREAM, this.handleChunks, this);
     notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
     notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.reset, this);
@@ -41,16 +32,7 @@ export class StreamMessageReceiver {
     );
   }
 
-  /** The service gives a message its text when nothing more comes. */
-  processHistoryMessage(messages: readonly ChatMessage[]): void {
-    for (const message of messages.filter(isStream)) {
-      const { content } = elementOf(message);
-      if (content.markdown || content.binaryData.length > 0) content.isStreamEnded = true;
-      else this.follow(message);
-    }
-  }
-
-  private follow(message: ChatMessage): void {
+  follow(message: ChatMessage): void {
     this.messages.set(elementOf(message).content.streamMessageID, message);
     void this.fetch(message);
   }
@@ -147,10 +129,6 @@ export class StreamMessageReceiver {
     this.messages.clear();
     this.retries.clear();
   }
-}
-
-function isStream(message: ChatMessage): boolean {
-  return message.type === TYPES.MSG_STREAM && elementOf(message).content.streamMessageID !== "";
 }
 
 function elementOf(message: ChatMessage): StreamElement {

@@ -27,6 +27,7 @@ type Chunk = [index: number, text: string, details?: { EventType?: 1; IsLast?: t
 async function receiveStream(): Promise<ChatMessage> {
   const MsgContent = { StreamMsgID: "s1", CompatibleText: "…" };
   await ann.receive({ MsgBody: [{ MsgType: "KOVStreamElem", MsgContent }] });
+  await ann.server.received(FETCH);
   const { data } = await ann.client.getMessageList({ conversationID: "C2Cbob" });
   return data.messageList.at(-1)!;
 }

@@ -1,16 +1,53 @@
 import { TYPES } from "../../core/constants/public-types.ts";
+import { EVENT, InnerEvent } from "../../core/events/event-names.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
+import type { StreamContent } from "../../payloads.ts";
+import type { ChatMessage } from "../chat-message.ts";
 import { StreamElement } from "./stream-element.ts";
-import { StreamMessageReceiver } from "./stream-receiver.ts";
+import type { StreamMessageReceiver } from "./stream-receiver.ts";
 import type { StreamMessageOptions } from "./stream-sender.ts";
 
 export function installStreams(core: PluginCore): void {
-  core.message.messageFactory.registerElementClass(TYPES.MSG_STREAM, StreamElement);
-  new StreamMessageReceiver(core);
-  core.helper.registerExperimentalAPI("sendStreamMessage", {
+  const { helper, message, notificationCenter } = core;
+  message.messageFactory.registerElementClass(TYPES.MSG_STREAM, StreamElement);
+
+  const follow = createFollowing(core);
+  notificationCenter.subscribeOuterEvent(EVENT.MESSAGE_RECEIVED, ({ data }) =>
+    data.filter(isStream).forEach(follow),
+  );
+  notificationCenter.subscribeInnerEvent(InnerEvent.HISTORY_MESSAGE_FETCHED, (messages) => {
+    for (const fetched of messages.filter(isStream)) {
+      // The service gives a message its text when nothing more comes.
+      const content = fetched.payload as StreamContent;
+      if (content.markdown || content.binaryData.length > 0) content.isStreamEnded = true;
+      else follow(fetched);
+    }
+  });
+
+  helper.registerExperimentalAPI("sendStreamMessage", {
     sendStreamMessage: async (options: StreamMessageOptions) => {
       const { StreamMessageSender } = await import("./stream-sender.ts");
       return new StreamMessageSender(core).sendStreamMessage(options);
     },
   });
+}
+
+/** The receiver comes with the first text that is still being written, and stays: it knows all of them. */
+function createFollowing(core: PluginCore): (message: ChatMessage) => void {
+  let receiver: Promise<StreamMessageReceiver> | undefined;
+  return (message) => {
+    receiver ??= import("./stream-receiver.ts").then(
+      ({ StreamMessageReceiver: Receiver }) => new Receiver(core),
+    );
+    receiver
+      .then((loaded) => loaded.follow(message))
+      .catch((error: unknown) => {
+        receiver = undefined;
+        core.ssoLog.error("followStream", `${message.ID} stays without text: ${String(error)}`);
+      });
+  };
+}
+
+function isStream({ type, payload }: ChatMessage): boolean {
+  return type === TYPES.MSG_STREAM && (payload as StreamContent).streamMessageID !== "";
 }
