@@ -19,7 +19,7 @@ import type { Settings } from "./settings.ts";
 import { toStartProblem } from "./start-problem.ts";
 import { StorageAllowance } from "./storage-allowance.ts";
 import { TestHooks } from "./test-hooks.ts";
-import { FILE_HOST, OwnPage } from "./web/own-page.ts";
+import { OwnPage } from "./web/own-page.ts";
 import { createWebServer, type WebRoute } from "./web/web-server.ts";
 
 /** Ten of the largest files that clients send. */
@@ -46,11 +46,7 @@ export async function startService(settings: Settings): Promise<Service> {
 /** Starts everything on one port: the page, the account service and the messaging sockets. */
 async function startWith(database: Database, settings: Settings): Promise<Service> {
   const accounts = new Accounts(database);
-  const messaging = createMessaging(
-    database,
-    accounts,
-    () => `http://${FILE_HOST}:${settings.pagePort || portOf(webServer.address())}`,
-  );
+  const messaging = createMessaging(database, accounts);
   const { profiles, permissions, logIns, status, pushes, commands } = messaging;
 
   // A disk that takes nothing is noticed now, and not by whoever logs in first.

@@ -9,8 +9,6 @@ const DAY_SECONDS = 24 * 60 * 60;
 export interface Settings {
   /** 0 takes any free port. */
   readonly port: number;
-  /** Where people find the service when another one, such as that of `npm run dev`, stands before it; else 0. */
-  readonly pagePort: number;
   readonly host: string;
   /** Names under which people open the page, such as "chat.example", beside localhost and IP addresses. */
   readonly hostNames: readonly string[];
@@ -29,7 +27,6 @@ export interface Settings {
 export function readSettings(environment: Record<string, string | undefined>): Settings {
   return {
     port: readNumber(environment, "PORT", 8787),
-    pagePort: readNumber(environment, "PAGE_PORT", 0),
     host: environment.HOST || "127.0.0.1",
     hostNames: (environment.HOST_NAMES ?? "").split(/[\s,]+/).filter(Boolean),
     dataFolder: resolve(environment.DATA_DIR || "data"),

@@ -4,7 +4,6 @@ import { join } from "node:path";
 import { expect, test } from "@playwright/test";
 
 import { TestClient } from "../services/test-client.ts";
-import "../tools/browser-globals.ts";
 import { LocalService } from "./service.ts";
 
 const MESSAGE_COUNT = 1000;
@@ -187,7 +186,7 @@ test("a service that is killed has lost no upload that it answered, and keeps no
           { uint32_file_id: 1, uint32_file_type: 255, str_file_name: `${number}.txt` },
         ],
       });
-      const { str_upload_url: address } = signatures[0];
+      const address = service.addressOf(signatures[0].str_upload_url);
       const { ok } = await fetch(address, { method: "PUT", body: content });
       if (ok) answered.set(address, content);
     };

@@ -34,6 +34,11 @@ export class LocalService {
     return `http://localhost:${this.port}`;
   }
 
+  /** Where a file of a message is found. Its own address leads nowhere. */
+  addressOf(file: string): string {
+    return this.address + new URL(file).pathname;
+  }
+
   get processId(): number {
     return this.program?.pid ?? 0;
   }

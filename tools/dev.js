@@ -15,17 +15,13 @@ const builder = await createBuilder({
 const serviceBuild = await builder.build(builder.environments.service);
 if ("on" in serviceBuild) await firstBuild(serviceBuild);
 
+const service = spawn(process.execPath, ["--watch", "dist/service/index.js"], { stdio: "inherit" });
+for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.exit());
+process.on("exit", () => service.kill());
+
 const server = await createServer();
 await server.listen();
 server.printUrls();
-const { port } = new URL(server.resolvedUrls?.local[0] ?? "");
-
-const service = spawn(process.execPath, ["--watch", "dist/service/index.js"], {
-  env: { ...process.env, PAGE_PORT: port },
-  stdio: "inherit",
-});
-for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.exit());
-process.on("exit", () => service.kill());
 
 /** @param {import("vite").Rolldown.RolldownWatcher} watcher */
 function firstBuild(watcher) {

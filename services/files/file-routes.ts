@@ -2,7 +2,6 @@ import { stat } from "node:fs/promises";
 import { finished } from "node:stream/promises";
 import { UploadFileType } from "#messaging/protocol";
 import type { StorageAllowance } from "../storage-allowance.ts";
-import { FILE_HOST } from "../web/own-page.ts";
 import type { WebReply, WebRequest } from "../web/web-request.ts";
 import { readByteRange } from "./byte-range.ts";
 import { readFileId } from "./file-address.ts";
@@ -28,7 +27,10 @@ const LARGEST_BODY_BYTES = Math.max(...MAX_BYTES.values());
 const SCALED = /^imageView2\/3\/w\/(\d+)\/h\/\1(?:&|$)/;
 const COVER = /^cover(?:&|$)/;
 
-/** Takes uploads and serves what was uploaded. Whoever knows an address may read: nobody can guess one. */
+/**
+ * Takes uploads and serves what was uploaded. Whoever knows an address may read: nobody can guess one. On this machine
+ * the page asks under another host name. Elsewhere there is none, and so no file is ever served as what could run.
+ */
 export class FileRoutes {
   constructor(
     private readonly uploads: Uploads,
@@ -39,7 +41,7 @@ export class FileRoutes {
 
   async answer(request: WebRequest): Promise<WebReply | undefined> {
     const { headers, path } = request;
-    const fileId = headers.host?.startsWith(FILE_HOST) ? readFileId(path) : undefined;
+    const fileId = readFileId(path);
     if (!fileId) return undefined;
 
     const reply = await this.answerFor(fileId, request).catch((error: unknown) => {

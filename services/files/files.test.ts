@@ -29,8 +29,8 @@ afterAll(async () => {
 
 test("a picture is stored once, in three sizes, and read in parts", async () => {
   const content = await picture(1600, 1200).jpeg().toBuffer();
-  const { str_upload_url: address, uint32_exist_flag: isStored } = await sign(ann, IMAGE, "1.JPG");
-  expect(isStored).toBe(0);
+  const { address, isStored } = await sign(ann, IMAGE, "1.JPG");
+  expect(isStored).toBe(false);
   expect((await fetch(address)).status).toBe(404);
   expect(await put(address, content)).toMatchObject({ status: 200 });
   expect(await put(address, "another")).toMatchObject({ status: 403, code: "AccessDenied" });
@@ -55,11 +55,8 @@ test("a picture is stored once, in three sizes, and read in parts", async () => 
   const late = await fetch(address, { headers: { Range: `bytes=${content.length}-` } });
   expect(late.status).toBe(416);
 
-  expect(await sign(ann, IMAGE, "1.JPG")).toMatchObject({
-    uint32_exist_flag: 1,
-    str_download_url: address,
-  });
-  expect(await sign(ben, IMAGE, "1.JPG")).toMatchObject({ uint32_exist_flag: 0 });
+  expect(await sign(ann, IMAGE, "1.JPG")).toEqual({ address, isStored: true });
+  expect(await sign(ben, IMAGE, "1.JPG")).toMatchObject({ isStored: false });
 });
 
 test("a video has a cover even if nobody can read it", async () => {
@@ -98,14 +95,14 @@ test("what is not what its sender says, or too large, is refused", async () => {
     [VIDEO, "#EXTM3U\nfile:///etc/passwd", 415],
   ];
   for (const [kind, content, status] of cases) {
-    const { str_upload_url: address } = await sign(ann, kind, "refused.png");
+    const { address } = await sign(ann, kind, "refused.png");
     expect(await put(address, content)).toMatchObject({ status });
     expect((await fetch(address)).status).toBe(404);
   }
 });
 
 test("nothing stays of an upload that was cut off", async () => {
-  const { str_upload_url: address } = await sign(ann, FILE, "half.zip");
+  const { address } = await sign(ann, FILE, "half.zip");
   const folder = join(service.dataFolder, "files/unfinished");
   const half = request(address, { method: "PUT", headers: { "Content-Length": 1000 } });
   half.on("error", () => {});
@@ -130,7 +127,12 @@ async function sign(client: TestClient, kind: number, name: string) {
     str_user_id: client === ann ? "annika" : "benjamin",
     rpt_upload_object: [{ uint32_file_id: 1, uint32_file_type: kind, str_file_name: name }],
   });
-  return signatures[0];
+  const [signature] = signatures;
+  const address = signature.str_upload_url.replace(
+    "https://files.localhost",
+    `http://files.localhost:${service.port}`,
+  );
+  return { address, isStored: signature.uint32_exist_flag === 1 };
 }
 
 async function put(address: string, body: Uint8Array | string) {
@@ -147,7 +149,7 @@ async function put(address: string, body: Uint8Array | string) {
 }
 
 async function upload(kind: number, name: string, content: Uint8Array | string): Promise<string> {
-  const { str_upload_url: address } = await sign(ann, kind, name);
+  const { address } = await sign(ann, kind, name);
   expect(await put(address, content)).toMatchObject({ status: 200 });
   return address;
 }

@@ -9,9 +9,16 @@ import {
   isShortText,
   isWholeNumber,
 } from "../messaging/request-checks.ts";
+import { FILE_HOST } from "../web/own-page.ts";
 import { readFileId } from "./file-address.ts";
 import { LARGE_PIXELS, renditionSize, THUMBNAIL_PIXELS } from "./rendition-sizes.ts";
 import type { StoredFile, StoredFiles } from "./stored-files.ts";
+
+/**
+ * Messages keep their addresses for years, while the service moves to other ports and names. So this one leads nowhere:
+ * each client puts in its place what leads to the service from where it is.
+ */
+const FILE_ADDRESS = `https://${FILE_HOST}`;
 
 const UPLOAD_LIFETIME_MS = 15 * 60 * 1000;
 
@@ -108,11 +115,7 @@ export class Uploads implements Topic {
   /** By file ID, the oldest first. */
   private readonly openUploads = new Map<string, Upload>();
 
-  constructor(
-    private readonly files: StoredFiles,
-    /** Scheme, host name and port under which files are served. */
-    private readonly baseAddress: () => string,
-  ) {}
+  constructor(private readonly files: StoredFiles) {}
 
   /** The upload that an address was given out for. It can be taken once, until it is too late. */
   take(fileId: string): Upload | undefined {
@@ -153,7 +156,7 @@ export class Uploads implements Topic {
 
   private addressOf({ fileId, name }: Pick<StoredFile, "fileId" | "name">): string {
     const [extension = ""] = EXTENSION.exec(name) ?? [];
-    return `${this.baseAddress()}/files/${fileId}${extension}`;
+    return `${FILE_ADDRESS}/files/${fileId}${extension}`;
   }
 
   private findFile(address: string, kind: number): StoredFile {

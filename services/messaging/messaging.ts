@@ -45,7 +45,6 @@ import { Friends } from "./friends/friends.ts";
 import { Profiles } from "./users/profiles.ts";
 import { OnlineStatus } from "./users/status.ts";
 import { TalkPermissions } from "./friends/talk-permissions.ts";
-import { FILE_HOST } from "../web/own-page.ts";
 import { Positions } from "./positions.ts";
 import { Pushes } from "./pushes.ts";
 
@@ -65,12 +64,7 @@ export interface Messaging {
 }
 
 /** Creates the topics and hands each what it needs of the others. */
-export function createMessaging(
-  database: Database,
-  accounts: Accounts,
-  /** Scheme, host name and port under which files are served. */
-  fileAddress = () => `http://${FILE_HOST}`,
-): Messaging {
+export function createMessaging(database: Database, accounts: Accounts): Messaging {
   const positions = new Positions(database);
   const friendLists = new FriendLists(database, positions);
   const profiles = new Profiles(database, friendLists);
@@ -102,7 +96,7 @@ export function createMessaging(
   );
 
   const files = new StoredFiles(database);
-  const uploads = new Uploads(files, fileAddress);
+  const uploads = new Uploads(files);
 
   const oneToOneMessages = new OneToOneMessages(
     positions,

@@ -94,6 +94,7 @@ export function create(options: CreateOptions): ChatInstance | null {
 
 function createClient(options: CreateOptions, sdkAppId: number): ChatInstance {
   const instanceId = createInstanceId();
+  const fileAddress = options.proxyServer ? "" : getServiceSettings().fileAddress;
   startCore({
     sdkAppId,
     instanceId,
@@ -105,7 +106,8 @@ function createClient(options: CreateOptions, sdkAppId: number): ChatInstance {
     oversea: options.oversea ?? false,
     version: VERSION,
     proxyServer: options.proxyServer ?? "",
-    fileDownloadProxy: options.proxyServer ? "" : getServiceSettings().fileAddress,
+    fileDownloadProxy: fileAddress,
+    fileUploadProxy: fileAddress,
   });
 
   const registry = ApiManager.getInstance();

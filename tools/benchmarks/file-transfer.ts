@@ -8,7 +8,6 @@ import { request, type IncomingMessage } from "node:http";
 import { join } from "node:path";
 import { finished } from "node:stream/promises";
 
-import "../browser-globals.ts";
 import { TestClient } from "../../services/test-client.ts";
 import { LocalService } from "../../tests/service.ts";
 
@@ -64,7 +63,7 @@ async function askForUpload(name: string): Promise<string> {
     str_user_id: session.userID,
     rpt_upload_object: [{ uint32_file_id: 1, uint32_file_type: ANY_FILE, str_file_name: name }],
   });
-  return signatures[0].str_upload_url;
+  return service.addressOf(signatures[0].str_upload_url);
 }
 
 /** Not by `fetch`, which takes longer than the service. The answer is read and not kept. */

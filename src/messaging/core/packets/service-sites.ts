@@ -74,6 +74,7 @@ function findOwnServices(): ServiceSettings {
     testSites: {},
     diagnosisAddress: "",
     downloadAddress: origin,
-    fileAddress: `http://files.localhost${port && `:${port}`}`,
+    // Where there are more names than one, what people send has another than the page.
+    fileAddress: isThisMachine(hostname) ? `http://files.localhost${port && `:${port}`}` : origin,
   };
 }
