@@ -1,9 +1,9 @@
 import { expect, vi } from "vitest";
 
-import type { ChatMessage } from "#messaging";
 import type { TestService } from "./test-service.ts";
 
 type Messaging = typeof import("#messaging");
+type ChatMessage = import("#messaging").ChatMessage;
 
 /** Registers somebody and logs in with the real client, which gets modules of its own as on another device. */
 export async function enterPerson(service: TestService, name: string, port = service.port) {

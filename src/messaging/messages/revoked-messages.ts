@@ -46,7 +46,7 @@ export async function nameRevokers(
       const profile = profiles.find(({ userID }) => userID === message.revoker);
       if (!profile) continue;
 
-      const { userID, nick = "", avatar = "" } = profile;
+      const { userID, nick, avatar } = profile;
       message.revokerInfo = { userID, nick, avatar };
     }
   } catch (error) {
