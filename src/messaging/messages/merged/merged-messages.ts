@@ -44,10 +44,15 @@ export function installMergedMessages(core: PluginCore): void {
 export class MergedMessages {
   constructor(private readonly core: PluginCore) {}
 
-  createMergerMessage({ payload, ...options }: CreateMessageOptions<MessagesToMerge>): ChatMessage {
+  createMergerMessage(options?: undefined): null;
+  createMergerMessage(options: CreateMessageOptions<MessagesToMerge>): ChatMessage;
+  createMergerMessage(options?: CreateMessageOptions<MessagesToMerge>): ChatMessage | null {
+    if (!options) return null;
+
+    const { payload, ...messageOptions } = options;
     const { messageList, abstractList = [], ...content } = payload;
     const message = this.core.message.messageFactory.createMessage({
-      ...(options as MessageOptions),
+      ...(messageOptions as MessageOptions),
       from: this.core.common.getCurrentUserID(),
     });
     message.setRelayFlag(true);
