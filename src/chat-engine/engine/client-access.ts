@@ -1,6 +1,6 @@
 import type { ChatInstance, PluginOperations } from "#messaging";
 
-import type { GroupDetailOperations } from "../groups/expected-operations.ts";
+import type { LiveGroupOperations } from "../groups/live-group-operations.ts";
 import type { MessageOperations } from "../messages/message-operations.ts";
 import type { SearchOperations } from "../search/cloud-search.ts";
 import type { QEPStore } from "../store/store.ts";
@@ -9,7 +9,7 @@ import { EngineErrorCode } from "./error-codes.ts";
 
 /** What the engine expects of plug-ins that are still to come. As soon as one is there, its own types hold. */
 type ExpectedOperations = Omit<
-  MessageOperations & GroupDetailOperations & SearchOperations,
+  MessageOperations & LiveGroupOperations & SearchOperations,
   keyof PluginOperations
 >;
 

@@ -143,7 +143,7 @@ export class CurrentGroup extends ClientAccess {
     if (!this.isCurrent(groupID)) return;
 
     const everything = { groupID, keyList: [] };
-    const { groupAttributes } = (await this.ask("getGroupAttributes", everything)).data;
+    const { groupAttributes } = (await this.client.getGroupAttributes(everything)).data;
     if (!this.isCurrent(groupID)) return;
     this.store.update("group", "currentGroupAttributes", groupAttributes);
 
@@ -156,7 +156,7 @@ export class CurrentGroup extends ClientAccess {
   /** Not every application has them switched on at its service. */
   private async loadCounters(groupID: string): Promise<GroupState["currentGroupCounters"]> {
     try {
-      return (await this.ask("getGroupCounters", { groupID, keyList: [] })).data.counters;
+      return (await this.client.getGroupCounters({ groupID, keyList: [] })).data.counters;
     } catch (error) {
       console.warn(`The counters of the group ${groupID} could not be loaded.`, error);
       return {};

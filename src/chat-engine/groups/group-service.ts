@@ -128,29 +128,29 @@ export class QEPGroupService extends ClientAccess {
   readonly markGroupMemberList: OptionalOperations["markGroupMemberList"] = async (options) =>
     this.ask("markGroupMemberList", options);
 
-  readonly initGroupAttributes: OptionalOperations["initGroupAttributes"] = async (options) =>
-    this.ask("initGroupAttributes", options);
+  readonly initGroupAttributes: ChatInstance["initGroupAttributes"] = async (options) =>
+    this.client.initGroupAttributes(options);
 
-  readonly setGroupAttributes: OptionalOperations["setGroupAttributes"] = async (options) =>
-    this.ask("setGroupAttributes", options);
+  readonly setGroupAttributes: ChatInstance["setGroupAttributes"] = async (options) =>
+    this.client.setGroupAttributes(options);
 
-  readonly deleteGroupAttributes: OptionalOperations["deleteGroupAttributes"] = async (options) =>
-    this.ask("deleteGroupAttributes", options);
+  readonly deleteGroupAttributes: ChatInstance["deleteGroupAttributes"] = async (options) =>
+    this.client.deleteGroupAttributes(options);
 
-  readonly getGroupAttributes: OptionalOperations["getGroupAttributes"] = async (options) =>
-    this.ask("getGroupAttributes", options);
+  readonly getGroupAttributes: ChatInstance["getGroupAttributes"] = async (options) =>
+    this.client.getGroupAttributes(options);
 
-  readonly setGroupCounters: OptionalOperations["setGroupCounters"] = async (options) =>
-    this.ask("setGroupCounters", options);
+  readonly setGroupCounters: ChatInstance["setGroupCounters"] = async (options) =>
+    this.client.setGroupCounters(options);
 
-  readonly increaseGroupCounter: OptionalOperations["increaseGroupCounter"] = async (options) =>
-    this.ask("increaseGroupCounter", options);
+  readonly increaseGroupCounter: ChatInstance["increaseGroupCounter"] = async (options) =>
+    this.client.increaseGroupCounter(options);
 
-  readonly decreaseGroupCounter: OptionalOperations["decreaseGroupCounter"] = async (options) =>
-    this.ask("decreaseGroupCounter", options);
+  readonly decreaseGroupCounter: ChatInstance["decreaseGroupCounter"] = async (options) =>
+    this.client.decreaseGroupCounter(options);
 
-  readonly getGroupCounters: OptionalOperations["getGroupCounters"] = async (options) =>
-    this.ask("getGroupCounters", options);
+  readonly getGroupCounters: ChatInstance["getGroupCounters"] = async (options) =>
+    this.client.getGroupCounters(options);
 
   private onGroupListUpdated(groups: readonly GroupProfile[]): void {
     this.store.update("group", "groupList", groups);
