@@ -2,7 +2,7 @@ import sharp from "sharp";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 
 import { TestService } from "../test-service.ts";
-import { UploadRequest } from "./upload-request.ts";
+import { UploadRequest } from "./test-upload-request.ts";
 
 type Messaging = typeof import("#messaging");
 type ChatMessage = import("#messaging").ChatMessage;
