@@ -4,12 +4,19 @@ export { AUX_STREAM_MSID, CROSS_ROOM_BIT, MAIN_STREAM_MSID } from "../protocol/i
 export { STORAGE_EXPIRES_TIME } from "./expiring-storage.ts";
 export * from "./profiles.ts";
 export { getRetryCount, setRetryCount } from "./reconnection-pause.ts";
-export { LOG_LEVEL } from "./reports/log-levels.ts";
+export { LOG_LEVEL, LOG_LEVEL_NAME } from "./reports/log-levels.ts";
 export * from "./settings.ts";
 export { innerVersion, setVersion, version } from "./version.ts";
 
 export const IS_WORKLET = "AudioWorkletGlobalScope" in globalThis;
 export const IS_WORKER = "WorkerGlobalScope" in globalThis && !IS_WORKLET;
+
+/** The folder of the running script. */
+export function getScriptDir(): string {
+  const script = globalThis.document?.currentScript as HTMLScriptElement | null | undefined;
+  const address = IS_WORKER ? globalThis.location.href : (script?.src ?? "");
+  return address.slice(0, address.lastIndexOf("/") + 1);
+}
 
 export const ENV_NAME = {
   VEXCLOUD: "vexcloud",

@@ -31,6 +31,17 @@ export function setLoggerProxy(address: string): void {
   loggerProxy = address;
 }
 
+let environmentName = "";
+
+/** Names another environment than the usual one; the client then asks for no schedule. */
+export function getEnv(): string {
+  return environmentName;
+}
+
+export function setEnv(name: string): void {
+  environmentName = name;
+}
+
 /** What is added to the signal address, for tries with a service. */
 export const extraSignalParams: Partial<
   Record<

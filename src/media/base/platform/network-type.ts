@@ -1,0 +1,46 @@
+import { NETWORK_TYPE } from "../constants.ts";
+import { loggerManager } from "../reports/logger.ts";
+
+type NetworkType = keyof typeof NETWORK_TYPE;
+
+interface Connection extends EventTarget {
+  type?: string;
+  effectiveType?: string;
+}
+
+/** What the media connection found out, for browsers that say nothing of the network. */
+let fallbackType: NetworkType = "unknown";
+let isWatching = false;
+
+export function getNetworkType(): NetworkType {
+  const { connection } = (globalThis.navigator ?? {}) as { connection?: Connection };
+  if (connection && !isWatching) {
+    isWatching = true;
+    connection.addEventListener("typechange", () =>
+      loggerManager.warn("netType changed", getNetworkType()),
+    );
+  }
+  return connection?.type ? toNetworkType(connection.type, connection.effectiveType) : fallbackType;
+}
+
+export function getNumNetworkType(): number {
+  return NETWORK_TYPE[getNetworkType()];
+}
+
+export function setNetworkTypeFromWebRTC(type: string): void {
+  fallbackType = toNetworkType(type);
+}
+
+function toNetworkType(type: string, effectiveType?: string): NetworkType {
+  if (type === "ethernet") return "wired";
+  if (type === "cellular" || type === "wimax") {
+    return effectiveType === "slow-2g" ? "2g" : findKnownType(effectiveType);
+  }
+  return findKnownType(type);
+}
+
+function findKnownType(type: string | undefined): NetworkType {
+  return type !== undefined && Object.hasOwn(NETWORK_TYPE, type)
+    ? (type as NetworkType)
+    : "unknown";
+}
