@@ -1,10 +1,12 @@
 import type { OfflineMessagesAnswer, OfflineMessagesRequest, PushItem } from "#messaging/protocol";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import { createTestMessaging, textsOf, type TestMessaging } from "../test-messaging.ts";
 
 let messaging: TestMessaging;
 beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["Date"] });
   messaging = createTestMessaging("anna", "ben", "carl");
+  return () => vi.useRealTimers();
 });
 
 /** Asks page by page as the client does. */
@@ -51,10 +53,21 @@ describe("offline messages", () => {
     messaging.say("anna", "ben", "own");
     messaging.say("carl", "anna", "2");
     messaging.say("ben", "anna", "3", { SendMsgControl: ["NoUnread"] });
+    vi.setSystemTime(Date.now() + 61_000);
 
     expect(fetchAll("anna")).toMatchObject({ texts: ["1", "2", "3"], unread: { ben: 1, carl: 1 } });
     // The client showed the cookie, so it has them.
     expect(fetchAll("anna")).toMatchObject({ texts: [], unread: { ben: 1, carl: 1 } });
+  });
+
+  it("are at log-in also those of the last minute, whoever has sent or got them", () => {
+    messaging.say("ben", "anna", "old");
+    fetchAll("anna");
+    vi.setSystemTime(Date.now() + 61_000);
+    messaging.say("ben", "anna", "call");
+    messaging.say("anna", "ben", "no");
+    expect(fetchAll("anna").texts).toEqual(["call", "no"]);
+    expect(fetchAll("anna").texts).toEqual(["call", "no"]);
   });
 
   it("come again when the answer got lost", () => {
@@ -110,6 +123,7 @@ describe("offline messages", () => {
     expect(pages.length).toBe(4);
     expect(pages[0].C2CPairUnreadCount).toEqual([{ From_Account: "ben", UnreadCount: 450 }]);
 
+    vi.setSystemTime(Date.now() + 61_000);
     messaging.say("ben", "anna", "new");
     const first = messaging.ask("anna", "openim.getmsg", { Cookie: "", SyncFlag: 0 }).answer;
     messaging.say("ben", "anna", "pushed");

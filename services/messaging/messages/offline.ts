@@ -12,7 +12,7 @@ import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
 import type { Deliveries } from "../deliveries.ts";
 import type { Profiles } from "../users/profiles.ts";
-import type { Positions } from "../positions.ts";
+import { firstPositionAt, type Positions } from "../positions.ts";
 import { isFlag, isText } from "../request-checks.ts";
 import type { Mentions } from "./mentions.ts";
 import { elementsFor, oneToOneRecord, revokedPush } from "./message-records.ts";
@@ -21,6 +21,9 @@ import { isVisibleTo, MESSAGE_COLUMNS, type StoredMessage } from "./stored-messa
 
 const PAGE_SIZE = 200;
 
+/** A page that is loaded anew while a call rings has to hear of it again, and of what its user has answered. */
+const TOLD_AGAIN_SECONDS = 60;
+
 /** "FROM-TO" while pages are fetched, with an "n" behind it at log-in, then the position reached. */
 const COOKIE = /^(\d{1,16})(?:-(\d{1,16})(n?))?$/;
 
@@ -28,7 +31,7 @@ const COOKIE = /^(\d{1,16})(?:-(\d{1,16})(n?))?$/;
 interface Span {
   readonly after: number;
   readonly upTo: number;
-  /** At log-in: only what has reached none of the user's instances, so nothing that the user wrote. */
+  /** At log-in: what has reached none of the user's instances, and everything of the last moments. */
   readonly isForNewLogIn: boolean;
 }
 
@@ -65,7 +68,7 @@ export class OfflineMessages implements Topic {
         AND ${isVisibleTo("?1")}`;
     this.readMessages = database.prepare(
       `SELECT ${MESSAGE_COLUMNS} ${from} AND m.position > ?2 AND m.position <= ?3
-         AND iif(m.sender = ?1, ?4, c.remind_type <> ${RemindTypeNumber.MSG_REMIND_DISCARD})
+         AND iif(m.sender = ?1, m.position > ?4, c.remind_type <> ${RemindTypeNumber.MSG_REMIND_DISCARD})
        ORDER BY m.position LIMIT ${PAGE_SIZE + 1}`,
     );
     this.readRevoked = database.prepare(
@@ -87,7 +90,8 @@ export class OfflineMessages implements Topic {
     const revokedUpTo = revokedPage.hasMore
       ? revokedPage.messages.at(-1)!.revokedPosition!
       : pageEnd;
-    const rows = this.readMessages.iterate(call.userId, after, revokedUpTo, isForNewLogIn ? 0 : 1);
+    const ownAfter = isForNewLogIn ? this.toldAgainAfter() : after;
+    const rows = this.readMessages.iterate(call.userId, after, revokedUpTo, ownAfter);
     const { messages: page, hasMore } = readPage(rows, PAGE_SIZE);
     const reached = hasMore ? page.at(-1)!.position : revokedUpTo;
     const revoked = revokedPage.messages.filter((message) => message.revokedPosition! <= reached);
@@ -127,11 +131,15 @@ export class OfflineMessages implements Topic {
     const span = {
       after: isOurs
         ? Math.max(Number(after), this.deliveries.confirmedPositionOf(caller))
-        : this.deliveries.positionOf(caller.userId),
+        : Math.min(this.deliveries.positionOf(caller.userId), this.toldAgainAfter()),
       upTo: this.positions.newest(),
       isForNewLogIn: !isOurs,
     };
     return { span, isFirstPage: true };
+  }
+
+  private toldAgainAfter(): number {
+    return firstPositionAt(this.positions.now() - TOLD_AGAIN_SECONDS) - 1;
   }
 
   private recordOf(message: StoredMessage, userId: string): C2cMessageRecord {

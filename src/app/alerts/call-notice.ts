@@ -45,5 +45,5 @@ export function describeCall(message: ReceivedMessage, hasPreview: boolean): Cal
 
 /** Others of the same kind switch between voice and video, or record how long a call has taken. */
 function isInvitation({ groupID, timeout, duration, command }: CallSignaling): boolean {
-  return groupID ? timeout > 0 : !duration && !switchCommands.includes(command);
+  return groupID ? timeout > 0 : duration === undefined && !switchCommands.includes(command);
 }

@@ -75,6 +75,7 @@ test.each<[string, Fields, string, boolean]>([
   ["a call", call(1), "bob 发起通话", true],
   ["a call that is given up", call(2), "bob 取消通话", false],
   ["the record of an ended call", call(1, { call_end: 5 }), "", true],
+  ["the record of one that ended at once", call(1, { call_end: 0 }), "", true],
 ])("a notice tells of %s", async (_, fields, body, stays) => {
   expect(await receive(fields)).toEqual({ isAlerted: true, body, stays });
   expect(showNotice.mock.lastCall?.[0]).toBe("Zorvik");
