@@ -6,12 +6,19 @@ import { addLongPressEventListener } from "./long-press.ts";
 import { openAddress } from "./open-address.ts";
 import { OutsideClickListener } from "./outside-press.ts";
 
-test("only web addresses are opened, and the new page gets no hold on this one", () => {
+test("only web addresses and own files are opened, and the new page gets no hold on this one", () => {
   const open = vi.spyOn(window, "open").mockReturnValue(null);
   vi.spyOn(console, "warn").mockImplementation(() => {});
 
   expect(openAddress("https://example.com/a")).toBe(true);
-  for (const address of ["javascript:alert(1)", "data:text/html,a", "file:///etc", "/here", ""]) {
+  for (const address of [
+    "javascript:alert(1)",
+    "data:text/html,a",
+    "file:///etc",
+    "/here",
+    "blob:null/a",
+    "",
+  ]) {
     expect(openAddress(address)).toBe(false);
   }
   expect(open).toHaveBeenCalledExactlyOnceWith(
@@ -19,6 +26,7 @@ test("only web addresses are opened, and the new page gets no hold on this one",
     "_blank",
     "noopener,noreferrer",
   );
+  expect(openAddress(`blob:${location.origin}/a`)).toBe(true);
 });
 
 test("the press outside is told once; inside, only another button counts", () => {
