@@ -1,7 +1,13 @@
 /** The chat's state store, the services that change it, and the registries that join the kits. */
 import "./engine/mounted-modules.ts";
 
-export { payloadOf, type GroupApplicationItem, type MessageType } from "#messaging";
+export {
+  payloadOf,
+  type GroupApplicationItem,
+  type MessageReaction,
+  type MessageType,
+  type UserProfile,
+} from "#messaging";
 
 export { QEPCore } from "./core-kit/core.ts";
 export type { KitEventListener } from "./core-kit/event-manager.ts";

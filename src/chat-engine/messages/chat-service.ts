@@ -1,4 +1,10 @@
-import { EVENT, type ChatMessage, type ChatResponse, type MessageListPage } from "#messaging";
+import {
+  EVENT,
+  type ChatMessage,
+  type ChatResponse,
+  type MessageListPage,
+  type UserProfile,
+} from "#messaging";
 
 import { ClientAccess } from "../engine/client-access.ts";
 import { ReportedFeature } from "../engine/usage-report.ts";
@@ -258,7 +264,7 @@ export class QEPChatService extends ClientAccess {
     readonly reactionID: string;
     readonly nextSeq?: number;
     readonly count?: number;
-  }): Answer<unknown> {
+  }): Answer<{ userList: UserProfile[]; nextSeq: number }> {
     const message = options.message.getMessage();
     return this.ask("getAllUserListOfMessageReaction", { ...options, message });
   }

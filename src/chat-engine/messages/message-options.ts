@@ -1,4 +1,10 @@
-import type { ChatConversation, ChatMessage, CreateMessageOptions, UserProfile } from "#messaging";
+import type {
+  ChatConversation,
+  ChatMessage,
+  CreateMessageOptions,
+  MessageReaction,
+  UserProfile,
+} from "#messaging";
 
 import type { MessageModel } from "../models/message-model.ts";
 
@@ -39,12 +45,7 @@ export type MessageListChange = "edit" | "resend" | "send" | "push" | "received"
 
 export interface ReactionChange {
   readonly messageID: string;
-  readonly reactionList: readonly {
-    readonly reactionID: string;
-    readonly totalUserCount: number;
-    readonly partialUserList: readonly object[];
-    readonly reactedByMyself: boolean;
-  }[];
+  readonly reactionList: readonly MessageReaction[];
 }
 
 export type SentMessage = { readonly message: ChatMessage };

@@ -1,7 +1,7 @@
-import type { ChatMessage } from "#messaging";
+import type { ChatMessage, MessageReaction } from "#messaging";
 
 import { ClientAccess } from "../engine/client-access.ts";
-import type { MessageModel, MessageReaction } from "../models/message-model.ts";
+import type { MessageModel } from "../models/message-model.ts";
 import type { MessageList } from "./message-list.ts";
 import type { ReactionChange } from "./message-options.ts";
 

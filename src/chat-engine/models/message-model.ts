@@ -1,4 +1,4 @@
-import { TYPES, type ChatMessage, type ChatResponse } from "#messaging";
+import { TYPES, type ChatMessage, type ChatResponse, type MessageReaction } from "#messaging";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { EngineErrorCode } from "../engine/error-codes.ts";
@@ -6,13 +6,6 @@ import type { MessageContent } from "../messages/message-handler.ts";
 import { messageKindOf } from "../messages/message-kinds.ts";
 import type { ForwardTarget, MessageExtension } from "../messages/message-options.ts";
 import { copyPublicFields } from "./public-fields.ts";
-
-export interface MessageReaction {
-  readonly reactionID: string;
-  readonly totalUserCount: number;
-  readonly partialUserList: readonly object[];
-  readonly reactedByMyself: boolean;
-}
 
 /** A message as the screens show it. */
 export class MessageModel extends EngineServiceBase {

@@ -40,7 +40,7 @@ export class CopyManager {
 
 /** Pages without an encrypted connection have no clipboard, and the user can refuse it. */
 async function writeToClipboard(content: string | HTMLElement): Promise<boolean> {
-  const texts =
+  const texts: Record<string, string> =
     typeof content === "string"
       ? { "text/plain": content }
       : { "text/html": content.innerHTML, "text/plain": plainTextOf(content) };
