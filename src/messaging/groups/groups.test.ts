@@ -210,6 +210,23 @@ test("joins, and knows the groups that it is in already", async () => {
   await expect(client.quitGroup("club")).rejects.toMatchObject({ code: 2623 });
 });
 
+test("a live group is joined with the key of what is set in it", async () => {
+  await logIn();
+  const answer = { Type: "AVChatRoom", JoinedStatus: "JoinedSuccess", HugeGroupFlag: 1 };
+  const keys = { LongPollingKey: "poll", StartSeq: 8, AVChatRoomKey: "key" };
+  server.answer("group_open_http_svc.apply_join_group", { ...answer, ...keys });
+  answerProfile({ Type: "AVChatRoom" });
+  expect((await client.joinGroup({ groupID: "show" })).data).toMatchObject({
+    group: { name: "The show" },
+    longPollingKey: "poll",
+    startSequence: 8,
+    historyMessageList: [],
+  });
+  await client.getGroupCounters({ groupID: "show" });
+  const [{ body }] = server.requestsOf("group_open_http_svc.get_group_counter");
+  expect(body.BytesKey).toBe("key");
+});
+
 test("a group that is left or dismissed is off the list", async () => {
   await logIn(joined("choir"), joined("club"));
   expect((await client.quitGroup("choir")).data).toEqual({ groupID: "choir", type: "Public" });

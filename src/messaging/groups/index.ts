@@ -61,11 +61,10 @@ export class GroupPlugin {
   readonly isWithoutLiveGroups = (): boolean => !this.installedSubPlugins.includes("AVChatRoom");
 
   private registerLateOperations(core: PluginCore): void {
-    const { groupDataHandler: groups, groupProfiles: profiles } = this;
+    const groups = this.groupDataHandler;
     core.helper.registerLateApi({
       apiNames: ["joinGroup", "quitGroup", "dismissGroup", "getGroupOnlineMemberCount"],
-      load: async () =>
-        new (await import("./joining-and-leaving.ts")).GroupMembership(core, groups, profiles),
+      load: async () => new (await import("./joining-and-leaving.ts")).GroupMembership(core, this),
       matcher: this.isWithoutLiveGroups,
     });
     core.helper.registerLateApi({

@@ -7,7 +7,7 @@ import { type JoinGroupAnswer, JoinStatus } from "../protocol/index.ts";
 import type { ChatResponse, GroupProfile } from "../records.ts";
 import { GROUP_ERROR_CODE } from "./error-codes.ts";
 import { createGroupProfile } from "./group-profile.ts";
-import type { GroupProfiles } from "./group-profiles.ts";
+import type { GroupPlugin } from "./index.ts";
 import type { GroupDataHandler } from "./local-groups.ts";
 
 export interface JoinGroupOptions {
@@ -49,11 +49,14 @@ const NETWORK_FAILURES: readonly unknown[] = [
 export class GroupMembership {
   private readonly onlineCounts = new Map<string, { askedAt: number; memberCount: number }>();
 
+  private readonly groups: GroupDataHandler;
+
   constructor(
     private readonly core: PluginCore,
-    private readonly groups: GroupDataHandler,
-    private readonly profiles: GroupProfiles,
-  ) {}
+    private readonly plugin: GroupPlugin,
+  ) {
+    this.groups = plugin.groupDataHandler;
+  }
 
   async joinGroup(options: JoinGroupOptions): Promise<ChatResponse<JoinResult | LiveJoinResult>> {
     const { groupID } = options;
@@ -123,7 +126,7 @@ export class GroupMembership {
     if (!this.groups.hasLocalGroup(groupID)) return undefined;
 
     try {
-      return (await this.profiles.getGroupProfile({ groupID })).data.group;
+      return (await this.plugin.groupProfiles.getGroupProfile({ groupID })).data.group;
     } catch (error) {
       if (NETWORK_FAILURES.includes((error as ChatError).code)) throw error;
 
@@ -151,6 +154,9 @@ export class GroupMembership {
 
     const group = await this.fetchNewGroup(groupID);
     if (answer.HugeGroupFlag === 1) {
+      const key = { groupID, avChatRoomKey: answer.AVChatRoomKey };
+      this.plugin.groupAttribute.initGroupAttributesCache(key);
+      this.plugin.groupCounter.initGroupCountersCache(key);
       return readLiveGroup(group ?? createGroupProfile({ groupID, type }), answer);
     }
     this.groups.updateLocalGroup([{ groupID, type }]);
@@ -161,7 +167,7 @@ export class GroupMembership {
   /** The user is a member by now, whether or not more can be known of the group. */
   private async fetchNewGroup(groupID: string): Promise<GroupProfile | undefined> {
     try {
-      return (await this.profiles.getGroupProfile({ groupID })).data.group;
+      return (await this.plugin.groupProfiles.getGroupProfile({ groupID })).data.group;
     } catch (error) {
       const { code } = error as ChatError;
       this.core.ssoLog.warn("joinGroup", `getGroupProfile failed groupID:${groupID} code:${code}`);
