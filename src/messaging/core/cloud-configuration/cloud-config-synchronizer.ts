@@ -7,6 +7,7 @@ import { EVENT, InnerEvent } from "../events/event-names.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../workflows/workflow-table.ts";
 import { safeStringify } from "../utils/safe-json.ts";
 import type { PluginCore } from "../plugin-services.ts";
+import { getSteadyTime } from "../timing/steady-clock.ts";
 import { readPositiveNumber } from "../utils/positive-number.ts";
 import { CommandLimits } from "./command-limits.ts";
 
@@ -58,7 +59,7 @@ export class CloudConfigSynchronizer {
   private async fetchIfReady(method: string, failureLevel: "debug" | "error"): Promise<void> {
     const { store, common, ssoLog } = this.core;
     const isReady =
-      store.get("login")?.isLoggedIn && !this.isFetching && Date.now() >= this.expirationTime;
+      store.get("login")?.isLoggedIn && !this.isFetching && getSteadyTime() >= this.expirationTime;
     if (!isReady) return;
 
     this.isFetching = true;
@@ -89,7 +90,7 @@ export class CloudConfigSynchronizer {
     const expirySeconds = errorCode
       ? PAUSE_AFTER_REFUSAL_SECONDS
       : readPositiveNumber(answer.uint32_expired_time, EXPIRY_SECONDS);
-    this.expirationTime = Date.now() + expirySeconds * 1_000;
+    this.expirationTime = getSteadyTime() + expirySeconds * 1_000;
     if (errorCode !== 0 || version === this.version) return;
 
     const config = parseRecord(answer.str_json_config);

@@ -1,4 +1,5 @@
 import { ChatError } from "../errors/chat-error.ts";
+import { getSteadyTime } from "../timing/steady-clock.ts";
 import { readPositiveNumber } from "../utils/positive-number.ts";
 
 const TOO_MANY_CALLS = 2996;
@@ -46,7 +47,7 @@ export class CommandLimits {
     const limit = this.limits.get(command);
     if (!limit) return;
 
-    const now = Date.now();
+    const now = getSteadyTime();
     const call = this.calls.get(command);
     if (!call || now - call.startTime > limit.intervalSeconds * 1_000) {
       this.calls.set(command, { startTime: now, count: 1 });

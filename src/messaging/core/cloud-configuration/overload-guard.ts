@@ -3,6 +3,7 @@ import type { ProtocolData } from "../packets/packet.ts";
 import { ChatError } from "../errors/chat-error.ts";
 import { InnerEvent } from "../events/event-names.ts";
 import type { PluginCore } from "../plugin-services.ts";
+import { getSteadyTime } from "../timing/steady-clock.ts";
 import { readPositiveNumber } from "../utils/positive-number.ts";
 
 /** Sends nothing of the kind for a while when the service says that a command is too much for it. */
@@ -21,13 +22,13 @@ export class ServerOverloadGuard {
 
   private handleOverload({ body }: ProtocolData<OverloadBody>): void {
     const delayMs = readPositiveNumber(body.DelaySecs, 0) * 1_000;
-    this.busyUntil.set(body.OverLoadServCmd, Date.now() + delayMs);
+    this.busyUntil.set(body.OverLoadServCmd, getSteadyTime() + delayMs);
   }
 
   private checkServerOverload(command: string): void {
     const busyUntil = this.busyUntil.get(command);
     if (busyUntil === undefined) return;
-    if (Date.now() <= busyUntil) {
+    if (getSteadyTime() <= busyUntil) {
       const message = "service is busy, please try again later";
       throw new ChatError({ functionName: command, message });
     }

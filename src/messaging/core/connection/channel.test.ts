@@ -291,15 +291,48 @@ test("tries at once for somebody who comes back to the page", async () => {
   await until(() => news.includes("connected"));
 });
 
-test("replaces the connection when the network is gone, and tells nobody before it is lost", async () => {
+test("replaces the connection when the network is gone, which counts as a loss from then on", async () => {
+  const handleLoss = vi.fn();
+  notificationCenter.subscribeInnerEvent("socket_disconnected", handleLoss);
   notificationCenter.emitInnerEvent("networkStatusChange", {
     isNetworkOnline: false,
     networkType: "none",
   });
   expect(news).toEqual([]);
   vi.advanceTimersByTime(500);
-  await until(() => news.length > 0);
-  expect(news).toEqual(["reconnected"]);
+  expect(handleLoss).toHaveBeenCalledTimes(1);
+  await until(() => news.includes("connected"));
+  expect(news).toEqual(["disconnected", "reconnected", "connected"]);
+});
+
+test("gives a slow line ten seconds for each attempt, unless the network has changed", async () => {
+  const sockets: { onopen: (event: object) => void }[] = [];
+  vi.stubGlobal(
+    "WebSocket",
+    class {
+      onopen = (): void => {};
+      constructor() {
+        sockets.push(this);
+      }
+      close(): void {}
+      send(): void {}
+    },
+  );
+  await loseConnection();
+  vi.advanceTimersByTime(500);
+  vi.advanceTimersByTime(9_999);
+  expect(sockets).toHaveLength(1);
+  vi.advanceTimersByTime(1);
+  expect(sockets).toHaveLength(2);
+
+  const network = { isNetworkOnline: true, networkType: "online" };
+  notificationCenter.emitInnerEvent("networkStatusChange", network);
+  vi.advanceTimersByTime(500);
+  expect(sockets).toHaveLength(3);
+  vi.advanceTimersByTime(6_000);
+  sockets[2].onopen({});
+  vi.unstubAllGlobals();
+  expect(news).toEqual(["disconnected", "reconnected", "connected"]);
 });
 
 test("replaces a connection on which the login failed, after a pause", async () => {

@@ -11,6 +11,7 @@ import { getMiniApp } from "../mini-app/mini-app.ts";
 import { ConnectionAddress } from "../packets/connection-address.ts";
 import { areBinaryFramesSupported, encodeFrame } from "../packets/frame-codec.ts";
 import { generateProtocolData, getRequestId } from "../packets/packet-builder.ts";
+import { getSteadyTime } from "../timing/steady-clock.ts";
 import { IS_WORKER_AVAILABLE } from "../utils/platform.ts";
 import { safeStringify } from "../utils/safe-json.ts";
 import { ConnectionDiagnosis } from "./diagnosis.ts";
@@ -23,8 +24,8 @@ const TASK_INTERVAL_MS = 1_000;
 const SILENCE_BEFORE_HEARTBEAT_MS = 10_000;
 const HEARTBEAT_TIMEOUT_MS = 3_000;
 const PAUSE_AFTER_USELESS_CONNECTION_MS = 5_000;
-/** Platforms wait up to two minutes for an address that does not answer at all. */
-const FIRST_CONNECTION_TIMEOUT_MS = 10_000;
+/** Slow lines need several seconds. Platforms wait up to two minutes for an address that does not answer at all. */
+const CONNECTION_TIMEOUT_MS = 10_000;
 
 /** The service holds no more unconfirmed pushes for one client than this. */
 const REMEMBERED_PUSHES = 1_000;
@@ -61,6 +62,8 @@ export class ChatChannel {
   private _currentConnectState: ConnectState = CONNECTED;
   /** From the loss of a socket until the next one opens, whoever opens it. */
   private _isReconnecting = false;
+  /** Since the present socket was made. */
+  private hasNetworkChanged = false;
   private readonly silenceBeforeHeartbeatMs =
     getMiniApp()?.silenceBeforeHeartbeatMs ?? SILENCE_BEFORE_HEARTBEAT_MS;
   private _nextHeartbeatAt = 0;
@@ -72,7 +75,10 @@ export class ChatChannel {
   private readonly _beforeSendInterceptors: ((command: string) => void)[] = [];
 
   private readonly address = new ConnectionAddress();
-  private readonly reconnection = new Reconnection(() => this.reconnect());
+  private readonly reconnection = new Reconnection(
+    () => this.reconnect(),
+    () => this.getTimeLeftToConnect(),
+  );
   private readonly diagnosis = new ConnectionDiagnosis();
 
   init(): void {
@@ -96,7 +102,7 @@ export class ChatChannel {
 
     this._isBinarySupported = areBinaryFramesSupported();
     this._url = this.address.getFirst(this._isBinarySupported);
-    this.reconnection.start(FIRST_CONNECTION_TIMEOUT_MS);
+    this.reconnection.start(CONNECTION_TIMEOUT_MS);
     this.openSocket();
   }
 
@@ -113,8 +119,9 @@ export class ChatChannel {
   connect(): void {
     const adapter = new SocketAdapter(this._url);
     this._socketAdapter = adapter;
+    this.hasNetworkChanged = false;
     this._connectionEstablishedTime = 0;
-    this._connectionStartTime = Date.now();
+    this._connectionStartTime = getSteadyTime();
     adapter.on("connect", this.handleConnect, this);
     adapter.on("message", this.handleMessage, this);
     adapter.on("close", this.handleClose, this);
@@ -132,7 +139,8 @@ export class ChatChannel {
   reconnect(): void {
     this.log("reconnect", `state:${this._currentConnectState}`);
     this._url = this.address.getNext(this._isBinarySupported);
-    this._isReconnecting = true;
+    // Also a connection that still works is lost from here on: what it would have brought is to be fetched.
+    this.handleLoss("replaced");
     this.disconnect();
     this.openSocket();
   }
@@ -210,7 +218,7 @@ export class ChatChannel {
   }
 
   private handleMessage(text: SocketEvents["message"]): void {
-    this._nextHeartbeatAt = Date.now() + this.silenceBeforeHeartbeatMs;
+    this._nextHeartbeatAt = getSteadyTime() + this.silenceBeforeHeartbeatMs;
 
     const packet = parsePacket(text);
     if (!packet?.head) return;
@@ -255,7 +263,7 @@ export class ChatChannel {
   }
 
   private handleTick(): void {
-    const now = Date.now();
+    const now = getSteadyTime();
     const lateCount = this._pendingRequests.rejectWhere(
       ({ timestamp, timeout }) => now - timestamp >= timeout,
       failure("NETWORK_TIMEOUT"),
@@ -265,7 +273,7 @@ export class ChatChannel {
   }
 
   private async sendHeartbeatIfDue(): Promise<void> {
-    const isDue = Date.now() >= this._nextHeartbeatAt && !this._isHeartbeatInProgress;
+    const isDue = getSteadyTime() >= this._nextHeartbeatAt && !this._isHeartbeatInProgress;
     if (!isDue || !this._socketAdapter?.isConnected()) return;
 
     this._isHeartbeatInProgress = true;
@@ -285,7 +293,7 @@ export class ChatChannel {
   }
 
   private handleConnect(event: SocketEvents["connect"]): void {
-    this._connectionEstablishedTime = Date.now();
+    this._connectionEstablishedTime = getSteadyTime();
     const costTime = this._connectionEstablishedTime - this._connectionStartTime;
     this.log("onConnect", `cost:${costTime} event:${safeStringify(event)}`);
 
@@ -303,7 +311,7 @@ export class ChatChannel {
   private handleClose(event: SocketEvents["close"]): void {
     const { code, reason } = readCloseReport(event);
     const duration =
-      this._connectionEstablishedTime && Date.now() - this._connectionEstablishedTime;
+      this._connectionEstablishedTime && getSteadyTime() - this._connectionEstablishedTime;
     this.log("onClose", `duration:${duration} code:${code} reason:${reason}`);
     this.handleLoss("closed");
   }
@@ -326,9 +334,17 @@ export class ChatChannel {
     this.reconnection.start();
   }
 
-  /** Only the next socket shows whether the connection is lost, so that the application is told nothing yet. */
+  /** An attempt that began on another network is not worth waiting for. */
+  private getTimeLeftToConnect(): number {
+    const connectingTime = this._socketAdapter?.getConnectingTime();
+    if (connectingTime === undefined || this.hasNetworkChanged) return 0;
+    return CONNECTION_TIMEOUT_MS - connectingTime;
+  }
+
+  /** The application is told nothing before the connection is replaced: this is a guess. */
   private handleNetworkChange(report: { isNetworkOnline: boolean; networkType: string }): void {
     this.log("networkStatusChange", safeStringify(report));
+    this.hasNetworkChanged = true;
     const isOnline = report.isNetworkOnline && report.networkType !== "none";
     if (isOnline !== (this._currentConnectState === CONNECTED)) this.reconnection.start();
   }

@@ -1,5 +1,6 @@
 import { ChatCore } from "../client-hub.ts";
 import { getServiceSettings } from "../packets/service-sites.ts";
+import { getSteadyTime } from "../timing/steady-clock.ts";
 import { httpRequest } from "../utils/http-request.ts";
 
 const PATH = "/v3/netcheck/getconninfo";
@@ -13,12 +14,12 @@ const SOCKET_ADDRESS = /^ws(s?):\/\/(ws[^/]*)\/b?info\?(.*)$/;
  * the service sees from the requests which ways still lead to it.
  */
 export class ConnectionDiagnosis {
-  private _lastDiagnoseAt = 0;
+  private _lastDiagnoseAt = -Infinity;
 
   start(url: string): void {
-    if (Date.now() - this._lastDiagnoseAt < SHORTEST_PAUSE_MS) return;
+    if (getSteadyTime() - this._lastDiagnoseAt < SHORTEST_PAUSE_MS) return;
 
-    this._lastDiagnoseAt = Date.now();
+    this._lastDiagnoseAt = getSteadyTime();
     const [, secure = "", host, query = ""] = SOCKET_ADDRESS.exec(url) ?? [];
     const path = `${PATH}?${query}&reqtime=${Date.now()}`;
     if (host) void ask("diagnoseBySSO", `http${secure}://${host}${path}`);

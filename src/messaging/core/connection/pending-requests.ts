@@ -1,5 +1,6 @@
 import type { FailedRequest } from "../../records.ts";
 import type { ProtocolData, SendOptions } from "../packets/packet.ts";
+import { getSteadyTime } from "../timing/steady-clock.ts";
 
 /** A user who waits for a message to leave sees a bad connection for as long before it counts as failed. */
 const DEFAULT_REQUEST_TIMEOUT_MS = 30_000;
@@ -35,7 +36,7 @@ export class PendingRequests {
       this.requests.set(requestId, {
         resolve,
         reject,
-        timestamp: Date.now(),
+        timestamp: getSteadyTime(),
         uplinkData,
         timeout,
         canResend,
@@ -63,7 +64,7 @@ export class PendingRequests {
   restart(failure: FailedRequest): string[] {
     this.rejectWhere((request) => !request.canResend, failure);
     return Array.from(this.requests.values(), (request) => {
-      request.timestamp = Date.now();
+      request.timestamp = getSteadyTime();
       return request.uplinkData;
     });
   }

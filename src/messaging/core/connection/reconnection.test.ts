@@ -17,7 +17,10 @@ test.each([
 ])("pauses grow up to $longest ms", ({ isActive, pauses, longest }) => {
   ChatCore.store.set("activityMonitor", { isActive });
   const attempts: number[] = [];
-  const reconnection = new Reconnection(() => attempts.push(Date.now()));
+  const reconnection = new Reconnection(
+    () => attempts.push(Date.now()),
+    () => 0,
+  );
   const start = Date.now();
   reconnection.start();
   vi.advanceTimersByTime(3_000_000);

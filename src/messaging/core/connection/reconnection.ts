@@ -11,7 +11,11 @@ const INACTIVE_PAUSE_MS = { shortest: 1_000, longest: 300_000 };
 export class Reconnection {
   private _intendedDelay = ACTIVE_PAUSE_MS.shortest;
 
-  constructor(private readonly reconnect: () => void) {}
+  /** An attempt that is under way is left alone as long as `getTimeLeft` gives it. */
+  constructor(
+    private readonly reconnect: () => void,
+    private readonly getTimeLeft: () => number,
+  ) {}
 
   /** The first attempt comes after the shortest pause, or after the one given. */
   start(firstPauseMs?: number): void {
@@ -30,6 +34,13 @@ export class Reconnection {
   }
 
   private attempt(): void {
+    const timeLeft = this.getTimeLeft();
+    if (timeLeft > 0) {
+      // Not later than usual: the attempt may fail before its time is over.
+      ChatCore.taskScheduler.updateTaskInterval(TASK_ID, Math.min(this._intendedDelay, timeLeft));
+      return;
+    }
+
     const { shortest, longest } = findPauseLimits();
     this._intendedDelay = Math.min(Math.max(this._intendedDelay * GROWTH, shortest), longest);
     ChatCore.ssoLog.debug(

@@ -1,3 +1,5 @@
+import { getSteadyTime } from "../timing/steady-clock.ts";
+
 interface Window {
   start: number;
   count: number;
@@ -18,7 +20,7 @@ export class LineThrottle {
 
   /** Counts the line and answers whether it may pass. */
   accept(lineKey: string, forAll: ThrottleLimits, forLine: ThrottleLimits): boolean {
-    const now = Date.now();
+    const now = getSteadyTime();
     if (now - this.all.start > forAll.windowMs) this.all = { start: now, count: 0 };
     this.all.count++;
     if (this.all.count > forAll.maxCount) return false;

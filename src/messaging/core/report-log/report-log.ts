@@ -6,6 +6,7 @@ import {
   getRequestId,
 } from "../packets/packet-builder.ts";
 import { getMiniApp } from "../mini-app/mini-app.ts";
+import { getSteadyTime } from "../timing/steady-clock.ts";
 import { IN_BROWSER } from "../utils/platform.ts";
 import { readPositiveNumber } from "../utils/positive-number.ts";
 import { safeStringify } from "../utils/safe-json.ts";
@@ -54,7 +55,7 @@ export class SSOLogModule {
   /** Unset until somebody chooses a level; then everything is printed. */
   private consoleLevel?: number;
   private queue: WireReportRecord[] = [];
-  private lastUploadTime = Date.now();
+  private lastUploadTime = getSteadyTime();
   private readonly throttle = new LineThrottle();
 
   /** Begins to work for a client. Lines are also taken before. */
@@ -107,7 +108,7 @@ export class SSOLogModule {
 
     const batch = this.queue;
     this.queue = [];
-    this.lastUploadTime = Date.now();
+    this.lastUploadTime = getSteadyTime();
     const header = getCommonHead();
     const events = this.isSuppressed()
       ? []
@@ -125,7 +126,7 @@ export class SSOLogModule {
       if (getCommonHead().user_id === header.user_id) this.takeBack(batch);
       this.debug("uploadSSOLogData", safeStringify(error));
     }
-    this.lastUploadTime = Date.now();
+    this.lastUploadTime = getSteadyTime();
   }
 
   private write(
@@ -149,7 +150,7 @@ export class SSOLogModule {
   }
 
   private uploadWhenDue(): void {
-    const isDue = Date.now() - this.lastUploadTime >= this.settings.waitingMs;
+    const isDue = getSteadyTime() - this.lastUploadTime >= this.settings.waitingMs;
     if (isDue) void this.uploadSSOLogData();
   }
 

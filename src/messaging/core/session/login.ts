@@ -13,6 +13,7 @@ import { toChatError } from "../errors/operation-failure.ts";
 import { EVENT, InnerEvent } from "../events/event-names.ts";
 import { generateProtocolData, getRequestId } from "../packets/packet-builder.ts";
 import { buildAndSendPacket } from "../shared/service-requests.ts";
+import { getSteadyTime } from "../timing/steady-clock.ts";
 import { WorkflowManager } from "../workflows/workflow-manager.ts";
 import { WORKFLOW_NAME } from "../workflows/workflow-table.ts";
 import { startPresence, stopPresence } from "./presence.ts";
@@ -78,7 +79,7 @@ export class LoginAction {
     const { isLoggedIn, userId } = ChatCore.store.get("login") ?? {};
     if (isLoggedIn) return answerRepeatedLogin(userId);
 
-    const now = Date.now();
+    const now = getSteadyTime();
     if (this.loginStart !== undefined && now - this.loginStart <= LOGIN_WINDOW_MS) {
       throw new ChatError({ functionName: "login", code: ERROR_CODE.REPEAT_LOGIN });
     }
@@ -144,9 +145,8 @@ export class LoginAction {
   }
 
   private startSession(answer: LoginCommandAnswer): void {
-    const { notificationCenter, store, timeManager, user } = ChatCore;
-    // The answer's time is that of now: the request may have waited long for a connection.
-    timeManager.calculateTimeOffsetWithServer(Date.now(), Number(answer.TimeStamp) * 1000);
+    const { notificationCenter, store, user } = ChatCore;
+    takeServerTime(answer);
     store.set("login", {
       a2Key: answer.A2Key,
       tinyID: answer.TinyId,
@@ -190,6 +190,8 @@ export class LoginAction {
       const answer = await this.requestLogin({ canResend: false });
       if (!answer) throw new ChatError({ message: "The answer is empty" });
 
+      // Meanwhile somebody may have set the device's clock.
+      takeServerTime(answer);
       const { InstId: instanceID, CustomStatus: customStatus } = answer;
       ChatCore.store.set("login", { statusInstanceId: instanceID });
       void WorkflowManager.getInstance().executeWorkflow(
@@ -258,6 +260,11 @@ function checkAnswer(answer: LoginCommandAnswer | undefined): LoginCommandAnswer
   if (!answer.TinyId) throw new ChatError({ code: ERROR_CODE.NO_TINYID });
   if (!answer.A2Key) throw new ChatError({ code: ERROR_CODE.NO_A2KEY });
   return answer;
+}
+
+/** The answer's time is that of now: the request may have waited long for a connection. */
+function takeServerTime({ TimeStamp }: LoginCommandAnswer): void {
+  ChatCore.timeManager.calculateTimeOffsetWithServer(getSteadyTime(), Number(TimeStamp) * 1000);
 }
 
 function describeLogin(answer: LoginCommandAnswer): ChatResponse<LoginResult> {

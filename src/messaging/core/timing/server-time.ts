@@ -1,9 +1,11 @@
+import { getSteadyTime } from "./steady-clock.ts";
+
 /** Knows how far the service's clock is from the local one. The difference stays known after a logout. */
 export class TimeManager {
   private _timeOffsetWithServer = 0;
 
   getServerTimeMs(): number {
-    return Date.now() + this._timeOffsetWithServer;
+    return getSteadyTime() + this._timeOffsetWithServer;
   }
 
   getServerTimeSeconds(): number {
@@ -14,7 +16,7 @@ export class TimeManager {
     return this._timeOffsetWithServer;
   }
 
-  /** Takes the service's time as that of the moment in which the request was started. */
+  /** Takes the service's time as that of the moment, by `getSteadyTime`, in which the request was started. */
   calculateTimeOffsetWithServer(requestStartTimeMs: number, serverTimeMs: number): void {
     if (Number.isFinite(serverTimeMs) && serverTimeMs > 0) {
       this._timeOffsetWithServer = serverTimeMs - requestStartTimeMs;

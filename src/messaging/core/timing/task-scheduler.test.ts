@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { TimeManager } from "./server-time.ts";
+import { getSteadyTime } from "./steady-clock.ts";
 import { TaskScheduler } from "./task-scheduler.ts";
 
 let scheduler: TaskScheduler;
@@ -87,10 +88,26 @@ test("a task that is due in months does not keep the platform's timer busy", () 
   expect(setTimer).toHaveBeenCalledTimes(2);
 });
 
+test("goes on when the device's clock is put back, and counts the time in which the device slept", () => {
+  scheduler.addTask({ id: "a", intervalMs: 60_000, callback: () => runs.push("a") });
+  vi.advanceTimersByTime(50_000);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  vi.advanceTimersByTime(9_000);
+  expect(runs).toEqual([]);
+  vi.advanceTimersByTime(1_000);
+  expect(runs).toEqual(["a"]);
+
+  scheduler.addTask({ id: "b", intervalMs: 60_000, callback: () => runs.push("b") });
+  vi.setSystemTime(Date.now() + 3_600_000);
+  scheduler.addTask({ id: "c", intervalMs: 1_000, callback: () => {} });
+  vi.advanceTimersByTime(0);
+  expect(runs).toContain("b");
+});
+
 test("knows the service's time from the start of the request that asked for it", () => {
   const time = new TimeManager();
-  time.calculateTimeOffsetWithServer(Date.now(), 5_000_000);
-  time.calculateTimeOffsetWithServer(Date.now(), Number("no number"));
+  time.calculateTimeOffsetWithServer(getSteadyTime(), 5_000_000);
+  time.calculateTimeOffsetWithServer(getSteadyTime(), Number("no number"));
   vi.advanceTimersByTime(300);
   expect(time.getServerTimeMs()).toBe(5_000_300);
   expect(time.getServerTimeSeconds()).toBe(5_000);

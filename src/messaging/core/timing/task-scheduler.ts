@@ -1,3 +1,5 @@
+import { getSteadyTime } from "./steady-clock.ts";
+
 interface TaskOptions {
   readonly id: string;
   readonly intervalMs?: number;
@@ -39,7 +41,7 @@ export class TaskScheduler {
       context,
       isOnce,
       intervalMs,
-      nextExecuteTime: Date.now() + Math.max(intervalMs, SHORTEST_FIRST_DELAY_MS),
+      nextExecuteTime: getSteadyTime() + Math.max(intervalMs, SHORTEST_FIRST_DELAY_MS),
     });
     this.armTimer();
   }
@@ -57,7 +59,7 @@ export class TaskScheduler {
     if (!task) return;
 
     task.intervalMs = intervalMs;
-    this.reschedule(task, Date.now() + intervalMs);
+    this.reschedule(task, getSteadyTime() + intervalMs);
     this.armTimer();
   }
 
@@ -71,7 +73,7 @@ export class TaskScheduler {
   }
 
   private runDueTasks(): void {
-    const passTime = Date.now();
+    const passTime = getSteadyTime();
     for (
       let task = this.findNext();
       task && task.nextExecuteTime <= passTime;
@@ -108,7 +110,7 @@ export class TaskScheduler {
     const next = this.findNext();
     if (!next) return;
 
-    const delay = Math.min(Math.max(next.nextExecuteTime - Date.now(), 0), LONGEST_TIMER_MS);
+    const delay = Math.min(Math.max(next.nextExecuteTime - getSteadyTime(), 0), LONGEST_TIMER_MS);
     this.timer = setTimeout(() => this.runDueTasks(), delay);
   }
 }

@@ -2,6 +2,7 @@ import { ChatCore } from "../../client-hub.ts";
 import { EventEmitter, type EventListener } from "../../events/event-emitter.ts";
 import { getMiniApp } from "../../mini-app/mini-app.ts";
 import { decodeFrame, type Frame } from "../../packets/frame-codec.ts";
+import { getSteadyTime } from "../../timing/steady-clock.ts";
 import { IN_NODE, IS_WORKER_AVAILABLE } from "../../utils/platform.ts";
 import { randomInt } from "../../utils/random.ts";
 import { BrowserSocket } from "./browser-socket.ts";
@@ -43,6 +44,7 @@ export class SocketAdapter {
   };
   private readonly _socket = chooseBackend(this._handlers);
   private _ws: SocketObject | undefined;
+  private openedAt = 0;
   /** A compressed frame, and what has come behind it. */
   private readonly waitingTexts: (string | Promise<string>)[] = [];
 
@@ -74,6 +76,11 @@ export class SocketAdapter {
     return this._readyState === CONNECTED;
   }
 
+  /** How long the attempt under way has taken so far, if there is one. */
+  getConnectingTime(): number | undefined {
+    return this._readyState === CONNECTING ? getSteadyTime() - this.openedAt : undefined;
+  }
+
   /** A page that was frozen may have missed the news that its socket was closed. */
   isSocketClosed(): boolean {
     return this._ws?.readyState === CLOSED_SOCKET;
@@ -91,6 +98,7 @@ export class SocketAdapter {
     if (!this._socket) return;
 
     this._readyState = CONNECTING;
+    this.openedAt = getSteadyTime();
     this._ws = this._socket.open(this._url);
     this._socket.bind(this._handlers);
   }
