@@ -139,7 +139,7 @@ export class FriendApplicationHandler {
         servcmd: "sns.pendency_report",
         data: {
           From_Account: common.getCurrentUserID(),
-          LatestPendencyTimeStamp: Math.floor(Date.now() / 1000),
+          LatestPendencyTimeStamp: this.findReadTime(),
         },
       });
     } catch (error) {
@@ -175,6 +175,12 @@ export class FriendApplicationHandler {
     this.applications.clear();
     this.unreadCount = 0;
     this.position = { StartTime: 0, LastSequence: 0 };
+  }
+
+  /** By the service's clock, which is known to the second only: whatever is on the list has been seen. */
+  private findReadTime(): number {
+    const times = Array.from(this.applications.values(), ({ time }) => time);
+    return Math.max(this.core.timeManager.getServerTimeSeconds(), ...times);
   }
 
   private respond(

@@ -78,6 +78,34 @@ export class FriendGroupHandler {
     this.emitList();
   }
 
+  /** Whoever is no friend any more is in no group either. */
+  handleFriendsRemoved(userIDs: readonly string[]): void {
+    const concerned = [...this.groups.values()].filter(({ userIDList }) =>
+      userIDs.some((userID) => userIDList.includes(userID)),
+    );
+    for (const group of concerned) {
+      for (const userID of userIDs) group.removeFromUserIDList(userID);
+    }
+    if (concerned.length > 0) this.emitList();
+  }
+
+  /** A friend request may have named a group for the new friend. */
+  handleFriendsAdded(userIDs: readonly string[]): void {
+    const { userStore } = this.core.appStore;
+    let hasChanged = false;
+    for (const userID of userIDs) {
+      for (const name of userStore.getFriend(userID)?.groupList ?? []) {
+        const group = this.groups.get(name) ?? new FriendGroup(name, []);
+        if (group.userIDList.includes(userID)) continue;
+
+        group.addToUserIDList(userID);
+        this.add(group);
+        hasChanged = true;
+      }
+    }
+    if (hasChanged) this.emitList();
+  }
+
   find(name: string): FriendGroup | undefined {
     return this.groups.get(name);
   }

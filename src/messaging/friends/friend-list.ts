@@ -160,6 +160,8 @@ export class FriendListHandler {
   }): Promise<void> {
     for (const userID of removedFriendList) {
       this.friends.delete(userID);
+      // From now on nobody tells when it changes.
+      this.core.appStore.userStore.getUserProfileMap().delete(userID);
       this.renameConversation(userID, "");
     }
     if (removedFriendList.length > 0) this.emitFriendList();

@@ -3,7 +3,7 @@ import { FriendApplicationType, type FriendChange } from "../protocol/index.ts";
 import type { FriendApplication } from "./applications.ts";
 
 /** What a push says about the user's relations. */
-interface FriendNews {
+export interface FriendNews {
   readonly addedBlacklist: readonly string[];
   readonly removedBlacklist: readonly string[];
   readonly addedFriendList: readonly string[];

@@ -122,6 +122,41 @@ test("pushes bring friends and take them away, even when their profiles cannot b
   expect(data.at(-1)).toMatchObject({ remark: "my Kim" });
 });
 
+test("friend groups follow the friendships, and somebody who comes back has the name of today", async () => {
+  const groups = async () =>
+    (await client.getFriendGroupList()).data.map(({ name, userIDList }) => [name, ...userIDList]);
+  await push({ FriendDel_Account: ["bob"] });
+  expect(await groups()).toEqual([["Choir", "eve"]]);
+  expect(heard).toContain(EVENT.FRIEND_GROUP_LIST_UPDATED);
+
+  const tags = [{ Tag: "Tag_SNS_IM_Group", Value: ["Choir", "Work"] }];
+  const InfoItem = [{ To_Account: "bob", ResultCode: 0, SnsProfileItem: tags }];
+  server.answer("sns.friend_get_specified", { InfoItem });
+  const ProfileItem = [{ Tag: "Tag_Profile_IM_Nick", Value: "Robert" }];
+  server.answer("profile.portrait_get_all", {
+    UserProfileItem: [{ To_Account: "bob", ProfileItem }],
+  });
+  await push({ FriendAdd_Account: ["bob"] });
+  expect(await groups()).toEqual([
+    ["Choir", "eve", "bob"],
+    ["Work", "bob"],
+  ]);
+  const { data: friends } = await client.getFriendList();
+  expect(friends.at(-1)).toMatchObject({ userID: "bob", profile: { nick: "Robert" } });
+});
+
+test("seen friend requests are marked as read by the service's clock, not by the device's", async () => {
+  const hour = 3600;
+  const TimeStamp = Math.floor(Date.now() / 1000) - hour;
+  server.answer("im_open_status.wslogin", { TinyId: "1441", A2Key: "key", InstId: 7, TimeStamp });
+  await client.logout();
+  await client.login({ userID: "ann", userSig: "signature" });
+  await settle();
+  await client.setFriendApplicationRead();
+  const [{ body }] = server.requestsOf("sns.pendency_report");
+  expect(Math.abs(Number(body.LatestPendencyTimeStamp) - TimeStamp)).toBeLessThan(60);
+});
+
 test("a conversation goes by the remark of a friend, for as long as they are one", async () => {
   const conversation = new ChatConversation({ conversationID: "C2Ckim", type: TYPES.CONV_C2C });
   ChatCore.appStore.conversationStore.getConversationMap().set("C2Ckim", conversation);

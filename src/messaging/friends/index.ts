@@ -7,7 +7,7 @@ import { FriendApplicationHandler } from "./applications.ts";
 import { BlacklistHandler } from "./blacklist.ts";
 import { FriendGroupHandler } from "./friend-groups.ts";
 import { FriendListHandler } from "./friend-list.ts";
-import { readFriendPush } from "./friend-push.ts";
+import { type FriendNews, readFriendPush } from "./friend-push.ts";
 import { FRIEND_LOGIN_MARKS, FRIEND_PARAMETER_RULES } from "./parameter-rules.ts";
 
 /** Friends, friend requests, friend groups and the blacklist. */
@@ -68,7 +68,7 @@ class FriendPlugin {
 
     const news = readFriendPush(change, this.core.common.getCurrentUserID());
     this.blacklist.updateBlacklist(news);
-    void this.friendList.updateFriendList(news);
+    void this.updateFriends(news);
     if (news.friendUpdateInfo.length > 0) this.friendList.updateFriendInfo(news.friendUpdateInfo);
     if (news.addedApplicationList.length > 0) {
       this.applications.onApplicationAdded(news.addedApplicationList);
@@ -78,6 +78,12 @@ class FriendPlugin {
       this.applications.onApplicationDeleted();
     }
     if (news.areApplicationsRead) this.applications.onApplicationRead();
+  }
+
+  private async updateFriends(news: FriendNews): Promise<void> {
+    this.friendGroups.handleFriendsRemoved(news.removedFriendList);
+    await this.friendList.updateFriendList(news);
+    this.friendGroups.handleFriendsAdded(news.addedFriendList);
   }
 
   private reset(): void {

@@ -19,6 +19,7 @@ import {
   type ProfilePush,
   type ProfileValue,
 } from "../protocol/index.ts";
+import type { ChatMessage } from "../messages/chat-message.ts";
 import type { ChatResponse, UserProfile } from "../records.ts";
 import { applyTags, createProfile, toTags } from "./profile-tags.ts";
 
@@ -129,6 +130,12 @@ export class UserProfileModule {
     return answerWithLog(profile, `profileArray: ${safeStringify(tags)}`);
   }
 
+  /** Nothing but their messages tells of a stranger's new name or picture. */
+  handleSender({ from, nick, avatar }: Pick<ChatMessage, "from" | "nick" | "avatar">): void {
+    const known = this.strangerProfiles.get(from ?? "");
+    if (known) this.strangerProfiles.set(known.userID, { ...known, nick, avatar });
+  }
+
   private async syncMyProfile(): Promise<void> {
     if (!ChatCore.appStore.userStore.getUserProfile(getCurrentUserID())) await this.getMyProfile();
   }
@@ -151,6 +158,8 @@ export class UserProfileModule {
     const isChanged = !isEqualIgnoringKeys(changed, known, ["lastUpdatedTime"]);
     const profile = Object.assign(known ?? changed, changed, { lastUpdatedTime: Date.now() });
     profiles.set(profile.userID, profile);
+    // Whoever asks for the current user among others gets the profile from there.
+    this.strangerProfiles.delete(profile.userID);
     if (isChanged) announceProfile(profile);
     return profile;
   }

@@ -140,6 +140,29 @@ test("the own profile is changed here and elsewhere, and only changes are told",
   ]);
 });
 
+test("a newer name takes the place of the one that was asked for before", async () => {
+  const nameOf = async (userID: string) =>
+    (await client.getUserProfile({ userIDList: [userID] })).data[0].nick;
+  expect([await nameOf("zoe"), await nameOf("ann")]).toEqual(["zoe's name", "ann's name"]);
+
+  server.pushItem({
+    Event: 9,
+    C2cMsgArray: [
+      { From_Account: "zoe", To_Account: "ann", From_AccountNick: "Zoe", From_AccountHeadurl: "" },
+    ],
+  });
+  await settle();
+  expect(await nameOf("zoe")).toBe("Zoe");
+
+  server.answer(GET_PROFILES, {
+    UserProfileItem: [
+      { To_Account: "ann", ProfileItem: [{ Tag: "Tag_Profile_IM_Nick", Value: "Ann" }] },
+    ],
+  });
+  await client.updateMyProfile({ nick: "Ann" });
+  expect(await nameOf("ann")).toBe("Ann");
+});
+
 test("custom fields of another name are refused before anything is sent", () => {
   const wrong = { profileCustomField: [{ key: "color", value: "red" }] };
   expect(() => client.updateMyProfile(wrong)).toThrow(/must start with "Tag_Profile_Custom"/);

@@ -5,6 +5,7 @@ import { ChatCore } from "../../core/client-hub.ts";
 import { EVENT, InnerEvent, ServerPushCommand } from "../../core/events/event-names.ts";
 import { WorkflowManager } from "../../core/workflows/workflow-manager.ts";
 import type { C2cMessageRecord, GroupMessageRecord } from "../../protocol/index.ts";
+import { UserProfileModule } from "../../users/user-profiles.ts";
 import { MessageDataHandler } from "../local-message-lists.ts";
 import { MessageAction } from "../message-editing.ts";
 import { MessageFactory } from "../message-factory.ts";
@@ -25,6 +26,7 @@ beforeEach(() => {
   const write = (...line: unknown[]) => void lines.push(line.join(" "));
   ChatCore.ssoLog = { isDebugOn: () => false, warn: write, error: write } as never;
   ChatCore.store.set("login", { isLoggedIn: true, userId: "me", tinyID: "12" });
+  ChatCore.user = { userProfile: new UserProfileModule() } as never;
   messageDataHandler = new MessageDataHandler();
   messageDataHandler.init();
   ChatCore.message = {

@@ -61,6 +61,7 @@ export class C2CMessageReceiver {
     const { conversationID, nick, avatar } = message;
     if (!conversationID) return;
 
+    ChatCore.user.userProfile.handleSender(message);
     const { messageDataHandler } = ChatCore.message;
     if (isRenamed(messageDataHandler.getLatestMsgSentByPeer(conversationID), message)) {
       messageDataHandler.updateNickAndAvatarOfSentMessage({
