@@ -95,6 +95,12 @@ describe("the list", () => {
     await service.setConversationDraft({ conversationID: "C2Cbob", draftInfo });
     expect(draft()).toBe('{"abstract":"hel"}');
 
+    // A new login brings a list without drafts.
+    await service.setConversationDraft({ conversationID: "C2Cbob", draftText: "hello" });
+    service.onConversationListUpdated([conversation("C2Cbob")]);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(draft()).toBe("hello");
+
     await service.setConversationDraft({ conversationID: "C2Cbob" });
     expect(draft()).toBe("");
   });

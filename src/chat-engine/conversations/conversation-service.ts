@@ -11,6 +11,7 @@ import {
 import { ClientAccess } from "../engine/client-access.ts";
 import { EngineErrorCode, type EngineError } from "../engine/error-codes.ts";
 import { ConversationModel } from "../models/conversation-model.ts";
+import { KeptDrafts } from "./kept-drafts.ts";
 import { LostGroups } from "./lost-groups.ts";
 import { OncePerFrame } from "./once-per-frame.ts";
 import { ReadReports } from "./read-reports.ts";
@@ -28,6 +29,7 @@ export class QEPConversationService extends ClientAccess {
   readonly serv = "QEPConversationService";
 
   private readonly lostGroups = new LostGroups();
+  private readonly drafts = new KeptDrafts();
   private readonly listUpdates = new OncePerFrame();
   private readonly readReports = new ReadReports();
   /** The conversation that was asked for last may still be on its way when the next one is. */
@@ -42,7 +44,8 @@ export class QEPConversationService extends ClientAccess {
     this.listUpdates.cancel();
     this.switches.cancel();
 
-    const { eventCenter } = this.getEngine();
+    const { eventCenter, userID } = this.getEngine();
+    this.drafts.open(userID);
     eventCenter.addEvent(EVENT.CONVERSATION_LIST_UPDATED, (event) =>
       // The client makes the list when it is read: that is worth doing for a frame, not for each message.
       this.listUpdates.run(() => {
@@ -192,7 +195,12 @@ export class QEPConversationService extends ClientAccess {
     return this.client.setMessageRead({ conversationID });
   }
 
-  /** Without a text and a record the draft is removed. */
+  /** What the user has written there and not sent; the empty text without any. */
+  getConversationDraft(conversationID: string): string {
+    return this.drafts.get(conversationID);
+  }
+
+  /** Without a text and a record the draft is removed. It is kept before this returns. */
   async setConversationDraft({
     conversationID,
     draftInfo,
@@ -204,8 +212,13 @@ export class QEPConversationService extends ClientAccess {
     readonly draftText?: string;
   }): Promise<void> {
     const text = draftText || (draftInfo ? JSON.stringify(draftInfo) : "");
-    const { data } = await this.client.setConversationDraft({ conversationID, draftText: text });
-    this.updateConversation(data.conversation);
+    this.drafts.set(conversationID, text);
+    await this.showDraft(conversationID, text);
+  }
+
+  /** When users log out themselves, nothing of what they have written stays in the browser. */
+  forgetDrafts(userID: string): void {
+    this.drafts.forget(userID);
   }
 
   /** One that is not on the list is left out. */
@@ -227,6 +240,7 @@ export class QEPConversationService extends ClientAccess {
     const list = this.filterSystemConversation(conversations);
     this.store.update("conversation", "conversationList", list);
     this.updateCurrentConversation();
+    void this.showKeptDrafts();
   }
 
   onTotalUnreadCountUpdated(count: number): void {
@@ -239,6 +253,27 @@ export class QEPConversationService extends ClientAccess {
 
   private get currentID(): string {
     return this.store.getData("conversation", "currentConversationID");
+  }
+
+  /** The client knows drafts of its listed conversations, and only for as long as a login lasts. */
+  private async showKeptDrafts(): Promise<void> {
+    for (const [conversationID, draftText] of this.drafts.getAll()) {
+      const model = this.findConversation(conversationID);
+      if (model?.draftText !== draftText) await this.showDraft(conversationID, draftText);
+    }
+  }
+
+  /** The open conversation shows its last message: what is being written stands in the editor. */
+  private async showDraft(conversationID: string, draftText: string): Promise<void> {
+    const isOpen = conversationID === this.currentID;
+    if (!this.findConversation(conversationID) || (isOpen && draftText)) return;
+
+    try {
+      const { data } = await this.client.setConversationDraft({ conversationID, draftText });
+      this.updateConversation(data.conversation);
+    } catch (error) {
+      console.warn(`${this.serv} cannot show the draft of ${conversationID}.`, error);
+    }
   }
 
   /** What is still missing comes with the client's events. */

@@ -2,7 +2,7 @@ import { EVENT } from "#messaging";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 
 import { QEPStore } from "../store/store.ts";
-import { FakeChatClient, sampleConversation, sampleMessage } from "../testing/index.ts";
+import { FakeChatClient, sampleMessage } from "../testing/index.ts";
 import { QEPChatEngine } from "./chat-engine.ts";
 import "./mounted-modules.ts";
 
@@ -83,20 +83,15 @@ describe("what the screens show", () => {
     expect(heard.mock.calls).toEqual([["C2Cbob"]]);
   });
 
-  test("keeps what the same user has written and not sent", async () => {
-    const draftText = '{"html":"hi"}';
-    const conversation = sampleConversation({ conversationID: "C2Ccarl", draftText });
-    store.update("conversation", "conversationList", [conversation]);
+  test("keeps the messages that the same user could not send", async () => {
     const failed = sampleMessage({ status: "fail" });
     engine.QEPChat.updateMessageList([sampleMessage(), failed], "send");
-    fake.answer("setConversationDraft", { conversation });
 
     await logIn();
-    await vi.waitFor(() => expect(fake.callsOf("setConversationDraft")).toHaveLength(1));
-    expect(fake.callsOf("setConversationDraft")).toEqual([
-      [{ conversationID: "C2Ccarl", draftText }],
-    ]);
-    expect(store.getData("chat", "messageList").map(({ ID }) => ID)).toEqual([failed.ID]);
+    await vi.waitFor(() => {
+      const listed = store.getData("chat", "messageList");
+      expect(listed.map(({ ID }) => ID)).toEqual([failed.ID]);
+    });
   });
 
   test("is gone as soon as somebody else logs in", async () => {

@@ -23,6 +23,11 @@ export function getStorageItem(key: string, isPrefixed = true): unknown {
   }
 }
 
+/** The key as it stands in the storage. */
+export function removeStorageItem(key: string): void {
+  if (isStorageUsable()) localStorage.removeItem(key);
+}
+
 function storedKey(key: string, isPrefixed: boolean): string {
   return isPrefixed ? KEY_PREFIX + key : key;
 }

@@ -1,0 +1,46 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from "vitest";
+
+import { KeptDrafts } from "./kept-drafts.ts";
+
+beforeEach(() => localStorage.clear());
+
+/** As a page that has just been loaded. */
+function openDrafts(userID: string): KeptDrafts {
+  const drafts = new KeptDrafts();
+  drafts.open(userID);
+  return drafts;
+}
+
+test("a draft is there for its user after a reload, until it is sent or the user logs out", () => {
+  const drafts = openDrafts("alice");
+  drafts.set("C2Cbob", "half a mess");
+  drafts.set("GROUPteam", "sent by now");
+  drafts.set("GROUPteam", "");
+
+  expect([...openDrafts("alice").getAll()]).toEqual([["C2Cbob", "half a mess"]]);
+  expect(openDrafts("carol").get("C2Cbob")).toBe("");
+
+  drafts.forget("alice");
+  expect([drafts, openDrafts("alice")].map((each) => each.get("C2Cbob"))).toEqual(["", ""]);
+});
+
+test("two tabs keep each other's drafts", () => {
+  const [one, other] = [openDrafts("alice"), openDrafts("alice")];
+  one.set("C2Cbob", "one");
+  window.dispatchEvent(new StorageEvent("storage", { key: "chat_engine_drafts_alice" }));
+  other.set("C2Ccarol", "two");
+
+  expect([...openDrafts("alice").getAll()]).toEqual([
+    ["C2Cbob", "one"],
+    ["C2Ccarol", "two"],
+  ]);
+});
+
+test.each(["{", '{"C2Cbob":"x"}', '[1,["C2Cbob"],["C2Cbob",{}]]'])(
+  "the unreadable record %j is no draft",
+  (record) => {
+    localStorage.setItem("chat_engine_drafts_alice", record);
+    expect([...openDrafts("alice").getAll()]).toEqual([]);
+  },
+);

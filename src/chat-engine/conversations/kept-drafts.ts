@@ -1,0 +1,67 @@
+import {
+  getStorageItem,
+  removeStorageItem,
+  setStorageItem,
+} from "../engine/display-switch-storage.ts";
+
+const KEY_PREFIX = "chat_engine_drafts_";
+
+/**
+ * What a user has written and not sent, by conversation ID, also of conversations that are on no list. The
+ * browser keeps it for them from one page and one session to the next.
+ */
+export class KeptDrafts {
+  private userID = "";
+  private drafts: ReadonlyMap<string, string> = new Map();
+
+  constructor() {
+    if (typeof window === "undefined") return;
+    // Another tab of the same user writes the same record.
+    window.addEventListener("storage", ({ key }) => {
+      if (this.userID && key === KEY_PREFIX + this.userID) this.drafts = readDrafts(this.userID);
+    });
+  }
+
+  /** From now on drafts are this user's. */
+  open(userID: string): void {
+    if (userID === this.userID) return;
+
+    this.userID = userID;
+    this.drafts = readDrafts(userID);
+  }
+
+  get(conversationID: string): string {
+    return this.drafts.get(conversationID) ?? "";
+  }
+
+  getAll(): Iterable<readonly [conversationID: string, draftText: string]> {
+    return this.drafts;
+  }
+
+  /** The empty text removes the draft. */
+  set(conversationID: string, draftText: string): void {
+    if (draftText === this.get(conversationID)) return;
+
+    const drafts = new Map(this.drafts);
+    if (draftText) drafts.set(conversationID, draftText);
+    else drafts.delete(conversationID);
+    this.drafts = drafts;
+    if (this.userID) setStorageItem(KEY_PREFIX + this.userID, [...drafts], false);
+  }
+
+  forget(userID: string): void {
+    removeStorageItem(KEY_PREFIX + userID);
+    if (userID === this.userID) this.drafts = new Map();
+  }
+}
+
+function readDrafts(userID: string): ReadonlyMap<string, string> {
+  const entries = getStorageItem(KEY_PREFIX + userID, false);
+  return new Map(Array.isArray(entries) ? entries.filter(isDraft) : []);
+}
+
+function isDraft(entry: unknown): entry is [conversationID: string, draftText: string] {
+  return (
+    Array.isArray(entry) && entry.length === 2 && entry.every((part) => typeof part === "string")
+  );
+}
