@@ -1,6 +1,6 @@
 import { QEPStore } from "#chat-engine";
 
-import { logOut } from "./log-out.ts";
+import { endSession } from "./log-out.ts";
 import { LIMITS } from "./limits.ts";
 import { logInPersistently } from "./persistent-login.ts";
 import { recoverImSession } from "./recovery.ts";
@@ -23,7 +23,7 @@ async function handleKickedOut(type: string): Promise<void> {
   try {
     const isRival = rivalDeviceKicks.includes(type);
     // Two devices that log in again and again would throw each other out for ever.
-    if (isRival && Date.now() - retakenAt < LIMITS.RIVAL_DEVICE_MS) await logOut();
+    if (isRival && Date.now() - retakenAt < LIMITS.RIVAL_DEVICE_MS) await endSession();
     else if ((await logInPersistently(recoverImSession)) && isRival) retakenAt = Date.now();
   } finally {
     isRecovering = false;

@@ -2,7 +2,7 @@ import { delay } from "es-toolkit";
 
 import { AccountError } from "../account/account-client.ts";
 import { isStoredSession, readSession } from "../account/session.ts";
-import { logOut } from "./log-out.ts";
+import { endSession } from "./log-out.ts";
 import { LIMITS } from "./limits.ts";
 
 /** What the messaging client reports when no service has answered. */
@@ -29,7 +29,7 @@ export async function logInPersistently(logIn: () => Promise<void>): Promise<boo
     await delay(LIMITS.PAUSE_AFTER_FAILURE_MS);
   }
 
-  if (!session || isStoredSession(session)) await logOut();
+  if (!session || isStoredSession(session)) await endSession();
   return false;
 }
 

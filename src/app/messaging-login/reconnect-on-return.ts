@@ -3,7 +3,7 @@ import { debounce } from "es-toolkit";
 
 import { readSession } from "../account/session.ts";
 import { LIMITS } from "./limits.ts";
-import { logOut } from "./log-out.ts";
+import { endSession } from "./log-out.ts";
 import { ensureImReady } from "./recovery.ts";
 
 let isInstalled = false;
@@ -29,7 +29,7 @@ async function reconnect(reason: string): Promise<void> {
   try {
     if (readSession()) await ensureImReady();
     // Another tab has logged the user out.
-    else if (QEPChatEngine.getInstance().getMyUserID()) await logOut();
+    else if (QEPChatEngine.getInstance().getMyUserID()) await endSession();
   } catch (error) {
     console.warn(`IM reconnect failed (${reason})`, error);
   } finally {

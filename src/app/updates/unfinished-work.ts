@@ -8,7 +8,6 @@ export function hasUnfinishedWork(): boolean {
   return (
     Boolean(store.getData("custom", "isShowSelectFriendComponent")) ||
     Boolean(store.getData("group", "isShowCreateComponent")) ||
-    store.getData("conversation", "conversationList").some(({ draftText }) => draftText) ||
     [...document.querySelectorAll<HTMLInputElement>(WRITABLE)].some(hasText)
   );
 }
