@@ -8,7 +8,7 @@ import { MessageFactory } from "../message-factory.ts";
 import { MessageHistory } from "./roaming-history.ts";
 
 let requests: Record<string, unknown>[];
-let answer: object | undefined;
+let answer: object | ((request: Record<string, unknown>) => object) | undefined;
 let history: MessageHistory;
 
 beforeEach(() => {
@@ -24,7 +24,7 @@ beforeEach(() => {
     sendPacket: async ({ body }: { body: Record<string, unknown> }) => {
       requests.push(body);
       if (answer instanceof Error) throw answer;
-      return answer;
+      return typeof answer === "function" ? answer(body) : answer;
     },
   } as never;
   history = new MessageHistory();
@@ -75,6 +75,32 @@ test("scrolling back goes on where the last page ended, whatever was fetched in 
     { LastMsgTime: 5, MsgKey: "", GetDirection: 1 },
     { LastMsgTime: 5, MsgKey: "5_5_5", GetDirection: 0 },
   ]);
+});
+
+test.each([
+  { direction: 0, first: 1, last: 55 },
+  { direction: 1, first: 6, last: 65 },
+] as const)("a page from a time on gets beyond its second: $direction", async (expected) => {
+  const { direction, first, last } = expected;
+  // Those from 6 to 55 are of the second 7; the service's keys are their numbers.
+  const messages = Array.from({ length: 70 }, (_, index) => ({
+    ...record(index + 1),
+    MsgTimeStamp: index < 5 ? 6 : index < 55 ? 7 : 8,
+  }));
+  answer = ({ MsgKey, MaxCnt }) => {
+    const rest = messages.filter(({ MsgSeq, MsgTimeStamp: time }) => {
+      if (MsgKey !== "") return direction ? MsgSeq > Number(MsgKey) : MsgSeq < Number(MsgKey);
+      return direction ? time >= 7 : time <= 7;
+    });
+    const MsgList = direction ? rest.slice(0, Number(MaxCnt)) : rest.slice(-Number(MaxCnt));
+    const farthest = MsgList.at(direction ? -1 : 0)!;
+    const { MsgSeq, MsgTimeStamp: LastMsgTime } = farthest;
+    return { MsgList, Complete: 0, MsgKey: String(MsgSeq), LastMsgTime };
+  };
+  const request = { conversationID: "C2Cbob", count: 20, time: 7, direction };
+  const page = await history.getC2CRoamingMessagesByAnchor(request);
+  const numbers = Array.from({ length: last - first + 1 }, (_, index) => first + index);
+  expect(numbersOf(page?.messageList)).toEqual(numbers);
 });
 
 test("without a last page it goes on from the message itself", async () => {

@@ -4,7 +4,11 @@ import { ChatCore } from "../../core/client-hub.ts";
 import { TYPES } from "../../core/constants/public-types.ts";
 import { toChatError } from "../../core/errors/operation-failure.ts";
 import { safeStringify } from "../../core/utils/safe-json.ts";
-import type { GroupHistoryAnswer, GroupMessageRecord } from "../../protocol/index.ts";
+import type {
+  C2cHistoryAnswer,
+  GroupHistoryAnswer,
+  GroupMessageRecord,
+} from "../../protocol/index.ts";
 import type { ChatMessage } from "../chat-message.ts";
 import { filterValidMessages } from "../parsing/received-messages.ts";
 import {
@@ -69,7 +73,7 @@ export class MessageHistory {
     shouldMarkCompleted?: boolean;
   }): Promise<C2cHistoryPage | undefined> {
     try {
-      const answer = await getC2CRoamingMessagesByAnchor({
+      const answer = await requestC2CPage({
         ...this.getPosition(conversationID, messageID, time),
         peerAccount: conversationID.replace(TYPES.CONV_C2C, ""),
         count,
@@ -189,6 +193,26 @@ export class MessageHistory {
     const message = messageID ? ChatCore.message.messageDataHandler.findMessage(messageID) : null;
     return { lastMessageTime: message?.time ?? 0, messageKey: "" };
   }
+}
+
+/**
+ * A page that begins at a time holds at least all of that second, however much was said in it: whoever goes on at
+ * the time where a page ends would get the same page for ever.
+ */
+async function requestC2CPage(
+  request: Parameters<typeof getC2CRoamingMessagesByAnchor>[0],
+): Promise<C2cHistoryAnswer | undefined> {
+  let page = await getC2CRoamingMessagesByAnchor(request);
+  const { lastMessageTime: time, messageKey } = request;
+  while (page && time && !messageKey && page.LastMsgTime === time && page.Complete !== 1) {
+    const next = await getC2CRoamingMessagesByAnchor({ ...request, messageKey: page.MsgKey });
+    if (!next || next.MsgKey === page.MsgKey) break;
+
+    const records = [page.MsgList, next.MsgList];
+    if (request.direction === FORWARD) records.reverse();
+    page = { ...next, MsgList: records.flat() };
+  }
+  return page;
 }
 
 function createEmptyGroupPage(): GroupHistoryPage {
