@@ -2,6 +2,6 @@
 export { isRecord, parseRecord, type JsonRecord } from "./json.ts";
 export { LatestCall } from "./latest-call.ts";
 export { readNumber, readText } from "./outside-values.ts";
-export { findPresetFile, presetAvatars } from "./preset-avatars.ts";
+export { findPresetFile, presetAvatars, presetGroupAvatar } from "./preset-avatars.ts";
 export { RecentKeys } from "./recent-keys.ts";
 export { isThisMachine } from "./this-machine.ts";

@@ -14,6 +14,8 @@ export const pictureAddresses = {
   groupTypes: `${publicFolder}group-types/`,
   /** "file-", a word for the kind of file, and ".svg". */
   fileTypes: `${publicFolder}file-types/`,
+  /** The names of preset pictures, as `findPresetFile` tells them. */
+  presets: publicFolder,
   /** "1.png" to "6.png", for people to choose from. */
   presetAvatars: `${publicFolder}avatars/`,
   defaultUser: `${publicFolder}avatars/avatar_21.png`,
