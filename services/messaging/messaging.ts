@@ -70,7 +70,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
   const profiles = new Profiles(database, friendLists);
   const friendGroups = new FriendGroups(database, friendLists);
   const blacklist = new Blacklist(database, positions, profiles);
-  const permissions = new TalkPermissions(database, accounts, profiles, blacklist);
+  const permissions = new TalkPermissions(database, accounts, profiles, blacklist, friendLists);
 
   const deliveries = new Deliveries(database, positions);
   const logIns = new LogIns(database, positions);

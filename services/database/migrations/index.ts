@@ -10,6 +10,7 @@ import mergedMessages from "./0009-merged-messages.sql?raw";
 import messageExtensions from "./0010-message-extensions.sql?raw";
 import groupValues from "./0011-group-values.sql?raw";
 import streams from "./0012-streams.sql?raw";
+import endedFriendships from "./0013-ended-friendships.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -25,4 +26,5 @@ export const migrations: readonly string[] = [
   messageExtensions,
   groupValues,
   streams,
+  endedFriendships,
 ];

@@ -32,6 +32,9 @@ export class FriendLists {
   private readonly readOne: Statement<Friend>;
   private readonly readPair: Statement;
   private readonly readRelations: Statement<{ has: number; isHad: number }>;
+  private readonly insertEnded: Statement;
+  private readonly deleteEnded: Statement;
+  private readonly readEnded: Statement;
   private readonly readOwners: Statement<{ userId: string }>;
   private readonly updateRemark: Statement;
   private readonly updateCustomField: Statement<{ length: number }>;
@@ -56,6 +59,15 @@ export class FriendLists {
       `SELECT EXISTS (SELECT 1 FROM friends WHERE user_id = ?1 AND friend_id = value) AS has,
          EXISTS (SELECT 1 FROM friends WHERE user_id = value AND friend_id = ?1) AS isHad
        FROM json_each(?2) ORDER BY key`,
+    );
+    this.insertEnded = database.prepare(
+      "INSERT OR IGNORE INTO ended_friendships (user_id, friend_id) VALUES (?, ?)",
+    );
+    this.deleteEnded = database.prepare(
+      "DELETE FROM ended_friendships WHERE user_id = ? AND friend_id = ?",
+    );
+    this.readEnded = database.prepare(
+      "SELECT 1 FROM ended_friendships WHERE user_id = ? AND friend_id = ?",
     );
     this.readOwners = database.prepare("SELECT user_id AS userId FROM friends WHERE friend_id = ?");
     this.updateRemark = database.prepare(
@@ -101,6 +113,7 @@ export class FriendLists {
   /** Answers whether the friend is new on the list. Call it within a change. */
   add(userId: string, friendId: string, details: FriendDetails = {}): boolean {
     const { remark = "", source = "", wording = "" } = details;
+    this.deleteEnded.run(userId, friendId);
     const added = this.insert.run(userId, friendId, this.positions.now(), remark, source, wording);
     return added.changes === 1;
   }
@@ -108,6 +121,18 @@ export class FriendLists {
   /** Answers whether the friend was on the list. Call it within a change. */
   remove(userId: string, friendId: string): boolean {
     return this.delete.run(userId, friendId).changes === 1;
+  }
+
+  /** The user doesn't want this friend any more. Call it within a change. */
+  end(userId: string, friendId: string): boolean {
+    const wasFriend = this.remove(userId, friendId);
+    if (wasFriend) this.insertEnded.run(userId, friendId);
+    return wasFriend;
+  }
+
+  /** Whether the user has deleted somebody who is no friend again since. */
+  hasEnded(userId: string, friendId: string): boolean {
+    return this.readEnded.get(userId, friendId) !== undefined;
   }
 
   /** Answers whether there is such a tag that users may change. Call it within a change. */

@@ -162,21 +162,20 @@ export class Friends implements Topic {
     const isForBoth = DeleteType === FriendDeleteType.SNS_DELETE_TYPE_BOTH;
     return {
       ResultItem: friendIds.map((friendId) => {
-        const wasFriend = this.removeFrom(userId, friendId, call);
-        const wasFriendOfOther = isForBoth && this.removeFrom(friendId, userId, call);
+        const wasFriend = this.friendLists.end(userId, friendId);
+        if (wasFriend) this.handleRemoved(userId, friendId, call);
+        const wasFriendOfOther = isForBoth && this.friendLists.remove(friendId, userId);
+        if (wasFriendOfOther) this.handleRemoved(friendId, userId, call);
         const hasChanged = wasFriend || wasFriendOfOther;
         return accountResult(friendId, hasChanged ? ErrorCode.OK : ErrorCode.FRIEND_NOT_FOUND);
       }),
     };
   }
 
-  private removeFrom(ownerId: string, friendId: string, call: Call): boolean {
-    if (!this.friendLists.remove(ownerId, friendId)) return false;
-
+  private handleRemoved(ownerId: string, friendId: string, call: Call): void {
     this.friendGroups.forget(ownerId, friendId);
     call.push(ownerId, {
       FriendListMod: [{ From_Account: call.userId, FriendDel_Account: [friendId] }],
     });
-    return true;
   }
 }

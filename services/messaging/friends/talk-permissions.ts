@@ -3,9 +3,10 @@ import type { Accounts } from "../../accounts/accounts.ts";
 import type { Database, Statement } from "../../database/database.ts";
 import { Refusal } from "../refusal.ts";
 import type { Blacklist } from "./blacklist.ts";
+import type { FriendLists } from "./friend-lists.ts";
 import type { Profiles } from "../users/profiles.ts";
 
-/** Says who may talk to whom. Friendship is not asked here: the app has found it already. */
+/** Says who may talk to whom. People need not be friends, but whoever was deleted as one may not go on writing. */
 export class TalkPermissions {
   private readonly isForbidden: Statement;
   private readonly insert: Statement;
@@ -15,6 +16,7 @@ export class TalkPermissions {
     private readonly accounts: Accounts,
     private readonly profiles: Profiles,
     private readonly blacklist: Blacklist,
+    private readonly friendLists: FriendLists,
   ) {
     this.isForbidden = database.prepare(
       "SELECT 1 FROM forbidden_talks WHERE user_id = ? AND other_id = ?",
@@ -36,6 +38,7 @@ export class TalkPermissions {
     if (this.blacklist.hasBlocked(receiverId, senderId)) {
       throw new Refusal(ErrorCode.BLOCKED_BY_RECEIVER);
     }
+    if (this.friendLists.hasEnded(receiverId, senderId)) throw new Refusal(ErrorCode.NOT_FRIENDS);
     if (!this.mayTalk(senderId, receiverId)) throw new Refusal(ErrorCode.MESSAGE_NOT_DELIVERABLE);
   }
 

@@ -1,4 +1,4 @@
-import { ErrorCode, type C2cMessageRecord, type PushItem } from "#messaging/protocol";
+import { AllowType, ErrorCode, type C2cMessageRecord, type PushItem } from "#messaging/protocol";
 import { beforeEach, describe, expect, it } from "vitest";
 import {
   createTestMessaging,
@@ -127,6 +127,25 @@ describe("sending", () => {
     );
     expect(messaging.say("carl", "ben", "Hello").answer.ErrorCode).toBe(0);
     expect(messaging.say("ben", "anna", "Hello").answer.ErrorCode).toBe(0);
+  });
+
+  it("refuses whoever was deleted as a friend, until they are friends again", () => {
+    const code = (from: string, to: string) => messaging.say(from, to, "Hello").answer.ErrorCode;
+    const befriend = (From_Account: string, To_Account: string) => {
+      const ProfileItem = [
+        { tag: "Tag_Profile_IM_AllowType", value: AllowType.ALLOW_TYPE_ALLOW_ANY },
+      ];
+      messaging.ask(To_Account, "profile.portrait_set", { From_Account: To_Account, ProfileItem });
+      const AddFriendItem = [{ To_Account, AddSource: "AddSource_Type_Web" }];
+      messaging.ask(From_Account, "sns.friend_add", { From_Account, AddFriendItem });
+    };
+    expect(code("ben", "anna")).toBe(0);
+    befriend("anna", "ben");
+    messaging.ask("anna", "sns.friend_delete", { From_Account: "anna", To_Account: ["ben"] });
+    expect(code("ben", "anna")).toBe(ErrorCode.NOT_FRIENDS);
+    expect(code("anna", "ben")).toBe(0);
+    befriend("ben", "anna");
+    expect(code("ben", "anna")).toBe(0);
   });
 
   it("refuses what can't be delivered: to people who may not talk, and to cancelled accounts", () => {
