@@ -10,8 +10,8 @@ import { Turns } from "./turns.ts";
 const MAX_FRAME_BYTES = 1024 * 1024;
 const MAX_CLIENT_ID_LENGTH = 64;
 
-/** Clients send a sign of life more often than this. */
-const SILENCE_LIMIT_MS = 60_000;
+/** Browsers let a hidden page send its sign of life only once a minute, and one of them may be late. */
+const SILENCE_LIMIT_MS = 150_000;
 const SILENCE_CHECK_INTERVAL_MS = 10_000;
 
 /** Opens the messaging sockets on the server that also serves the page. */

@@ -11,6 +11,7 @@ import messageExtensions from "./0010-message-extensions.sql?raw";
 import groupValues from "./0011-group-values.sql?raw";
 import streams from "./0012-streams.sql?raw";
 import endedFriendships from "./0013-ended-friendships.sql?raw";
+import usersInAnyCase from "./0014-users-in-any-case.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -27,4 +28,5 @@ export const migrations: readonly string[] = [
   groupValues,
   streams,
   endedFriendships,
+  usersInAnyCase,
 ];

@@ -29,6 +29,18 @@ it.each([
 });
 
 it.each([
+  ["Wang-Lei", "Wang-Lei"],
+  ["wang-lei", "Wang-Lei"],
+  ["wang", undefined],
+])("finds people without regard to case: %s", (To_Account, found) => {
+  messaging = createTestMessaging("anna", "Wang-Lei");
+  const UserItem = [{ To_Account }];
+  const request = { From_Account: "anna", UserItem: UserItem as never };
+  const { answer } = messaging.ask("anna", "profile.portrait_get_all", request);
+  expect(answer.UserProfileItem[0]?.To_Account).toBe(found);
+});
+
+it.each([
   ["a birthday", ProfileTag.BIRTHDAY, 19991231],
   ["no picture", ProfileTag.AVATAR, ""],
   ["a preset picture", ProfileTag.AVATAR, presetAvatars[5]],

@@ -42,10 +42,8 @@ export class Profiles implements Topic {
       { UserItem: isListOf(isRecordOf({ To_Account: isId }), MAX_ASKED_PROFILES) },
       ({ UserItem: users }) => ({
         UserProfileItem: users
-          .map(({ To_Account }) => ({
-            To_Account,
-            ProfileItem: this.readFields.all(To_Account),
-          }))
+          .map(({ To_Account }) => this.findUser(To_Account))
+          .map((userId) => ({ To_Account: userId, ProfileItem: this.readFields.all(userId) }))
           .filter(({ ProfileItem }) => ProfileItem.length > 0),
       }),
     ),
@@ -57,6 +55,7 @@ export class Profiles implements Topic {
     ),
   ];
 
+  private readonly readSimilarId: Statement<{ userId: string }>;
   private readonly briefs = new Map<string, UserBrief>();
   private readonly insertUser: Statement;
   private readonly setField: Statement;
@@ -68,6 +67,9 @@ export class Profiles implements Topic {
     database: Database,
     private readonly friendLists: FriendLists,
   ) {
+    this.readSimilarId = database.prepare(
+      "SELECT user_id AS userId FROM users WHERE user_id = ? COLLATE NOCASE LIMIT 1",
+    );
     this.insertUser = database.prepare("INSERT INTO users (user_id) VALUES (?)");
     this.setField = database.prepare(
       "INSERT OR REPLACE INTO profile_fields (user_id, tag, value) VALUES (?, ?, ?)",
@@ -125,6 +127,12 @@ export class Profiles implements Topic {
       .map(({ Tag, Value }) => ({ tag: Tag, value: blankValue(Tag, Value) }));
     this.change({ ProfileItem: fields }, call);
     for (const { tag } of fields) this.removeField.run(call.userId, tag);
+  }
+
+  /** People type each other's IDs, and needn't know their capitals, as when they log in. */
+  private findUser(typedId: string): string {
+    if (this.briefOf(typedId)) return typedId;
+    return this.readSimilarId.get(typedId)?.userId ?? typedId;
   }
 
   private change(

@@ -1,0 +1,1 @@
+CREATE INDEX users_in_any_case ON users (user_id COLLATE NOCASE);
