@@ -89,7 +89,7 @@ export class FriendListHandler {
     ChatResponse<{ friendList: FriendProfile[]; failureUserIDList: UserFailure[] }>
   > {
     const { friendUserIdList, unFriendUserIdList } = this.partitionByIsFriend(
-      userIDList.slice(0, MOST_USERS_PER_CALL),
+      this.findUserIDs(userIDList.slice(0, MOST_USERS_PER_CALL)),
     );
     const strangers = unFriendUserIdList.map(describeStranger);
     if (friendUserIdList.length === 0) {
@@ -207,6 +207,18 @@ export class FriendListHandler {
   reset(): void {
     this.friends.clear();
     this.position = { StartIndex: 0, StandardSequence: 0, CustomSequence: 0 };
+  }
+
+  /** People type the IDs of their friends, and needn't know the capitals. */
+  private findUserIDs(typedIDs: readonly string[]): readonly string[] {
+    if (typedIDs.every((userID) => this.isMyFriend(userID))) return typedIDs;
+
+    const friendIDs = new Map(
+      Array.from(this.friends.keys(), (userID) => [userID.toLowerCase(), userID]),
+    );
+    return typedIDs.map((typedID) =>
+      this.isMyFriend(typedID) ? typedID : (friendIDs.get(typedID.toLowerCase()) ?? typedID),
+    );
   }
 
   private get friends(): Map<string, FriendProfile> {

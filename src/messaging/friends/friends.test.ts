@@ -181,6 +181,12 @@ test("friends are changed through the service, and strangers only reported", asy
   await expect(client.updateFriend({ userID: "zoe" })).rejects.toMatchObject({ code: 2700 });
   expect(server.requests).toHaveLength(0);
 
+  const InfoOfBob = [{ To_Account: "bob", ResultCode: 0, SnsProfileItem: [] }];
+  server.answer("sns.friend_get_specified", { InfoItem: InfoOfBob });
+  const { data: found } = await client.getFriendProfile({ userIDList: ["BOB"] });
+  expect(found).toMatchObject({ friendList: [{ userID: "bob" }], failureUserIDList: [] });
+  expect(server.requestsOf("sns.friend_get_specified")[0].body.To_Account).toEqual(["bob"]);
+
   const refused = { ResultCode: 9, ResultInfo: "no" };
   server.answer("sns.friend_delete", {
     ResultItem: [{ To_Account: "bob" }, { To_Account: "eve", ...refused }],
