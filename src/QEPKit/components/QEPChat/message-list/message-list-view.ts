@@ -18,8 +18,12 @@ export interface MessageListView {
   readonly playedVoice: PlayedVoiceMessages;
   readonly receipts: ReadReceipts;
   readonly selection: MessageSelection;
+  /** The messages below which their translation is shown, and what somebody says in them. */
+  readonly translations: ReadonlySet<string>;
+  readonly transcripts: ReadonlySet<string>;
 
   askToResend(message: MessageModel): void;
+  showReaders(message: MessageModel): void;
   editAgain(message: MessageModel): void;
 }
 

@@ -7,6 +7,8 @@ type ShownRecord = Partial<MessageModel>;
 interface ReadState {
   readonly text: string;
   readonly isUnread: boolean;
+  /** In a group one can look up who has read the message and who has not. */
+  readonly hasReaders?: boolean;
 }
 
 const engine = QEPChatEngine.getInstance();
@@ -45,11 +47,15 @@ function readStateOfPeer({ needReadReceipt, readReceiptInfo, isPeerRead }: Shown
   return { text: translate(isRead ? "QEPChat.已读" : "QEPChat.未读"), isUnread: !isRead };
 }
 
-function readStateInGroup({ needReadReceipt, readReceiptInfo }: ShownRecord) {
+function readStateInGroup({
+  needReadReceipt,
+  readReceiptInfo,
+}: ShownRecord): ReadState | undefined {
   if (!needReadReceipt) return undefined;
 
   const { readCount = 0, unreadCount = 0 } = readReceiptInfo ?? {};
-  if (!readCount) return { text: translate("QEPChat.未读"), isUnread: true };
+  if (!readCount) return { text: translate("QEPChat.未读"), isUnread: true, hasReaders: true };
   if (!unreadCount) return { text: translate("QEPChat.全部已读"), isUnread: false };
-  return { text: `${readCount}${translate("QEPChat.人已读")}`, isUnread: true };
+  const text = `${readCount}${translate("QEPChat.人已读")}`;
+  return { text, isUnread: true, hasReaders: true };
 }

@@ -1,0 +1,140 @@
+import { payloadOf, QEPChatEngine, QEPStore, type MessageModel } from "#chat-engine";
+
+import {
+  convertToTextIcon,
+  copyIcon,
+  deleteIcon,
+  forwardIcon,
+  openIcon,
+  quoteIcon,
+  recallIcon,
+  selectSeveralIcon,
+  translateIcon,
+} from "../../../assets/icons/message-tool.ts";
+import { showToast } from "../../../common/toast/show-toast.ts";
+import { isPC } from "../../../page/layout-flags.ts";
+import { openAddress } from "../../../page/open-address.ts";
+import { ToastType } from "../../../shared/constants.ts";
+import { ChatFeatureConfig, type ChatFeatureName } from "../../../shared/feature-switches.ts";
+import { markTaskDone } from "../../../shared/onboarding-tasks.ts";
+import { translate } from "../../../shared/translate.ts";
+import { isTextShown, toggleText, type TextKind } from "../translation/shown-texts.ts";
+import { CopyManager } from "./copy-manager.ts";
+
+/** Something that one can do with a message. */
+export interface MessageToolItem {
+  readonly feature: ChatFeatureName;
+  readonly text: string;
+  readonly icon: string;
+  /** What it shows below the message, and hides again. */
+  readonly textKind?: TextKind;
+  isOffered(message: MessageModel): boolean;
+  run(message: MessageModel, selectSeveral: () => void): unknown;
+}
+
+const { TYPES } = QEPChatEngine.getInstance();
+const RECALL_TOO_LATE: readonly unknown[] = [20016, 10031];
+
+const isSent = ({ status }: MessageModel): boolean => status === "success";
+
+/** In the order of the menu. */
+const tools: readonly MessageToolItem[] = [
+  {
+    feature: "DownloadFile",
+    text: "打开",
+    icon: openIcon,
+    isOffered: (message) => isPC && addressOf(message) !== undefined,
+    run: (message) => openAddress(addressOf(message)!),
+  },
+  {
+    feature: "CopyMessage",
+    text: "复制",
+    icon: copyIcon,
+    isOffered: ({ type }) => type === TYPES.MSG_TEXT,
+    run: (message) =>
+      CopyManager.getInstance().copySelection(payloadOf(message, TYPES.MSG_TEXT)?.text ?? ""),
+  },
+  {
+    feature: "RevokeMessage",
+    text: "撤回",
+    icon: recallIcon,
+    isOffered: (message) => message.flow === "out" && isSent(message),
+    run: recall,
+  },
+  {
+    feature: "DeleteMessage",
+    text: "删除",
+    icon: deleteIcon,
+    isOffered: isSent,
+    run: (message) => message.deleteMessage(),
+  },
+  {
+    feature: "ForwardMessage",
+    text: "转发",
+    icon: forwardIcon,
+    isOffered: isSent,
+    run: ({ ID }) => QEPStore.getInstance().update("custom", "singleForwardMessageID", ID),
+  },
+  {
+    feature: "QuoteMessage",
+    text: "引用",
+    icon: quoteIcon,
+    isOffered: (message) => isSent(message) && !message.getSignalingInfo(),
+    run: (message) => message.quoteMessage(),
+  },
+  {
+    feature: "TranslateMessage",
+    text: "翻译",
+    icon: translateIcon,
+    textKind: "translateTextInfo",
+    isOffered: (message) => isSent(message) && message.type === TYPES.MSG_TEXT,
+    run: (message) => toggleText("translateTextInfo", message),
+  },
+  {
+    feature: "VoiceToText",
+    text: "转文字",
+    icon: convertToTextIcon,
+    textKind: "voiceToTextInfo",
+    isOffered: (message) => isSent(message) && message.type === TYPES.MSG_AUDIO,
+    run: (message) => toggleText("voiceToTextInfo", message),
+  },
+  {
+    feature: "MultiSelection",
+    text: "多选",
+    icon: selectSeveralIcon,
+    isOffered: isSent,
+    run: (_message, selectSeveral) => selectSeveral(),
+  },
+];
+
+export function findTools(message: MessageModel): readonly MessageToolItem[] {
+  if (message.hasRiskContent || message.isRevoked || message.isDeleted) return [];
+
+  const features = ChatFeatureConfig.getInstance();
+  return tools.filter((tool) => features.getFeatureConfig(tool.feature) && tool.isOffered(message));
+}
+
+export function toolText({ text, textKind }: MessageToolItem, message: MessageModel): string {
+  const isShown = textKind && isTextShown(textKind, message);
+  return translate(`QEPChat.${isShown ? "隐藏" : text}`);
+}
+
+/** Where a picture, a video or a file can be looked at by itself. */
+function addressOf(message: MessageModel): string | undefined {
+  return (
+    payloadOf(message, TYPES.MSG_FILE)?.fileUrl ||
+    payloadOf(message, TYPES.MSG_VIDEO)?.remoteVideoUrl ||
+    payloadOf(message, TYPES.MSG_IMAGE)?.imageInfoArray?.[0]?.url ||
+    undefined
+  );
+}
+
+async function recall(message: MessageModel): Promise<void> {
+  try {
+    await message.revokeMessage();
+    markTaskDone("revokeMessage");
+  } catch (error) {
+    if (!RECALL_TOO_LATE.includes((error as { code?: unknown } | null)?.code)) throw error;
+    showToast({ message: translate("QEPChat.已过撤回时限"), type: ToastType.ERROR });
+  }
+}

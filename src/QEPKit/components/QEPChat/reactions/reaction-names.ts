@@ -1,0 +1,25 @@
+import type { MessageReaction } from "#chat-engine";
+
+import { translate } from "../../../shared/translate.ts";
+
+const MOST_NAMES = 3;
+const LONGEST_NAME = 10;
+
+/** Who has given a reaction: the first three by name, and how many there are when there are more. */
+export function reactionNames({
+  partialUserList,
+  totalUserCount,
+}: Pick<MessageReaction, "partialUserList" | "totalUserCount">): string {
+  const names = partialUserList
+    .slice(0, MOST_NAMES)
+    .map(({ nick, userID }) => shorten(nick || userID))
+    .join(",");
+  if (totalUserCount <= MOST_NAMES) return names;
+  return `${names}...${translate("QEPChat.等")} ${totalUserCount} ${translate("QEPChat.人")}`;
+}
+
+function shorten(name: string): string {
+  const characters = [...name];
+  if (characters.length <= LONGEST_NAME) return name;
+  return `${characters.slice(0, LONGEST_NAME).join("")}...`;
+}
