@@ -11,6 +11,10 @@ interface ErrorText {
  */
 const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | string, ErrorText>([
   ["RepeatLogin", { chinese: "您已登录", english: "You are already logged in" }],
+  ...[2022, 2023].map((code): [number, ErrorText] => [
+    code,
+    { chinese: "登录失败，请稍后重试", english: "The log-in failed. Please try again" },
+  ]),
   [2024, { chinese: "请先登录", english: "Please log in first" }],
   [2025, { chinese: "正在登录，请稍候", english: "Log-in is under way" }],
   [2100, { chinese: "消息发送失败", english: "The message was not sent" }],
@@ -59,12 +63,20 @@ const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | st
   [2684, { chinese: "不能修改自己的角色", english: "You can't change your own role" }],
   [2685, { chinese: "不能禁言自己", english: "You can't mute yourself" }],
   [2687, { chinese: "直播群不支持该操作", english: "Live groups don't support this" }],
+  [2700, { chinese: "对方不是您的好友", english: "This user isn't your friend" }],
+  [2710, { chinese: "好友分组已存在", english: "The friend group exists already" }],
+  [2711, { chinese: "好友分组不存在", english: "The friend group doesn't exist" }],
+  [2716, { chinese: "好友申请不存在", english: "The friend request doesn't exist" }],
+  [2742, { chinese: "不能将自己加入黑名单", english: "You can't block yourself" }],
+  [2800, { chinese: "网络异常，请稍后重试", english: "There is no connection. Please try again" }],
   [2801, { chinese: "网络超时，请稍后重试", english: "The network is slow. Please try again" }],
+  [2905, { chinese: "暂不支持该操作", english: "This isn't possible here" }],
   [2995, { chinese: "不支持的业务命令", english: "This business command isn't allowed" }],
   [
     2996,
     { chinese: "操作过于频繁，请稍后重试", english: "Too many requests. Please wait a little" },
   ],
+  [3005, { chinese: "您已退出登录", english: "You are logged out" }],
 
   [ErrorCode.SIGNATURE_EXPIRED, { chinese: "登录已过期", english: "The log-in has expired" }],
   ...[

@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 
 import { ChatCore } from "../client-hub.ts";
-import { ChatError } from "./chat-error.ts";
+import { ChatError, type ChatErrorOptions } from "./chat-error.ts";
+import { toChatError } from "./operation-failure.ts";
 
 const texts = {
   "2025": "Already logging in",
@@ -21,6 +22,14 @@ test("the message names the operation and the code", () => {
   expect(new ChatError({ message: "wrong", moreMessage: "convID:C2Cann" }).message).toBe(
     'Unknown failed. error: {"message": wrong} convID:C2Cann',
   );
+});
+
+test("a refusal by the client itself says what is wrong, and nothing of its inside", () => {
+  const refuse = (options: ChatErrorOptions) => toChatError("login", new ChatError(options));
+  expect(refuse({ code: 2025 })).toMatchObject({ errorMessage: "Already logging in", code: 2025 });
+  expect(refuse({ code: 5 })).toMatchObject({ errorMessage: "", code: 5 });
+  expect(refuse({ message: "wrong" }).errorMessage).toBe("wrong");
+  expect(toChatError("login", new TypeError("no function")).errorMessage).toBe("no function");
 });
 
 test("a stored text in the site's language wins over that of the answer", () => {

@@ -10,6 +10,7 @@ export function toChatError(
   const { errorCode, errorInfo, errorMessage, message } = (failure ?? {}) as Partial<
     FailedRequest & ChatError
   >;
-  const text = errorInfo || errorMessage || message;
+  // The message of one of the client's own errors is for the log: it tells of an operation again.
+  const text = errorInfo || errorMessage || (failure instanceof ChatError ? "" : message);
   return new ChatError({ functionName, code: errorCode, message: text, ...details });
 }
