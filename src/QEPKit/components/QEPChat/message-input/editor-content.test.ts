@@ -9,6 +9,7 @@ import {
   readContent,
   type EditorContent,
 } from "./editor-content.ts";
+import { addEditorFile } from "./files/editor-files.ts";
 
 const LIKE = "[QEPEmoji_Like]";
 
@@ -51,6 +52,35 @@ test("a text names those whom it mentions, once", () => {
   expect(parts).toEqual([
     { type: "text", payload: { text: "@Bob hi @Bob ", atUserList: ["bob"] } },
   ]);
+});
+
+test("files are sent between the texts around them, in their order", async () => {
+  const files = ["cat.png image/png", "film.mp4 video/mp4", "plan.pdf application/pdf"].map(
+    (described) => {
+      const [name, type] = described.split(" ");
+      return new File(["…"], name, { type });
+    },
+  );
+  const [cat, film, plan] = (await Promise.all(files.map(addEditorFile))).map(
+    (file) => ({ kind: "file", file }) as const,
+  );
+  const content: EditorContent = [
+    { kind: "text", text: "\nlook\n" },
+    cat,
+    film,
+    { kind: "text", text: "\n" },
+    plan,
+    { kind: "text", text: "\nnice?\n" },
+  ];
+
+  expect(contentToParts(content)).toEqual([
+    { type: "text", payload: { text: "look\n" } },
+    { type: "image", payload: { file: files[0] } },
+    { type: "video", payload: { file: files[1] } },
+    { type: "file", payload: { file: files[2] } },
+    { type: "text", payload: { text: "nice?" } },
+  ]);
+  expect(contentFromMarkup(contentToMarkup(content))).toEqual(content);
 });
 
 test("a draft comes back as it was, whatever people call themselves", () => {

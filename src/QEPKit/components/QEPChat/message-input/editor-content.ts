@@ -7,14 +7,23 @@ import {
   splitEmojiText,
 } from "../emoji/emoji-text.ts";
 import type { EditorPart } from "./editor-part.ts";
+import { findEditorFile, isPicture, type EditorFile } from "./files/editor-files.ts";
 
 /** What stands in an editor, in the order of reading. It is the same for every editor and for drafts. */
 export type EditorContent = readonly ContentPiece[];
 
-export type ContentPiece =
+export type ContentPiece = TextPiece | FilePiece;
+
+/** What becomes part of a text. */
+type TextPiece =
   | { readonly kind: "text"; readonly text: string }
   | { readonly kind: "emoji"; readonly key: string }
   | { readonly kind: "mention"; readonly userID: string; readonly text: string };
+
+interface FilePiece {
+  readonly kind: "file";
+  readonly file: EditorFile;
+}
 
 /** Typed or pasted text. Emoji in it, by key or by name, become pictures. */
 export function contentFromText(text: string): EditorContent {
@@ -26,21 +35,47 @@ export function contentFromText(text: string): EditorContent {
   );
 }
 
-/** The message that is sent. Empty lines before it, and one after it, are left out. */
+/**
+ * The messages that are sent: each file is one, and so is each run of text between them. Empty lines before a
+ * text, and one at the very end, are left out.
+ */
 export function contentToParts(content: EditorContent): EditorPart[] {
-  const text = emojiNamesToKeys(content.map(pieceToText).join(""))
-    .replace(/^\n+/, "")
-    .replace(/\n$/, "");
+  const parts: EditorPart[] = [];
+  let run: TextPiece[] = [];
+  for (const piece of content) {
+    if (piece.kind === "file") {
+      parts.push(...runToParts(run), fileToPart(piece.file.file));
+      run = [];
+    } else run.push(piece);
+  }
+  return [...parts, ...runToParts(run, true)];
+}
+
+function runToParts(run: readonly TextPiece[], isLast = false): EditorPart[] {
+  const lines = emojiNamesToKeys(run.map(pieceToText).join("")).replace(/^\n+/, "");
+  const text = isLast ? lines.replace(/\n$/, "") : lines;
   if (!text) return [];
 
-  const mentioned = content.flatMap((piece) => (piece.kind === "mention" ? [piece.userID] : []));
+  const mentioned = run.flatMap((piece) => (piece.kind === "mention" ? [piece.userID] : []));
   const atUserList = [...new Set(mentioned)];
   return [{ type: "text", payload: atUserList.length > 0 ? { text, atUserList } : { text } }];
 }
 
+function fileToPart(file: File): EditorPart {
+  if (isPicture(file)) return { type: "image", payload: { file } };
+  return { type: file.type.includes("video") ? "video" : "file", payload: { file } };
+}
+
 /** What a piece looks like where there are only words. */
 export function pieceToWords(piece: ContentPiece): string {
-  return piece.kind === "emoji" ? emojiKeyToName(piece.key) : piece.text;
+  switch (piece.kind) {
+    case "emoji":
+      return emojiKeyToName(piece.key);
+    case "file":
+      return piece.file.file.name;
+    default:
+      return piece.text;
+  }
 }
 
 /** Elements for an editing area or for a draft. What people have written goes in as text, never as markup. */
@@ -53,11 +88,13 @@ export function contentToNodes(content: EditorContent): Node[] {
         return emojiElement(piece.key);
       case "mention":
         return mentionElement(piece.userID, piece.text);
+      case "file":
+        return fileElement(piece.file);
     }
   });
 }
 
-function pieceToText(piece: ContentPiece): string {
+function pieceToText(piece: TextPiece): string {
   return piece.kind === "emoji" ? piece.key : piece.text;
 }
 
@@ -78,6 +115,18 @@ function mentionElement(userID: string, text: string): HTMLElement {
   return mention;
 }
 
+function fileElement({ source, file, picture }: EditorFile): HTMLElement {
+  const image = document.createElement("img");
+  image.className = isPicture(file) ? "custom-image-normal" : "custom-image-file";
+  image.src = picture;
+  image.alt = file.name;
+  image.title = file.name;
+  // What is dropped counts as a new file.
+  image.draggable = false;
+  image.dataset.file = source;
+  return image;
+}
+
 /** Puts the content in the place of everything that the element holds. */
 export function fillWithContent(element: HTMLElement, content: EditorContent): void {
   const last = content.at(-1);
@@ -93,7 +142,7 @@ export function contentToMarkup(content: EditorContent): string {
   return container.innerHTML;
 }
 
-/** Whatever the markup holds, only text, emoji and mentions come out of it. */
+/** Whatever the markup holds, only text, emoji, mentions and files of this page come out of it. */
 export function contentFromMarkup(markup: string): EditorContent {
   const template = document.createElement("template");
   // Elements in a template load nothing and run nothing.
@@ -139,10 +188,11 @@ export function readContent(root: Node): EditorContent {
 }
 
 function readElement({ dataset, textContent }: HTMLElement): ContentPiece | undefined {
-  const { emoji, user } = dataset;
+  const { emoji, user, file: source } = dataset;
   if (emoji !== undefined && emojiByKey.has(emoji)) return { kind: "emoji", key: emoji };
   if (user) return { kind: "mention", userID: user, text: textContent ?? "" };
-  return undefined;
+  const file = source && findEditorFile(source);
+  return file ? { kind: "file", file } : undefined;
 }
 
 /** A break, or a line end, with nothing behind it only holds the line open for the caret. */

@@ -1,4 +1,5 @@
 import type { EditorContent } from "./editor-content.ts";
+import type { TypedMention } from "./mentions/mentionable.ts";
 
 /** An editing area. The message input works with either kind. */
 export interface TextEditor {
@@ -10,6 +11,10 @@ export interface TextEditor {
   /** Inserts at the caret, also while something else has the focus. */
   insert(content: EditorContent): void;
   insertNewLine(): void;
+  /** Only some editors know what is being typed. */
+  findMention?(): TypedMention | undefined;
+  /** Puts the content in the place of what `findMention` answers. */
+  replaceMention?(content: EditorContent): void;
   focus(): void;
   blur(): void;
   destroy(): void;
@@ -18,6 +23,6 @@ export interface TextEditor {
 export interface TextEditorOptions {
   /** Names the area for assistive technology. */
   readonly label: string;
-  /** After every change of the content or the focus. */
+  /** After every change of the content, the caret or the focus. */
   readonly onChange: () => void;
 }

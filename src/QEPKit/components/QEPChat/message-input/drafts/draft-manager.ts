@@ -1,8 +1,17 @@
 import { parseRecord } from "#common";
-import { QEPConversationService, QEPStore } from "#chat-engine";
+import { QEPConversationService, QEPStore, type StoreValue } from "#chat-engine";
 
+import { translate } from "../../../../shared/translate.ts";
 import { emojiKeysToNames } from "../../emoji/emoji-text.ts";
 import type { EditorPart } from "../editor-part.ts";
+
+type Quote = StoreValue<"chat", "quoteMessage">;
+
+const namesOfFiles = {
+  image: "QEPChat.图片",
+  video: "QEPChat.视频",
+  file: "QEPChat.文件",
+} as const;
 
 /**
  * Keeps what was written and not sent. A draft is in the editor while its conversation is open, and with the
@@ -11,40 +20,52 @@ import type { EditorPart } from "../editor-part.ts";
 export class DraftManager {
   private static instance: DraftManager | undefined;
 
+  /** Only the IDs of quoted messages outlive the page. */
+  private readonly quoteMessageMap = new Map<string, Quote["message"]>();
+
   static getInstance(): DraftManager {
     return (this.instance ??= new DraftManager());
   }
 
-  /** Blanks alone are no draft. */
-  setStore(conversationID: string, html: string, abstract: string): void {
-    if (conversationID && abstract.trim()) void this.store(conversationID, { html, abstract });
+  /** Blanks alone are no draft, and take the place of an earlier one. */
+  setStore(conversationID: string, html: string, abstract: string, quote: Quote = {}): void {
+    if (!conversationID) return;
+
+    const { message, type } = quote;
+    if (message) this.quoteMessageMap.set(message.ID, message);
+    const draft = { html, abstract, ...(message && { messageID: message.ID, type }) };
+    void this.store(conversationID, abstract.trim() || message ? draft : undefined);
   }
 
   /** Hands the draft over, if there is one: it is no longer kept here. */
   getStore(conversationID: string, setContent: (html: string) => void): void {
-    const model = QEPStore.getInstance().getConversationModel(conversationID);
-    // The model gets a new draft a moment later than the conversation.
-    const draft = parseRecord(model?.getConversation().draftText);
+    const draftText = QEPConversationService.getInstance().getConversationDraft(conversationID);
+    const draft = parseRecord(draftText);
     if (!draft) return;
 
-    if (typeof draft.html === "string") setContent(draft.html);
+    const { html, messageID, type } = draft;
+    if (typeof html === "string") setContent(html);
+    const message = this.quoteMessageMap.get(String(messageID));
+    if (message) {
+      QEPStore.getInstance().update("chat", "quoteMessage", { message, type } as Quote);
+    }
     void this.store(conversationID);
   }
 
   generateAbstract(parts: readonly EditorPart[]): string {
     return parts
-      .map((part) => (part.type === "text" ? emojiKeysToNames(part.payload.text) : ""))
+      .map((part) =>
+        part.type === "text"
+          ? emojiKeysToNames(part.payload.text)
+          : translate(namesOfFiles[part.type]),
+      )
       .join("");
   }
 
   private async store(conversationID: string, draftInfo?: object): Promise<void> {
-    try {
-      await QEPConversationService.getInstance().setConversationDraft({
-        conversationID,
-        draftInfo,
-      });
-    } catch (error) {
-      console.warn(`DraftManager: the draft of ${conversationID} cannot be kept.`, error);
-    }
+    const service = QEPConversationService.getInstance();
+    if (!draftInfo && !service.getConversationDraft(conversationID)) return;
+
+    await service.setConversationDraft({ conversationID, draftInfo });
   }
 }

@@ -14,9 +14,13 @@ import {
   type ContentPiece,
   type EditorContent,
 } from "../editor-content.ts";
+import type { TypedMention } from "../mentions/mentionable.ts";
 import type { TextEditor, TextEditorOptions } from "../text-editor.ts";
 
-/** An emoji or a mention: one thing for the caret. */
+/** Stands for an emoji, a mention or a file among the letters of a line. */
+const PIECE_MARK = "\uFFFC";
+
+/** An emoji, a mention or a file: one thing for the caret. */
 const PieceNode = Node.create({
   name: "piece",
   group: "inline",
@@ -56,6 +60,7 @@ export class RichEditor implements TextEditor {
         handleDrop: (view, event, _slice, isMoved) => !isMoved && this.handleDrop(view, event),
       },
       onUpdate: onChange,
+      onSelectionUpdate: onChange,
       onFocus: onChange,
       onBlur: onChange,
     });
@@ -98,6 +103,32 @@ export class RichEditor implements TextEditor {
 
   insertNewLine(): void {
     this.editor.chain().splitBlock().scrollIntoView().run();
+  }
+
+  /** An "@" begins a mention wherever it stands, and a blank ends it. */
+  findMention(): TypedMention | undefined {
+    const { view, state } = this.editor;
+    const { $from: caret, empty: hasCaret } = state.selection;
+    if (!hasCaret || !this.hasFocus) return undefined;
+
+    const line = caret.parent.textBetween(0, caret.parentOffset, "", PIECE_MARK);
+    const start = line.lastIndexOf("@");
+    const query = line.slice(start + 1);
+    if (start < 0 || /\s/.test(query) || query.includes(PIECE_MARK)) return undefined;
+
+    const position = caret.start() + start;
+    const { left, top } = view.coordsAtPos(position);
+    return { query, position, left, top };
+  }
+
+  replaceMention(content: EditorContent): void {
+    const mention = this.findMention();
+    if (!mention) return;
+
+    const { view, state } = this.editor;
+    const typed = TextSelection.create(state.doc, mention.position, state.selection.from);
+    view.dispatch(state.tr.setSelection(typed));
+    this.insert(content);
   }
 
   focus(): void {

@@ -1,0 +1,36 @@
+import { drawFileCard } from "./file-card.ts";
+
+/** A file that stands in an editor, and is sent as a message of its own. */
+export interface EditorFile {
+  /** Its address in this page, by which markup names it. */
+  readonly source: string;
+  readonly file: File;
+  /** The address of what is shown for it. */
+  readonly picture: string;
+}
+
+/** They stay until the page is left: a draft may bring them back at any time. */
+const filesBySource = new Map<string, EditorFile>();
+
+export async function addEditorFile(file: File): Promise<EditorFile> {
+  const source = URL.createObjectURL(file);
+  const picture = isPicture(file) ? source : await drawFileCard(file);
+  const editorFile = { source, file, picture };
+  filesBySource.set(source, editorFile);
+  return editorFile;
+}
+
+/** After a reload the files of a draft are gone. */
+export function findEditorFile(source: string): EditorFile | undefined {
+  return filesBySource.get(source);
+}
+
+export function isPicture({ type }: File): boolean {
+  return type.startsWith("image/");
+}
+
+/** Office programs copy a picture beside the text that the user wants; file managers copy names beside files. */
+export function findPastedFiles(data: DataTransfer | null): readonly File[] {
+  const isText = data?.types.includes("text/html") && data.getData("text/plain").trim();
+  return data && !isText ? [...data.files] : [];
+}

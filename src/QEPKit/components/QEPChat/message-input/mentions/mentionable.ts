@@ -1,0 +1,40 @@
+import { QEPChatEngine, type StoreValue } from "#chat-engine";
+
+import { mentionIcon } from "../../../../assets/icons/message-input.ts";
+
+type GroupMember = StoreValue<"group", "currentGroupMemberList">[number];
+
+/** Somebody whom a message to the open group can name. */
+export type Mentionable = Pick<GroupMember, "userID" | "nick" | "avatar">;
+
+/** What stands before the caret: "@" and the beginning of a name. */
+export interface TypedMention {
+  readonly query: string;
+  /** Of the "@" in the text. */
+  readonly position: number;
+  /** Of the "@" on the screen. */
+  readonly left: number;
+  readonly top: number;
+}
+
+/** Readers' devices look for this name, whatever language is spoken here. */
+export const atAllEntry: Mentionable = {
+  userID: QEPChatEngine.getInstance().TYPES.MSG_AT_ALL,
+  nick: "所有人",
+  avatar: mentionIcon,
+};
+
+export function nameOf({ nick, userID }: Mentionable): string {
+  return nick || userID;
+}
+
+/** Those whose name or ID begins with the typed text. */
+export function findMentionable(
+  entries: readonly Mentionable[],
+  typedText: string,
+): readonly Mentionable[] {
+  const beginning = typedText.toLowerCase();
+  return entries.filter(({ nick, userID }) =>
+    [nick, userID].some((name) => name.toLowerCase().startsWith(beginning)),
+  );
+}
