@@ -102,15 +102,12 @@ export class ConversationUpdates {
       this.store.addUnreadMessages(conversationID, { nextUnreadCount }, { emit: false });
       isAnyChanged = true;
     }
-    if (isAnyChanged) this.list.emitConversationListUpdate();
-
-    for (const { Event: event, GroupTips = [] } of groupTipList) {
-      const notices: readonly MentionNotice[] = GroupTips;
-      const isOfTopic = notices[0]?.MsgBody?.TopicId !== undefined;
-      if (event === MENTION_EVENT && !isOfTopic) {
-        this.handleNewGroupAtTips({ GroupTips: notices });
-      }
-    }
+    const notices = groupTipList
+      .filter(({ Event: event }) => event === MENTION_EVENT)
+      .map(({ GroupTips = [] }): readonly MentionNotice[] => GroupTips)
+      .filter(([first]) => first?.MsgBody?.TopicId === undefined)
+      .flat();
+    if (this.addMentions(notices) || isAnyChanged) this.list.emitConversationListUpdate();
   }
 
   private handleGroupListSyncFinished(groups: readonly GroupProfile[] | undefined): void {
@@ -130,7 +127,7 @@ export class ConversationUpdates {
     conversation.groupProfile = deepCopyWithMethods(group);
     conversation.subType ||= group.type;
     this.store.raiseLastSequence(conversation.conversationID, nextMessageSeq - 1);
-    if (mentions.length > 0) this.handleNewGroupAtTips({ GroupTips: mentions });
+    this.addMentions(mentions);
   }
 
   private readonly handleNewGroupAtTips = ({
@@ -138,6 +135,11 @@ export class ConversationUpdates {
   }: {
     GroupTips: readonly MentionNotice[];
   }): void => {
+    if (this.addMentions(notices)) this.list.emitConversationListUpdate();
+  };
+
+  /** Answers whether any of them belongs to a conversation on the list. */
+  private addMentions(notices: readonly MentionNotice[]): boolean {
     let isAnyAdded = false;
     for (const mention of notices.map(parseMention)) {
       if (!mention || mention.from === this.core.common.getCurrentUserID()) continue;
@@ -147,8 +149,8 @@ export class ConversationUpdates {
       conversation?.updateGroupAtInfoList(mention);
       isAnyAdded ||= conversation !== undefined;
     }
-    if (isAnyAdded) this.list.emitConversationListUpdate();
-  };
+    return isAnyAdded;
+  }
 
   /** What comes before the deleted message is the last one now. */
   private readonly handleMessageDeleted: InnerEventListener<"message_deleted"> = ({

@@ -108,6 +108,26 @@ test("a login fetches all pages, and one broken entry costs only itself", async 
   });
 });
 
+test("the list hears once of everything that is unread", async () => {
+  const peers = ["bob", "eve", "max"];
+  const SessionItem = peers.map((To_Account) => ({ Type: 1, To_Account, MsgTimeStamp: 1 }));
+  server.answer("recentcontact.page_get", { SessionItem, CompleteFlag: 1, TimeStamp: 1 });
+  const C2CPairUnreadCount = peers.map((From_Account) => ({ From_Account, UnreadCount: 2 }));
+  const totals: number[] = [];
+  const lists = vi.fn();
+  client.on(EVENT.TOTAL_UNREAD_MESSAGE_COUNT_UPDATED, ({ data }) => totals.push(data));
+  server.answer("openim.getmsg", async () => {
+    await vi.waitFor(() => expect(lists).toHaveBeenCalled());
+    lists.mockClear();
+    return { SyncFlag: 2, Cookie: "a", C2CPairUnreadCount };
+  });
+  client.on(EVENT.CONVERSATION_LIST_UPDATED, lists);
+  await logIn();
+  expect(totals).toEqual([6]);
+  expect(lists).toHaveBeenCalledTimes(1);
+  server.answer("recentcontact.page_get", { CompleteFlag: 1 });
+});
+
 test.each([
   { name: "that says to begin again", answer: { SyncFlag: 0, Cookie: "a" }, requests: 1 },
   { name: "without a cookie", answer: { SyncFlag: 1 }, requests: 1 },

@@ -185,17 +185,22 @@ class UnreadMessageSync {
     { C2CPairUnreadCount: counts, C2CRemainingUnreadCount: overflows }: OfflineMessagesAnswer,
     conversations: Map<string, UnreadConversation>,
   ): void {
-    const { conversationStore } = this.core.appStore;
+    const { appStore, notificationCenter } = this.core;
+    const { conversationStore } = appStore;
     const { CONV_C2C, CONV_SYSTEM } = TYPES;
+    let isAnyChanged = false;
     readRecords(counts, ({ From_Account: userID, UnreadCount }) => {
       const conversationID = `${CONV_C2C}${userID}`;
       const unreadCount = readNumber(UnreadCount);
       if (userID === CONV_SYSTEM || unreadCount === undefined) return;
 
       if (conversationStore.getConversation(conversationID)) {
-        conversationStore.setUnreadCount(conversationID, unreadCount);
+        const options = { emit: false };
+        isAnyChanged =
+          conversationStore.setUnreadCount(conversationID, unreadCount, options) || isAnyChanged;
       } else conversations.set(conversationID, { conversationID, type: CONV_C2C, unreadCount });
     });
+    if (isAnyChanged) notificationCenter.emitInnerEvent(InnerEvent.CONVERSATION_UPDATED);
     readRecords(overflows, ({ From_Account: userID, LastMsgTime }) => {
       const conversationID = `${CONV_C2C}${userID}`;
       if (userID === CONV_SYSTEM || conversations.has(conversationID)) return;
