@@ -4,6 +4,10 @@ import "./engine/mounted-modules.ts";
 export {
   payloadOf,
   type GroupApplicationItem,
+  type GroupMemberProfile,
+  type GroupProfile,
+  type ImageContent,
+  type MergerContent,
   type MessageReaction,
   type MessageType,
   type UserProfile,

@@ -4,7 +4,7 @@ export interface ExtensionItem {
   readonly weight: number;
   readonly text: string;
   readonly icon: string;
-  readonly data: { readonly name: string; readonly [field: string]: unknown };
+  readonly data: { readonly name?: string; readonly [field: string]: unknown };
   readonly listener: { onClicked(params?: unknown): unknown };
 }
 

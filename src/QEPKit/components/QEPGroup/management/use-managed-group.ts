@@ -1,0 +1,143 @@
+import { chunk } from "es-toolkit";
+import { computed, shallowRef, watch } from "vue";
+
+import {
+  QEPChatEngine,
+  QEPGroupService,
+  QEPStore,
+  type GroupMemberProfile,
+  type GroupProfile,
+} from "#chat-engine";
+
+import { useStoreKey } from "../../../shared/use-store-key.ts";
+import { tellFailure } from "../outcome-toasts.ts";
+import type { MemberAction } from "./group-members.ts";
+
+const MEMBER_PAGE_SIZE = 100;
+/** More members are loaded only when somebody asks for them. */
+const MOST_LOADED_MEMBERS = 1000;
+/** So many can be removed with one request. */
+const MOST_REMOVED_MEMBERS = 20;
+const MUTE_TIME_S = 30 * 24 * 60 * 60;
+
+const { GRP_MBR_ROLE_ADMIN, GRP_MBR_ROLE_MEMBER } = QEPChatEngine.getInstance().TYPES;
+
+export type GroupChange = Partial<Pick<GroupProfile, "name" | "notification" | "muteAllMembers">>;
+
+/**
+ * The group that the panel shows, and what can be done with it. A change is shown at once and taken back when
+ * the service refuses it, which the user is told.
+ */
+export function useManagedGroup(groupID: () => string) {
+  const groups = QEPGroupService.getInstance();
+  const store = QEPStore.getInstance();
+
+  const storedGroup = useStoreKey("group", "currentGroup");
+  const wantedChange = shallowRef<GroupChange>({});
+  const group = computed(
+    () => ({ ...storedGroup.value, ...wantedChange.value }) as Partial<GroupProfile>,
+  );
+
+  const storedMembers = useStoreKey("group", "currentGroupMemberList");
+  const members = shallowRef<readonly GroupMemberProfile[]>([]);
+  watch(storedMembers, takeStoredMembers, { immediate: true, flush: "sync" });
+  const hasAllMembers = useStoreKey("group", "isCompleted");
+
+  function takeStoredMembers(): void {
+    members.value = storedMembers.value;
+  }
+
+  function changeMember(userID: string, change: Partial<GroupMemberProfile>): void {
+    members.value = members.value.map((member) =>
+      member.userID === userID ? { ...member, ...change } : member,
+    );
+  }
+
+  /** Answers whether it worked. */
+  async function attempt(work: () => Promise<unknown>): Promise<boolean> {
+    try {
+      await work();
+      return true;
+    } catch (error) {
+      tellFailure(error);
+      return false;
+    }
+  }
+
+  async function updateProfile(change: GroupChange): Promise<boolean> {
+    wantedChange.value = change;
+    const isDone = await attempt(() =>
+      groups.updateGroupProfile({ groupID: groupID(), ...change }),
+    );
+    if (wantedChange.value === change) wantedChange.value = {};
+    return isDone;
+  }
+
+  async function removeMembers(userIDs: readonly string[]): Promise<void> {
+    for (const userIDList of chunk(userIDs, MOST_REMOVED_MEMBERS)) {
+      await groups.deleteGroupMember({ groupID: groupID(), userIDList, reason: "" });
+    }
+  }
+
+  async function toggleAdmin(userID: string): Promise<void> {
+    const member = members.value.find((candidate) => candidate.userID === userID);
+    const role = member?.role === GRP_MBR_ROLE_ADMIN ? GRP_MBR_ROLE_MEMBER : GRP_MBR_ROLE_ADMIN;
+    changeMember(userID, { role });
+    try {
+      await groups.setGroupMemberRole({ groupID: groupID(), userID, role });
+    } catch (error) {
+      takeStoredMembers();
+      throw error;
+    }
+  }
+
+  async function mute(userID: string, muteTime: number): Promise<void> {
+    const { data } = await groups.setGroupMemberMuteTime({ groupID: groupID(), userID, muteTime });
+    changeMember(userID, { muteUntil: data.member.muteUntil });
+  }
+
+  const actions: Readonly<Record<MemberAction, (userIDs: readonly string[]) => Promise<unknown>>> =
+    {
+      add: (userIDList) => groups.addGroupMember({ groupID: groupID(), userIDList }),
+      remove: removeMembers,
+      addAdmin: ([userID]) => toggleAdmin(userID),
+      removeAdmin: ([userID]) => toggleAdmin(userID),
+      changeOwner: ([newOwnerID]) => groups.changeGroupOwner({ groupID: groupID(), newOwnerID }),
+      addMute: ([userID]) => mute(userID, MUTE_TIME_S),
+      removeMute: ([userID]) => mute(userID, 0),
+    };
+
+  async function loadMoreMembers(): Promise<number> {
+    const offset = store.getData("group", "offset");
+    const options = { groupID: groupID(), count: MEMBER_PAGE_SIZE, offset };
+    return (await groups.getGroupMemberList(options)).data.offset;
+  }
+
+  /** Goes on for as long as somebody looks at them. */
+  async function loadAllMembers(isWanted: () => boolean): Promise<void> {
+    const loadedID = groupID();
+    const canGoOn = (): boolean =>
+      isWanted() &&
+      groupID() === loadedID &&
+      !hasAllMembers.value &&
+      members.value.length < MOST_LOADED_MEMBERS;
+    try {
+      while (canGoOn() && (await loadMoreMembers()) !== 0);
+    } catch (error) {
+      console.warn("getGroupMemberList error:", error);
+    }
+  }
+
+  return {
+    group,
+    members,
+    hasAllMembers,
+    updateProfile,
+    runAction: (action: MemberAction, userIDs: readonly string[]) =>
+      attempt(() => actions[action](userIDs)),
+    loadMoreMembers: () => attempt(loadMoreMembers),
+    loadAllMembers,
+    dismiss: () => attempt(() => groups.dismissGroup(groupID())),
+    quit: () => attempt(() => groups.quitGroup(groupID())),
+  };
+}
