@@ -212,7 +212,7 @@ test("a sync waits for the end of the one before", async () => {
   ]);
 });
 
-test("after an interruption the messages of chats that are open here are told, in their order", async () => {
+test("after an interruption the missed messages are told in their order, also those of somebody new", async () => {
   server.answer("openim.getmsg", { SyncFlag: 2, Cookie: "a" });
   await logIn();
   server.pushItem({ C2cMsgArray: [record("bob", 1)] });
@@ -232,7 +232,7 @@ test("after an interruption the messages of chats that are open here are told, i
   ];
   server.answer("openim.getmsg", { SyncFlag: 2, Cookie: "b", MsgList: missed });
   await WorkflowManager.getInstance().executeWorkflow("sync-server-info-after-re-online", {});
-  expect(heard.slice(1)).toEqual(["bob2", "me4", "bob7", "bob5", "eve6"]);
+  expect(heard.slice(1)).toEqual(["bob2", "eve3", "me4", "bob7", "bob5", "eve6"]);
   const held = ChatCore.message.messageDataHandler.getLocalMessageList("C2Cbob");
   expect(held.map(({ sequence }) => sequence)).toEqual([1, 2, 4, 5]);
 });

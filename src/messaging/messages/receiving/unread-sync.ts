@@ -223,17 +223,18 @@ class UnreadMessageSync {
       else messagesByConversation.set(message.conversationID, [message]);
     }
 
-    const stored = new Set<ChatMessage>();
+    const missed = new Set<ChatMessage>();
     for (const [conversationID, messageList] of messagesByConversation) {
-      if (!this.isContinued(conversationID)) continue;
-
-      const missed = messageDataHandler.prependLocalMessageList({ conversationID, messageList });
-      this.core.appStore.conversationStore.showMissedMessages(conversationID, missed);
-      for (const message of missed) stored.add(message);
+      // Whoever writes for the first time is heard too, though the messages are fetched only when the chat is opened.
+      const added = this.isContinued(conversationID)
+        ? messageDataHandler.prependLocalMessageList({ conversationID, messageList })
+        : messageList.filter((message) => !messageDataHandler.isInMessageList(message));
+      this.core.appStore.conversationStore.showMissedMessages(conversationID, added);
+      for (const message of added) missed.add(message);
     }
     return messages.filter(
       (message) =>
-        (stored.has(message) || message._onlineOnlyFlag) &&
+        (missed.has(message) || message._onlineOnlyFlag) &&
         !messageDataHandler.isMessageSentByCurrentInstance(message),
     );
   }
