@@ -11,7 +11,7 @@ import project from "./package.json" with { type: "json" };
 const BUILD_ID = (process.env.BUILD_ID ??= Date.now().toString(36));
 
 /** What `npm run dev` leaves to the service beside it. */
-const SERVICE_PATHS = "^/(api|binfo|files|im|info|test|v3)(/|\\?|$)";
+const SERVICE_PATHS = "^/(api|binfo|files|im|info|test|v2|v3|v5)(/|\\?|$)";
 const SERVICE_ADDRESS = `http://127.0.0.1:${process.env.PORT ?? 8787}`;
 
 /**
@@ -46,7 +46,12 @@ export default defineConfig({
         emptyOutDir: true,
         copyPublicDir: false,
         target: "node20",
-        rolldownOptions: { input: projectPath("services/index.ts") },
+        rolldownOptions: {
+          input: {
+            index: projectPath("services/index.ts"),
+            "media-thread": projectPath("services/media/forwarding/thread.ts"),
+          },
+        },
       },
     },
   },

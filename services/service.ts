@@ -4,11 +4,16 @@ import { Accounts } from "./accounts/accounts.ts";
 import { Avatars } from "./accounts/avatars.ts";
 import { AccountRoutes, type AccountServices } from "./accounts/routes.ts";
 import { Sessions } from "./accounts/sessions.ts";
-import { readSignatureKey, UserSignatures } from "./accounts/user-signature.ts";
+import {
+  readSignatureKey,
+  UserSignatures,
+  type SignatureCheck,
+} from "./accounts/user-signature.ts";
 import type { Database } from "./database/database.ts";
 import { openDatabase } from "./database/open.ts";
 import { FileRoutes } from "./files/file-routes.ts";
 import { FileStore } from "./files/file-store.ts";
+import { Media } from "./media/media.ts";
 import { Call, NO_INSTANCE } from "./messaging/call.ts";
 import { ClientRequests } from "./messaging/client-requests.ts";
 import { answerClientSupport } from "./messaging/client-support.ts";
@@ -24,6 +29,9 @@ import { createWebServer, type WebRoute } from "./web/web-server.ts";
 
 /** Ten of the largest files that clients send. */
 const MAX_FILE_BYTES_PER_HOUR = 1000 * 1024 * 1024;
+
+/** Added to a user's number, it gives one of 15 digits, as media clients need it. */
+const FIRST_MEDIA_NUMBER = 100_000_000_000_000;
 
 export interface Service {
   readonly port: number;
@@ -86,16 +94,25 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
       sessions.endAll(userId);
       signatures.expireAll(userId);
       logIns.kick(userId, KickType.ADMINISTRATION);
+      media.removeUser(userId);
       await avatars.removeAllOf(userId);
     },
   };
 
+  const checkSignature = (signature: string, userId: string, appId: number): SignatureCheck =>
+    accounts.isActive(userId) ? signatures.check(signature, userId, appId) : { state: "refused" };
   const clientRequests = new ClientRequests(database, messaging, {
     presenceIntervalSeconds: settings.presenceIntervalSeconds,
-    checkSignature: (signature, userId, appId) =>
-      accounts.isActive(userId) ? signatures.check(signature, userId, appId) : { state: "refused" },
+    checkSignature,
   });
   const sockets = new SocketServer(clientRequests);
+  const media = new Media(
+    { host: settings.mediaHost, port: settings.mediaPort },
+    {
+      checkSignature,
+      tinyIdOf: (userId) => String(FIRST_MEDIA_NUMBER + Number(profiles.senderOf(userId).tinyId)),
+    },
+  );
 
   const accountRoutes = new AccountRoutes(accountServices);
   const testHooks = new TestHooks(accountServices, messaging, clientRequests);
@@ -104,6 +121,8 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
   const routes: WebRoute[] = [
     (request) => fileRoutes.answer(request),
     (request) => avatars.answer(request),
+    // The account routes refuse every path under "/api/" that they don't know.
+    (request) => media.answer(request),
     (request) => accountRoutes.answer(request),
     (request) => answerClientSupport(request),
     (request) => (settings.hasTestHooks ? testHooks.answer(request) : undefined),
@@ -113,7 +132,8 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
   const webServer = createWebServer(
     new OwnPage([settings.host, ...settings.hostNames]),
     routes,
-    (request, socket, firstBytes) => sockets.handleUpgrade(request, socket, firstBytes),
+    (request, socket, firstBytes) =>
+      (media.isFor(request) ? media : sockets).handleUpgrade(request, socket, firstBytes),
   );
   await new Promise<void>((resolve, reject) => {
     webServer.once("error", reject);
@@ -124,6 +144,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
     port: portOf(webServer.address()),
     async stop() {
       const closed = new Promise((resolve) => webServer.close(resolve));
+      await media.close();
       await sockets.close();
       webServer.closeAllConnections();
       await closed;

@@ -12,6 +12,10 @@ export interface Settings {
   readonly host: string;
   /** Names under which people open the page, such as "chat.example", beside localhost and IP addresses. */
   readonly hostNames: readonly string[];
+  /** Who reaches sound and picture, which travel by UDP; a loopback address lets this machine's browsers in. */
+  readonly mediaHost: string;
+  /** 0 takes any free one. */
+  readonly mediaPort: number;
   /** Holds the database, the signing key and uploaded files. */
   readonly dataFolder: string;
   /** The built page. */
@@ -29,6 +33,8 @@ export function readSettings(environment: Record<string, string | undefined>): S
     port: readNumber(environment, "PORT", 8787),
     host: environment.HOST || "127.0.0.1",
     hostNames: (environment.HOST_NAMES ?? "").split(/[\s,]+/).filter(Boolean),
+    mediaHost: environment.MEDIA_HOST || environment.HOST || "127.0.0.1",
+    mediaPort: readNumber(environment, "MEDIA_PORT", 0),
     dataFolder: resolve(environment.DATA_DIR || "data"),
     pageFolder: resolve(environment.PAGE_DIR || "dist/page"),
     presenceIntervalSeconds: readNumber(environment, "HELLO_SECONDS", 120),

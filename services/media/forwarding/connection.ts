@@ -1,0 +1,241 @@
+import { randomBytes } from "node:crypto";
+import { ArrivalTimes } from "./arrival-times.ts";
+import type { Downlink } from "./downlink.ts";
+import type { ClientEnd, CodecNumbers, ConnectionFigures, PacketCount } from "./messages.ts";
+import {
+  MediaFeedback,
+  readMissing,
+  readReportBlocks,
+  readRtcp,
+  readSenderReport,
+  readWantedPictures,
+  RtcpType,
+  writeReceiverReport,
+  type ReportBlock,
+  type RtcpPacket,
+} from "./rtcp.ts";
+import { findExtension, readRtp } from "./rtp-packet.ts";
+import { SecureTransport, type ConnectionCheck } from "./secure-transport.ts";
+import type { Way } from "./udp-sockets.ts";
+import type { Uplink } from "./uplink.ts";
+
+/** A browser checks its connection every few seconds. */
+const MAX_SILENCE_MS = 30_000;
+
+/** A browser has a few addresses of its own; whoever knows its password could name any number of others. */
+const MAX_WAYS = 16;
+
+/** The report has five bits for their number. */
+const MAX_REPORT_BLOCKS = 31;
+
+/** One browser's connection: lets its datagrams in and out, and knows what travels under which SSRC. */
+export class Connection {
+  readonly ufrag = randomBytes(8).toString("hex");
+  readonly password = randomBytes(16).toString("hex");
+  /** The addresses from which valid checks came. */
+  readonly ways = new Set<string>();
+
+  private readonly transport: SecureTransport;
+  private readonly incoming = new Map<number, CodecNumbers>();
+  private readonly outgoing: ReadonlyMap<string, CodecNumbers>;
+  private readonly uplinks = new Map<number, Uplink>();
+  private readonly uplinksByRtx = new Map<number, Uplink>();
+  private readonly downlinks = new Map<number, Downlink>();
+  private readonly arrivalTimes = new ArrivalTimes();
+
+  private way: Way | undefined;
+  private hasBegun = false;
+  private lastCheckAt = performance.now();
+  private lastSsrc = 0;
+  private roundTrip: number | undefined;
+
+  constructor(
+    readonly client: ClientEnd,
+    private readonly handleLost: () => void,
+  ) {
+    this.transport = new SecureTransport(client.fingerprint, (datagram) =>
+      this.way?.send(datagram),
+    );
+    for (const codec of client.incoming) {
+      this.incoming.set(codec.payload, codec);
+      if (codec.rtx) this.incoming.set(codec.rtx, codec);
+    }
+    this.outgoing = new Map(client.outgoing.map((codec) => [codec.name, codec]));
+  }
+
+  get isConnected(): boolean {
+    return this.transport.isConnected;
+  }
+
+  outgoingCodec(name: string): CodecNumbers | undefined {
+    return this.outgoing.get(name);
+  }
+
+  /** Answers whether the browser knows the password; only then anything else is taken from there. */
+  handleCheck(check: ConnectionCheck, way: Way): boolean {
+    const answer = check.answer(this.password, way);
+    if (!answer) return false;
+
+    way.send(answer);
+    this.lastCheckAt = performance.now();
+    if (check.isChosen || !this.way) this.way = way;
+    if (!this.hasBegun) {
+      this.hasBegun = true;
+      this.transport.start().catch(() => this.handleLost());
+    }
+    return true;
+  }
+
+  /** Gives the oldest address when there are too many. */
+  rememberWay(name: string): string | undefined {
+    this.ways.add(name);
+    if (this.ways.size <= MAX_WAYS) return undefined;
+
+    const [oldest] = this.ways;
+    this.ways.delete(oldest);
+    return oldest;
+  }
+
+  handleHandshake(datagram: Buffer): void {
+    this.transport.handleHandshake(datagram);
+  }
+
+  handleRtp(datagram: Buffer, now: number): void {
+    if (!this.isConnected) return;
+    const head = readRtp(this.transport.decryptRtp(datagram));
+    if (!head) return;
+
+    const { feedbackExtension, soundLevelExtension } = this.client;
+    const { ssrc, extensions, payload, payloadType } = head;
+    const transportSequence = findExtension(extensions, feedbackExtension, 2);
+    if (transportSequence >= 0) {
+      this.arrivalTimes.add(extensions.readUInt16BE(transportSequence), now);
+      this.lastSsrc = ssrc;
+    }
+
+    const codec = this.incoming.get(payloadType);
+    if (!codec) return;
+    if (payloadType === codec.rtx) {
+      // Browsers also try out the line with repairs that hold nothing.
+      if (payload.length <= 2) return;
+      const repaired = { ...head, sequence: payload.readUInt16BE(0), payload: payload.subarray(2) };
+      this.uplinksByRtx.get(ssrc)?.handlePacket(repaired, codec.name, undefined, now);
+      return;
+    }
+    const level = findExtension(extensions, soundLevelExtension, 1);
+    const soundLevel = level >= 0 ? extensions[level] : undefined;
+    this.uplinks.get(ssrc)?.handlePacket(head, codec.name, soundLevel, now);
+  }
+
+  handleRtcp(datagram: Buffer, now: number): void {
+    if (!this.isConnected) return;
+    for (const packet of readRtcp(this.transport.decryptRtcp(datagram))) {
+      this.handleControl(packet, now);
+    }
+  }
+
+  sendRtp(header: Buffer, payload: Buffer): void {
+    if (this.isConnected) this.way?.send(this.transport.encryptRtp(header, payload));
+  }
+
+  sendRtcp(packets: Buffer): void {
+    if (this.isConnected) this.way?.send(this.transport.encryptRtcp(packets));
+  }
+
+  findUplink(ssrc: number): Uplink | undefined {
+    return this.uplinks.get(ssrc);
+  }
+
+  addUplink(uplink: Uplink): void {
+    this.uplinks.set(uplink.ssrc, uplink);
+    if (uplink.rtxSsrc) this.uplinksByRtx.set(uplink.rtxSsrc, uplink);
+    uplink.source.attach(uplink);
+  }
+
+  removeUplink(uplink: Uplink): void {
+    this.uplinks.delete(uplink.ssrc);
+    this.uplinksByRtx.delete(uplink.rtxSsrc);
+    uplink.source.detach(uplink);
+  }
+
+  findDownlink(ssrc: number): Downlink | undefined {
+    return this.downlinks.get(ssrc);
+  }
+
+  addDownlink(downlink: Downlink): void {
+    this.downlinks.set(downlink.ssrc, downlink);
+  }
+
+  removeDownlink(ssrc: number): void {
+    this.downlinks.get(ssrc)?.show(undefined);
+    this.downlinks.delete(ssrc);
+  }
+
+  isSilentSince(now: number): boolean {
+    return now - this.lastCheckAt > MAX_SILENCE_MS;
+  }
+
+  /** Tells the browser every few milliseconds how its packets arrive. */
+  sendFeedback(now: number): void {
+    const times = this.arrivalTimes.report(this.lastSsrc);
+    if (times) this.sendRtcp(times);
+    for (const uplink of this.uplinks.values()) uplink.askForMissing(now);
+  }
+
+  sendReports(now: number): void {
+    const blocks: ReportBlock[] = [];
+    for (const uplink of this.uplinks.values()) {
+      const block = uplink.report(now);
+      if (block) blocks.push(block);
+    }
+    if (blocks.length > 0) this.sendRtcp(writeReceiverReport(blocks.slice(0, MAX_REPORT_BLOCKS)));
+  }
+
+  takeFigures(id: number): ConnectionFigures {
+    const sound: PacketCount[] = [];
+    const pictures: PacketCount[] = [];
+    for (const uplink of this.uplinks.values()) {
+      (uplink.source.isPicture ? pictures : sound).push(uplink.takeCount());
+    }
+    return {
+      connection: id,
+      sound: sumUp(sound),
+      pictures: sumUp(pictures),
+      roundTrip: this.roundTrip,
+    };
+  }
+
+  close(): void {
+    for (const uplink of this.uplinks.values()) uplink.source.detach(uplink);
+    for (const downlink of this.downlinks.values()) downlink.show(undefined);
+    this.uplinks.clear();
+    this.downlinks.clear();
+    this.way = undefined;
+  }
+
+  private handleControl(packet: RtcpPacket, now: number): void {
+    const { type, format } = packet;
+    if (type === RtcpType.SENDER_REPORT) {
+      const report = readSenderReport(packet);
+      if (report) this.uplinks.get(report.ssrc)?.handleSenderReport(report, now);
+    }
+    if (type === RtcpType.SENDER_REPORT || type === RtcpType.RECEIVER_REPORT) {
+      for (const block of readReportBlocks(packet)) {
+        const roundTrip = this.downlinks.get(block.ssrc)?.measureRoundTrip(block, now);
+        this.roundTrip = roundTrip ?? this.roundTrip;
+      }
+    } else if (type === RtcpType.MEDIA_FEEDBACK && format === MediaFeedback.MISSING) {
+      const { ssrc, sequences } = readMissing(packet);
+      this.downlinks.get(ssrc)?.repair(sequences);
+    } else if (type === RtcpType.PICTURE_FEEDBACK) {
+      for (const ssrc of readWantedPictures(packet)) this.downlinks.get(ssrc)?.askForKeyFrame();
+    }
+  }
+}
+
+function sumUp(counts: readonly PacketCount[]): PacketCount {
+  return {
+    expected: counts.reduce((sum, { expected }) => sum + expected, 0),
+    received: counts.reduce((sum, { received }) => sum + received, 0),
+  };
+}

@@ -1,0 +1,152 @@
+import type { Connection } from "./connection.ts";
+import { middleOfTime, writeSenderReport, type ReportBlock } from "./rtcp.ts";
+import { unwrapSequence, writeHeader, type MediaPacket } from "./rtp-packet.ts";
+import type { Source } from "./source.ts";
+
+const SOUND_TICKS_PER_MS = 48;
+const PICTURE_TICKS_PER_MS = 90;
+
+/** Receivers answer the last report or the one before. */
+const MAX_REMEMBERED_REPORTS = 5;
+
+/**
+ * One SSRC that a receiver gets. Its source may change: the numbers and times go on without a jump, and a picture goes on
+ * with its next key frame.
+ */
+export class Downlink {
+  private source: Source | undefined;
+  private isWaiting = true;
+  private codec = "";
+
+  /** From the source's numbers and times to those of the receiver. */
+  private sequenceShift = 0;
+  private timestampShift = 0;
+  /** What the source sent before is nothing of this receiver's. */
+  private firstSequence = 0;
+
+  private lastSequence: number | undefined;
+  private lastTimestamp = 0;
+  private lastSentAt = 0;
+  private repairSequence = 0;
+
+  private packetCount = 0;
+  private byteCount = 0;
+  /** When each report left, by the middle of its time. */
+  private readonly reportTimes = new Map<number, number>();
+
+  constructor(
+    private readonly connection: Connection,
+    readonly ssrc: number,
+    private readonly rtxSsrc: number,
+    private readonly isPicture: boolean,
+  ) {}
+
+  show(source: Source | undefined): void {
+    if (source === this.source) return;
+
+    this.source?.removeDownlink(this);
+    this.source = source;
+    this.restart();
+    source?.addDownlink(this);
+  }
+
+  /** The source goes on with other numbers. */
+  restart(): void {
+    this.isWaiting = true;
+  }
+
+  handlePacket(packet: MediaPacket): void {
+    if (!this.connection.isConnected) return;
+    if (packet.codec !== this.codec && packet.sequence > this.newestOfSource) this.isWaiting = true;
+    if (this.isWaiting) {
+      if (!packet.isStart) {
+        this.source?.askForKeyFrame();
+        return;
+      }
+      this.begin(packet);
+    }
+    if (packet.sequence < this.firstSequence) return;
+
+    const numbers = this.connection.outgoingCodec(this.codec);
+    if (!numbers) return;
+    const sequence = packet.sequence + this.sequenceShift;
+    const timestamp = packet.timestamp + this.timestampShift;
+    if (this.lastSequence === undefined || sequence > this.lastSequence) {
+      this.lastSequence = sequence;
+      this.lastTimestamp = timestamp;
+      this.lastSentAt = performance.now();
+    }
+    this.send(numbers.payload, this.ssrc, sequence, packet, packet.payload);
+    this.packetCount += 1;
+    this.byteCount += packet.payload.length;
+  }
+
+  /** Sends lost packets of a picture once more, in a stream of their own. */
+  repair(wireSequences: readonly number[]): void {
+    const numbers = this.connection.outgoingCodec(this.codec);
+    if (!numbers?.rtx || !this.rtxSsrc || this.lastSequence === undefined) return;
+
+    for (const wireSequence of wireSequences) {
+      const sequence = unwrapSequence(wireSequence, this.lastSequence) - this.sequenceShift;
+      const packet = sequence < this.firstSequence ? undefined : this.source?.findPacket(sequence);
+      if (!packet) continue;
+      const payload = Buffer.allocUnsafe(2 + packet.payload.length);
+      payload.writeUInt16BE(wireSequence, 0);
+      packet.payload.copy(payload, 2);
+      this.send(numbers.rtx, this.rtxSsrc, this.repairSequence++, packet, payload);
+    }
+  }
+
+  askForKeyFrame(): void {
+    this.source?.askForKeyFrame();
+  }
+
+  /** Lets the receiver bring sound and picture together. */
+  sendReport(ntpSeconds: number, ntpFraction: number, sourceTimestamp: number): void {
+    if (this.isWaiting || !this.connection.isConnected) return;
+
+    const timestamp = sourceTimestamp + this.timestampShift;
+    const report = { ssrc: this.ssrc, ntpSeconds, ntpFraction, timestamp };
+    this.reportTimes.set(middleOfTime(report), performance.now());
+    if (this.reportTimes.size > MAX_REMEMBERED_REPORTS) {
+      const [oldest] = this.reportTimes.keys();
+      this.reportTimes.delete(oldest);
+    }
+    this.connection.sendRtcp(writeSenderReport(report, this.packetCount, this.byteCount));
+  }
+
+  /** Gives the round trip in milliseconds, as far as the receiver's report tells it. */
+  measureRoundTrip({ lastReport, delay }: ReportBlock, now: number): number | undefined {
+    const sentAt = this.reportTimes.get(lastReport);
+    return sentAt === undefined ? undefined : Math.max(0, now - sentAt - delay / 65.536);
+  }
+
+  private get newestOfSource(): number {
+    return (this.lastSequence ?? -Infinity) - this.sequenceShift;
+  }
+
+  private begin(packet: MediaPacket): void {
+    this.isWaiting = false;
+    this.codec = packet.codec;
+    this.firstSequence = packet.sequence;
+    if (this.lastSequence === undefined) return;
+
+    const ticksPerMs = this.isPicture ? PICTURE_TICKS_PER_MS : SOUND_TICKS_PER_MS;
+    const passed = Math.max(1, Math.round((performance.now() - this.lastSentAt) * ticksPerMs));
+    this.sequenceShift = this.lastSequence + 1 - packet.sequence;
+    this.timestampShift = this.lastTimestamp + passed - packet.timestamp;
+  }
+
+  private send(
+    payloadType: number,
+    ssrc: number,
+    sequence: number,
+    { isMarked, soundLevel, timestamp: sourceTimestamp }: MediaPacket,
+    payload: Buffer,
+  ): void {
+    const timestamp = sourceTimestamp + this.timestampShift;
+    const { soundLevelExtension } = this.connection.client;
+    const fields = { payloadType, isMarked, sequence, timestamp, ssrc };
+    this.connection.sendRtp(writeHeader(fields, soundLevelExtension, soundLevel), payload);
+  }
+}

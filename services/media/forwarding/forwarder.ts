@@ -1,0 +1,192 @@
+import { Connection } from "./connection.ts";
+import { Downlink } from "./downlink.ts";
+import type { ClientEnd, Feed, ForwardingCommand, ForwardingNews, Showing } from "./messages.ts";
+import { readConnectionCheck, SecureTransport } from "./secure-transport.ts";
+import { Source } from "./source.ts";
+import { UdpSockets, type Way } from "./udp-sockets.ts";
+import { Uplink } from "./uplink.ts";
+
+const FEEDBACK_INTERVAL_MS = 50;
+const REPORT_INTERVAL_MS = 1000;
+const FIGURES_INTERVAL_MS = 2000;
+
+export interface ForwarderSettings {
+  readonly host: string;
+  readonly port: number;
+}
+
+/** Hands each packet of a source on to whoever is shown it. Knows connections and SSRCs, but no people and no rooms. */
+export class Forwarder {
+  private readonly sockets: UdpSockets;
+  private readonly connections = new Map<number, Connection>();
+  private readonly connectionsByName = new Map<string, Connection>();
+  /** By the address from which a valid check came. Nobody else can take it while the connection lasts. */
+  private readonly connectionsByWay = new Map<string, Connection>();
+  private readonly sources = new Map<number, Source>();
+  private readonly timers: readonly NodeJS.Timeout[];
+
+  constructor(
+    settings: ForwarderSettings,
+    private readonly tell: (news: ForwardingNews) => void,
+  ) {
+    this.sockets = new UdpSockets(settings.host, settings.port, (datagram, way) => {
+      try {
+        this.handleDatagram(datagram, way);
+      } catch {
+        // Anybody can send anything; what can't be read or decrypted is dropped without a word.
+      }
+    });
+    this.timers = [
+      setInterval(
+        () => this.forEach((connection, now) => connection.sendFeedback(now)),
+        FEEDBACK_INTERVAL_MS,
+      ),
+      setInterval(
+        () => this.forEach((connection, now) => connection.sendReports(now)),
+        REPORT_INTERVAL_MS,
+      ),
+      setInterval(() => this.tellFigures(), FIGURES_INTERVAL_MS),
+    ];
+  }
+
+  handleCommand(command: ForwardingCommand): void {
+    switch (command.type) {
+      case "open":
+        void this.open(command.connection, command.client);
+        return;
+      case "close":
+        this.close(command.connection);
+        return;
+      case "feed":
+        this.feed(command.feed);
+        return;
+      case "remove-source":
+        this.sources.get(command.source)?.end();
+        this.sources.delete(command.source);
+        return;
+      case "expect":
+        this.sources.get(command.source)?.expectPacket();
+        return;
+      case "show":
+        this.show(command.showing);
+        return;
+      case "remove-stream":
+        this.connections.get(command.connection)?.removeDownlink(command.ssrc);
+    }
+  }
+
+  async stop(): Promise<void> {
+    this.timers.forEach(clearInterval);
+    await this.sockets.close();
+  }
+
+  private async open(id: number, client: ClientEnd): Promise<void> {
+    try {
+      const addresses = await this.sockets.open();
+      const fingerprint = await SecureTransport.fingerprint();
+      const connection = new Connection(client, () => this.lose(id));
+      this.connections.set(id, connection);
+      this.connectionsByName.set(connection.ufrag, connection);
+      const { ufrag, password } = connection;
+      const service = { ufrag, password, fingerprint, addresses };
+      this.tell({ type: "opened", connection: id, service });
+    } catch (error) {
+      this.tell({ type: "not-opened", connection: id, reason: String(error) });
+    }
+  }
+
+  private lose(id: number): void {
+    if (!this.connections.has(id)) return;
+    this.close(id);
+    this.tell({ type: "lost", connection: id });
+  }
+
+  private close(id: number): void {
+    const connection = this.connections.get(id);
+    if (!connection) return;
+
+    connection.close();
+    this.connections.delete(id);
+    this.connectionsByName.delete(connection.ufrag);
+    for (const way of connection.ways) this.connectionsByWay.delete(way);
+  }
+
+  private feed({ source: sourceId, isPicture, connection: id, ssrc, rtxSsrc }: Feed): void {
+    const connection = this.connections.get(id);
+    if (!connection) return;
+
+    const source = this.sourceOf(sourceId, isPicture);
+    const known = connection.findUplink(ssrc);
+    if (known?.source === source && known.rtxSsrc === rtxSsrc) return;
+    if (known) connection.removeUplink(known);
+    connection.addUplink(new Uplink(connection, ssrc, rtxSsrc, source));
+  }
+
+  private show({ connection: id, ssrc, rtxSsrc, isPicture, source }: Showing): void {
+    const connection = this.connections.get(id);
+    if (!connection) return;
+
+    let downlink = connection.findDownlink(ssrc);
+    if (!downlink) {
+      downlink = new Downlink(connection, ssrc, rtxSsrc, isPicture);
+      connection.addDownlink(downlink);
+    }
+    downlink.show(source === 0 ? undefined : this.sourceOf(source, isPicture));
+  }
+
+  /** Somebody may be shown a source before anything carries it. */
+  private sourceOf(id: number, isPicture: boolean): Source {
+    let source = this.sources.get(id);
+    if (!source) {
+      source = new Source(isPicture, () => this.tell({ type: "arrived", source: id }));
+      this.sources.set(id, source);
+    }
+    return source;
+  }
+
+  private handleDatagram(datagram: Buffer, way: Way): void {
+    const [kind] = datagram;
+    if (kind <= 3) {
+      this.handleCheck(datagram, way);
+      return;
+    }
+    const connection = this.connectionsByWay.get(nameOf(way));
+    if (!connection) return;
+
+    if (kind >= 20 && kind <= 63) connection.handleHandshake(datagram);
+    if (kind < 128 || kind > 191) return;
+    const isControl = datagram[1] >= 192 && datagram[1] <= 223;
+    if (isControl) connection.handleRtcp(datagram, performance.now());
+    else connection.handleRtp(datagram, performance.now());
+  }
+
+  private handleCheck(datagram: Buffer, way: Way): void {
+    const check = readConnectionCheck(datagram);
+    const connection = check && this.connectionsByName.get(check.ufrag);
+    const name = nameOf(way);
+    const owner = this.connectionsByWay.get(name) ?? connection;
+    if (!connection || owner !== connection || !connection.handleCheck(check, way)) return;
+
+    this.connectionsByWay.set(name, connection);
+    const forgotten = connection.rememberWay(name);
+    if (forgotten) this.connectionsByWay.delete(forgotten);
+  }
+
+  private forEach(act: (connection: Connection, now: number) => void): void {
+    const now = performance.now();
+    for (const connection of this.connections.values()) act(connection, now);
+  }
+
+  private tellFigures(): void {
+    const now = performance.now();
+    for (const [id, connection] of this.connections) {
+      if (connection.isSilentSince(now)) this.lose(id);
+    }
+    const figures = [...this.connections].map(([id, connection]) => connection.takeFigures(id));
+    this.tell({ type: "figures", figures });
+  }
+}
+
+function nameOf({ address, port }: Way): string {
+  return `${address}:${port}`;
+}

@@ -1,0 +1,83 @@
+/** What rooms and forwarding say to each other. Everything can travel between threads. */
+
+/** One codec as a client numbers it. */
+export interface CodecNumbers {
+  /** In small letters. */
+  readonly name: string;
+  readonly payload: number;
+  /** Payload type of its retransmissions, 0 without them. */
+  readonly rtx: number;
+}
+
+/** What a client said of its end of a connection. */
+export interface ClientEnd {
+  readonly fingerprint: { readonly hash: string; readonly value: string };
+  readonly incoming: readonly CodecNumbers[];
+  readonly outgoing: readonly CodecNumbers[];
+  /** Numbers of the header extensions, 0 without them. */
+  readonly feedbackExtension: number;
+  readonly soundLevelExtension: number;
+}
+
+/** What the client has to know of this end. */
+export interface ServiceEnd {
+  readonly ufrag: string;
+  readonly password: string;
+  readonly fingerprint: { readonly hash: string; readonly value: string };
+  readonly addresses: readonly Address[];
+}
+
+export interface Address {
+  readonly ip: string;
+  readonly port: number;
+}
+
+/** A source lives as long as its publisher is in the room; what carries it may change. */
+export interface Feed {
+  readonly source: number;
+  readonly isPicture: boolean;
+  readonly connection: number;
+  readonly ssrc: number;
+  readonly rtxSsrc: number;
+}
+
+/** What a receiver gets under one SSRC of its connection. */
+export interface Showing {
+  readonly connection: number;
+  readonly ssrc: number;
+  readonly rtxSsrc: number;
+  readonly isPicture: boolean;
+  /** 0 shows nothing and keeps the stream. */
+  readonly source: number;
+}
+
+export type ForwardingCommand =
+  | { readonly type: "open"; readonly connection: number; readonly client: ClientEnd }
+  | { readonly type: "close"; readonly connection: number }
+  | { readonly type: "feed"; readonly feed: Feed }
+  | { readonly type: "remove-source"; readonly source: number }
+  /** Asks for news as soon as the next packet of a source arrives. */
+  | { readonly type: "expect"; readonly source: number }
+  | { readonly type: "show"; readonly showing: Showing }
+  | { readonly type: "remove-stream"; readonly connection: number; readonly ssrc: number };
+
+export type ForwardingNews =
+  | { readonly type: "opened"; readonly connection: number; readonly service: ServiceEnd }
+  | { readonly type: "not-opened"; readonly connection: number; readonly reason: string }
+  | { readonly type: "arrived"; readonly source: number }
+  | { readonly type: "lost"; readonly connection: number }
+  | { readonly type: "figures"; readonly figures: readonly ConnectionFigures[] };
+
+/** Since the last figures. */
+export interface ConnectionFigures {
+  readonly connection: number;
+  readonly sound: PacketCount;
+  readonly pictures: PacketCount;
+  /** Milliseconds; missing until a receiver has reported. */
+  readonly roundTrip?: number;
+}
+
+export interface PacketCount {
+  readonly expected: number;
+  readonly received: number;
+}

@@ -1,0 +1,9 @@
+/** Runs in a thread of its own, so that chats stay quick while a full room is forwarded. */
+import { parentPort, workerData } from "node:worker_threads";
+import { Forwarder, type ForwarderSettings } from "./forwarder.ts";
+import type { ForwardingCommand } from "./messages.ts";
+
+const forwarder = new Forwarder(workerData as ForwarderSettings, (news) =>
+  parentPort!.postMessage(news),
+);
+parentPort!.on("message", (command: ForwardingCommand) => forwarder.handleCommand(command));

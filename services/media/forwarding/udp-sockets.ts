@@ -1,0 +1,97 @@
+import { createSocket, type Socket } from "node:dgram";
+import { once } from "node:events";
+import { networkInterfaces } from "node:os";
+import { isThisMachine } from "#common";
+import type { Address } from "./messages.ts";
+
+/** A burst of key frames from a full room has to fit. */
+const BUFFER_BYTES = 4 * 1024 * 1024;
+
+const ALL_ADDRESSES = new Set(["0.0.0.0", "::"]);
+
+/** Where a datagram came from. The answer leaves from the address that was asked. */
+export interface Way {
+  readonly address: string;
+  readonly port: number;
+  send(datagram: Buffer): void;
+}
+
+/** One socket for each of the machine's addresses, all with the same port. */
+export class UdpSockets {
+  private readonly sockets = new Map<string, Socket>();
+  private ownAddresses = new Set<string>();
+
+  /**
+   * Under a host name of this machine only its own browsers are let in. That takes all its addresses, since Firefox
+   * never tries a loopback address.
+   */
+  constructor(
+    private readonly host: string,
+    private port: number,
+    private readonly handleDatagram: (datagram: Buffer, way: Way) => void,
+  ) {}
+
+  /** Looks for addresses that the machine has got since it was asked last. */
+  async open(): Promise<Address[]> {
+    const addresses = findAddresses();
+    this.ownAddresses = new Set(addresses);
+    const isOneAddress = !isThisMachine(this.host) && !ALL_ADDRESSES.has(this.host);
+    for (const address of isOneAddress ? [this.host] : addresses) {
+      if (!this.sockets.has(address)) await this.openSocket(address);
+    }
+    if (this.sockets.size === 0)
+      throw new Error("No address could be opened for sound and picture");
+    return [...this.sockets.keys()].map((ip) => ({ ip, port: this.port }));
+  }
+
+  async close(): Promise<void> {
+    const closing = [...this.sockets.values()].map((socket) => {
+      socket.close();
+      return once(socket, "close");
+    });
+    this.sockets.clear();
+    await Promise.all(closing);
+  }
+
+  private async openSocket(address: string): Promise<void> {
+    const socket = createSocket("udp4");
+    socket.bind(this.port, address);
+    try {
+      await once(socket, "listening");
+    } catch (error) {
+      console.error(`${address} can't be used for sound and picture:`, error);
+      return;
+    }
+
+    // An address may go away, and whoever was reached there comes back on another one.
+    socket.on("error", () => this.forget(address, socket));
+    socket.setRecvBufferSize(BUFFER_BYTES);
+    socket.setSendBufferSize(BUFFER_BYTES);
+    this.port = socket.address().port;
+    this.sockets.set(address, socket);
+    const isOnlyForOwn = isThisMachine(this.host);
+    socket.on("message", (datagram, { address: from, port }) => {
+      if (isOnlyForOwn && !this.ownAddresses.has(from)) return;
+      this.handleDatagram(datagram, {
+        address: from,
+        port,
+        // A datagram that can't be sent is a lost one.
+        send: (answer) => socket.send(answer, port, from, () => {}),
+      });
+    });
+  }
+
+  private forget(address: string, socket: Socket): void {
+    this.sockets.delete(address);
+    socket.close();
+  }
+}
+
+/** Loopback comes last: it is the least useful to others. */
+function findAddresses(): string[] {
+  const found = Object.values(networkInterfaces())
+    .flatMap((entries) => entries ?? [])
+    .filter(({ family }) => family === "IPv4")
+    .toSorted((one, other) => Number(one.internal) - Number(other.internal));
+  return found.map(({ address }) => address);
+}

@@ -1,0 +1,44 @@
+import type { IncomingMessage } from "node:http";
+import type { Duplex } from "node:stream";
+import type { WebReply, WebRequest } from "../web/web-request.ts";
+import type { ForwarderSettings } from "./forwarding/forwarder.ts";
+import { answerMediaRequest } from "./requests.ts";
+import { Rooms } from "./rooms/rooms.ts";
+import { createCommands } from "./signal/commands.ts";
+import { Entrances, type PeopleRegister } from "./signal/entrances.ts";
+import { SignalServer } from "./signal/signal-server.ts";
+
+/** Rooms in which people hear and see each other. */
+export class Media {
+  private readonly rooms: Rooms;
+  private readonly signals: SignalServer;
+
+  constructor(settings: ForwarderSettings, people: PeopleRegister) {
+    this.rooms = new Rooms(settings);
+    const entrances = new Entrances(this.rooms, people);
+    this.signals = new SignalServer(this.rooms, createCommands(entrances));
+  }
+
+  answer(request: WebRequest): Promise<WebReply> | undefined {
+    return answerMediaRequest(request);
+  }
+
+  /** Whether a socket asks for a room and not for messages. */
+  isFor(request: IncomingMessage): boolean {
+    return this.signals.isFor(request);
+  }
+
+  handleUpgrade(request: IncomingMessage, socket: Duplex, firstBytes: Buffer): void {
+    this.signals.handleUpgrade(request, socket, firstBytes);
+  }
+
+  /** For an account that is closed. */
+  removeUser(userId: string): void {
+    this.rooms.removeUser(userId);
+  }
+
+  async close(): Promise<void> {
+    this.signals.close();
+    await this.rooms.stop();
+  }
+}

@@ -1,0 +1,101 @@
+import type {
+  ClientAbility,
+  CodecEntry,
+  HeaderExtension,
+  ServerAbility,
+  VideoAbility,
+} from "#media/protocol";
+import type { ClientEnd, CodecNumbers, ServiceEnd } from "../forwarding/messages.ts";
+
+const SOUND_LEVEL = "urn:ietf:params:rtp-hdrext:ssrc-audio-level";
+const ARRIVAL_TIMES = "http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01";
+
+/** The first candidate is the one that the client likes best. */
+const HIGHEST_PRIORITY = 2130706431;
+
+export type RoomCodec = "h264" | "vp8";
+
+/** What both ends can do, with the client's own numbers: all its media share one connection. */
+export interface ChosenMedia {
+  readonly audio: { readonly codecs: CodecEntry[]; readonly extensions: HeaderExtension[] };
+  readonly video: VideoAbility;
+}
+
+export function chooseMedia({ audio, video }: ClientAbility): ChosenMedia {
+  return {
+    audio: {
+      codecs: audio.codecs.filter((codec) => isNamed(codec, "opus")).slice(0, 1),
+      extensions: chooseExtensions(audio.extensions, SOUND_LEVEL, ARRIVAL_TIMES),
+    },
+    video: {
+      codecs: chooseVideoCodecs(video.codecs),
+      decoders: chooseVideoCodecs(video.decoders),
+      // Without that for turned pictures, phones turn them before they send.
+      extensions: chooseExtensions(video.extensions, ARRIVAL_TIMES),
+    },
+  };
+}
+
+/** H.264 is the better one, since some messages travel in nothing else. */
+function chooseVideoCodecs(codecs: readonly CodecEntry[]): CodecEntry[] {
+  const h264 = codecs.filter(
+    (codec) => isNamed(codec, "h264") && codec.fmtp.includes("packetization-mode=1"),
+  );
+  const common = h264.find(({ fmtp }) => fmtp.toLowerCase().includes("profile-level-id=42e01f"));
+  const vp8 = codecs.find((codec) => isNamed(codec, "vp8"));
+  return [common ?? h264[0], vp8].filter((codec) => codec !== undefined);
+}
+
+export function canUseH264(codecs: readonly CodecEntry[]): boolean {
+  return codecs.some((codec) => isNamed(codec, "h264"));
+}
+
+function isNamed({ codec }: CodecEntry, name: string): boolean {
+  return codec.toLowerCase() === name;
+}
+
+function chooseExtensions(extensions: readonly HeaderExtension[], ...uris: string[]) {
+  return extensions.filter(({ uri }) => uris.includes(uri));
+}
+
+/** What forwarding has to know of the client. */
+export function toClientEnd({ dtls }: Pick<ClientAbility, "dtls">, media: ChosenMedia): ClientEnd {
+  const { audio, video } = media;
+  const extensions = [...audio.extensions, ...video.extensions];
+  const numberOf = (uri: string) => extensions.find((extension) => extension.uri === uri)?.id ?? 0;
+  return {
+    fingerprint: { hash: dtls.hash, value: dtls.fingerprint },
+    incoming: [...audio.codecs, ...video.codecs].map(toNumbers),
+    outgoing: [...audio.codecs, ...video.decoders].map(toNumbers),
+    feedbackExtension: numberOf(ARRIVAL_TIMES),
+    soundLevelExtension: numberOf(SOUND_LEVEL),
+  };
+}
+
+function toNumbers({ codec, payload, rtx }: CodecEntry): CodecNumbers {
+  return { name: codec.toLowerCase(), payload, rtx };
+}
+
+export function toServerAbility(
+  media: ChosenMedia,
+  service: ServiceEnd,
+  roomCodec: RoomCodec,
+): ServerAbility {
+  const { ufrag, password, fingerprint, addresses } = service;
+  return {
+    ice: { ufrag, password },
+    // The service opens the handshake.
+    dtls: { hash: fingerprint.hash, fingerprint: fingerprint.value, setup: "active" },
+    audio: media.audio,
+    video: media.video,
+    candidates: addresses.map(({ ip, port }, index) => ({
+      ip,
+      port,
+      priority: HIGHEST_PRIORITY - index,
+      foundation: "udp",
+      type: "host",
+    })),
+    useH265: false,
+    useVp8: roomCodec === "vp8" || !canUseH264(media.video.codecs),
+  };
+}

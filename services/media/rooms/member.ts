@@ -1,0 +1,92 @@
+import {
+  MutedFlag,
+  UserRoleNumber,
+  type DownlinkSsrcs,
+  type MuteState,
+  type PublishState,
+  type SignalCommandCode,
+  type WantedMedia,
+} from "#media/protocol";
+
+export type MediaKind = keyof PublishState;
+export const MEDIA_KINDS: readonly MediaKind[] = ["audio", "bigVideo", "smallVideo", "auxVideo"];
+
+const PUBLISH_BITS: Readonly<Record<MediaKind, number>> = {
+  audio: MutedFlag.AUDIO,
+  bigVideo: MutedFlag.VIDEO,
+  smallVideo: MutedFlag.SMALL,
+  auxVideo: MutedFlag.AUX,
+};
+
+const NOTHING_PUBLISHED: PublishState = {
+  audio: false,
+  bigVideo: false,
+  smallVideo: false,
+  auxVideo: false,
+};
+const NOTHING_MUTED: MuteState = { audio: false, bigVideo: false, auxVideo: false };
+
+/** The signal socket of a member. */
+export interface MemberClient {
+  /** Milliseconds. */
+  readonly roundTrip: number;
+  push(command: SignalCommandCode, data: object): void;
+}
+
+/** What a member receives of another one. */
+export interface Subscription {
+  readonly publisher: Member;
+  readonly connection: number;
+  readonly ssrcs: DownlinkSsrcs;
+  wanted: WantedMedia;
+}
+
+/** One user in one room. */
+export class Member {
+  /** Missing while the socket is lost. */
+  client: MemberClient | undefined;
+  role: UserRoleNumber = UserRoleNumber.ANCHOR;
+  /** Listeners of a live room may not publish. */
+  isInLiveScene = false;
+  /** The one that all its media share, 0 without it. */
+  sharedConnection = 0;
+  /** With one connection per stream: the one that it publishes over. */
+  uplinkConnection = 0;
+
+  state = NOTHING_PUBLISHED;
+  muteState = NOTHING_MUTED;
+  /** What has arrived since the member says that it is published. */
+  readonly arrived = new Set<MediaKind>();
+  readonly subscriptions = new Map<Member, Subscription>();
+
+  constructor(
+    readonly userId: string,
+    readonly tinyId: string,
+    /** The numbers of its media in forwarding. They stay whatever connection carries them. */
+    readonly sources: Readonly<Record<MediaKind, number>>,
+  ) {}
+
+  get mayPublish(): boolean {
+    return !this.isInLiveScene || this.role === UserRoleNumber.ANCHOR;
+  }
+
+  get flag(): number {
+    const { muteState } = this;
+    let flag = 0;
+    for (const kind of MEDIA_KINDS) if (this.arrived.has(kind)) flag |= PUBLISH_BITS[kind];
+    if (muteState.audio) flag |= MutedFlag.AUDIO_MUTE;
+    if (muteState.bigVideo) flag |= MutedFlag.VIDEO_MUTE;
+    if (muteState.auxVideo) flag |= MutedFlag.AUX_MUTE;
+    return flag;
+  }
+
+  get isPublishing(): boolean {
+    return this.arrived.size > 0;
+  }
+
+  forgetPublished(): void {
+    this.state = NOTHING_PUBLISHED;
+    this.muteState = NOTHING_MUTED;
+    this.arrived.clear();
+  }
+}

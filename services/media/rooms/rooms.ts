@@ -1,0 +1,200 @@
+import {
+  AnswerCode,
+  BannedReason,
+  PeerLeaveReason,
+  SignalCommandCode,
+  type NetworkStatisticsPush,
+  SceneNumber,
+  type UserRoleNumber,
+} from "#media/protocol";
+import { Refusal } from "../../messaging/refusal.ts";
+import { Forwarding, type ForwardingHandler } from "../forwarding/forwarding.ts";
+import type { ForwarderSettings } from "../forwarding/forwarder.ts";
+import type { ConnectionFigures } from "../forwarding/messages.ts";
+import { MEDIA_KINDS, Member, type MediaKind, type MemberClient } from "./member.ts";
+import { Room } from "./room.ts";
+
+const MAX_MEMBERS = 50;
+
+/** A member whose socket is lost keeps its place, and its media go on. */
+const KEEP_LOST_MEMBER_MS = 15_000;
+
+const PUSH_INTERVAL_MS = 2000;
+
+/** Which room, of which application. */
+export interface RoomName {
+  readonly appId: number;
+  readonly roomId: string;
+  /** The number 5 and the text "5" are two rooms. */
+  readonly isText: boolean;
+}
+
+export interface Entrance {
+  readonly room: RoomName;
+  readonly userId: string;
+  readonly tinyId: string;
+  readonly role: UserRoleNumber;
+  readonly scene: SceneNumber;
+}
+
+export interface Seat {
+  readonly name: string;
+  readonly room: Room;
+  readonly member: Member;
+}
+
+/** All rooms. One begins with its first member and ends with its last. */
+export class Rooms implements ForwardingHandler {
+  readonly forwarding: Forwarding;
+  private readonly rooms = new Map<string, Room>();
+  private readonly seats = new Map<Member, Seat>();
+  private readonly publishers = new Map<number, { seat: Seat; kind: MediaKind }>();
+  private readonly lostMembers = new Map<Member, NodeJS.Timeout>();
+  private figures = new Map<number, ConnectionFigures>();
+  private lastSource = 0;
+  private readonly pushTimer = setInterval(() => this.pushStatistics(), PUSH_INTERVAL_MS);
+
+  constructor(settings: ForwarderSettings) {
+    this.forwarding = new Forwarding(settings, this);
+  }
+
+  /** Whoever is in the room already moves to the new client, and starts without media. */
+  enter(client: MemberClient, { room: roomName, userId, tinyId, role, scene }: Entrance): Seat {
+    const name = keyOf(roomName);
+    const room = this.rooms.get(name) ?? new Room(this.forwarding);
+    const known = room.find(tinyId);
+    if (!known && room.size >= MAX_MEMBERS) {
+      throw new Refusal(AnswerCode.ROOM_FULL, `The room has ${MAX_MEMBERS} members already`);
+    }
+
+    this.rooms.set(name, room);
+    const member = known ?? new Member(userId, tinyId, this.createSources());
+    if (known) {
+      if (known.client !== client) pushRemoved(known, BannedReason.KICK);
+      room.dropMedia(known);
+      known.forgetPublished();
+    }
+    member.role = role;
+    member.isInLiveScene = scene === SceneNumber.LIVE;
+    this.place(member, client);
+    if (known) {
+      room.pushPublishers();
+      return this.seats.get(member)!;
+    }
+
+    const seat = { name, room, member };
+    this.seats.set(member, seat);
+    for (const kind of MEDIA_KINDS) this.publishers.set(member.sources[kind], { seat, kind });
+    room.add(member);
+    return seat;
+  }
+
+  /** A new socket in place of a lost one: media and subscriptions go on as they were. */
+  resume(client: MemberClient, roomName: RoomName, tinyId: string): Seat | undefined {
+    const member = this.rooms.get(keyOf(roomName))?.find(tinyId);
+    if (!member) return undefined;
+
+    this.place(member, client);
+    return this.seats.get(member);
+  }
+
+  leave(seat: Seat, reason: PeerLeaveReason): void {
+    const { name, room, member } = seat;
+    if (!this.seats.delete(member)) return;
+
+    clearTimeout(this.lostMembers.get(member));
+    this.lostMembers.delete(member);
+    for (const kind of MEDIA_KINDS) this.publishers.delete(member.sources[kind]);
+    member.client = undefined;
+    room.remove(member, reason);
+    if (room.size === 0) this.rooms.delete(name);
+  }
+
+  /** The socket is gone, but nobody has left on purpose. */
+  handleLostClient(seat: Seat): void {
+    const { member } = seat;
+    member.client = undefined;
+    const timer = setTimeout(() => this.leave(seat, PeerLeaveReason.LOST), KEEP_LOST_MEMBER_MS);
+    this.lostMembers.set(member, timer);
+  }
+
+  /** For an account that is closed. */
+  removeUser(userId: string): void {
+    for (const seat of [...this.seats.values()]) {
+      if (seat.member.userId !== userId) continue;
+      pushRemoved(seat.member, BannedReason.BANNED);
+      this.leave(seat, PeerLeaveReason.REMOVED);
+    }
+  }
+
+  handleArrived(source: number): void {
+    const publisher = this.publishers.get(source);
+    publisher?.seat.room.handleArrived(publisher.seat.member, publisher.kind);
+  }
+
+  /** The client notices it, too, and asks for a new connection. */
+  handleLost(): void {}
+
+  handleFigures(figures: readonly ConnectionFigures[]): void {
+    this.figures = new Map(figures.map((entry) => [entry.connection, entry]));
+  }
+
+  async stop(): Promise<void> {
+    clearInterval(this.pushTimer);
+    for (const timer of this.lostMembers.values()) clearTimeout(timer);
+    await this.forwarding.stop();
+  }
+
+  private place(member: Member, client: MemberClient): void {
+    clearTimeout(this.lostMembers.get(member));
+    this.lostMembers.delete(member);
+    member.client = client;
+  }
+
+  private createSources(): Record<MediaKind, number> {
+    const next = () => ++this.lastSource;
+    return { audio: next(), bigVideo: next(), smallVideo: next(), auxVideo: next() };
+  }
+
+  private pushStatistics(): void {
+    for (const room of this.rooms.values()) {
+      for (const member of room.everybody) {
+        member.client?.push(SignalCommandCode.UPLINK_NETWORK_STATS, this.statisticsOf(member));
+      }
+      room.pushPublishers();
+    }
+    this.figures.clear();
+  }
+
+  private statisticsOf(member: Member): NetworkStatisticsPush {
+    const uplink = this.figures.get(member.sharedConnection || member.uplinkConnection);
+    const ownTrip = this.roundTripOf(member);
+    return {
+      expectAudPkg: uplink?.sound.expected ?? 0,
+      recvAudPkg: uplink?.sound.received ?? 0,
+      expectVidPkg: uplink?.pictures.expected ?? 0,
+      recvVidPkg: uplink?.pictures.received ?? 0,
+      rtt: ownTrip,
+      wsRtt: member.client?.roundTrip ?? 0,
+      delay: [...member.subscriptions.keys()].map((publisher) => {
+        const delay = Math.round((ownTrip + this.roundTripOf(publisher)) / 2);
+        return { srcTinyId: publisher.tinyId, audioDelay: delay, videoDelay: delay };
+      }),
+    };
+  }
+
+  private roundTripOf(member: Member): number {
+    const connections = [member.sharedConnection, member.uplinkConnection];
+    for (const { connection } of member.subscriptions.values()) connections.push(connection);
+    const measured = connections.map((connection) => this.figures.get(connection)?.roundTrip);
+    return Math.round(measured.find((trip) => trip !== undefined) ?? member.client?.roundTrip ?? 0);
+  }
+}
+
+export function keyOf({ appId, roomId, isText }: RoomName): string {
+  return `${appId} ${isText ? "text" : "number"} ${roomId}`;
+}
+
+function pushRemoved(member: Member, reason: BannedReason): void {
+  member.client?.push(SignalCommandCode.CLIENT_BANNED, { reason });
+}

@@ -1,0 +1,114 @@
+import {
+  AnswerCode,
+  PeerLeaveReason,
+  type ClientAbility,
+  type JoinAnswer,
+  type JoinRequest,
+  type RebuildConnectionAnswer,
+  type RebuildConnectionRequest,
+  type ReconnectRequest,
+} from "#media/protocol";
+import type { SignatureCheck } from "../../accounts/user-signature.ts";
+import { Refusal } from "../../messaging/refusal.ts";
+import type { ServiceEnd } from "../forwarding/messages.ts";
+import { canUseH264, chooseMedia, toClientEnd, toServerAbility } from "../rooms/abilities.ts";
+import { keyOf, type RoomName, type Rooms, type Seat } from "../rooms/rooms.ts";
+import type { Entry } from "./request-shapes.ts";
+import type { SignalClient } from "./signal-client.ts";
+
+export interface PeopleRegister {
+  checkSignature(signature: string, userId: string, appId: number): SignatureCheck;
+  /** A text of 15 digits, the same for a user for ever. */
+  tinyIdOf(userId: string): string;
+}
+
+/** Lets people into rooms, each with a connection for sound and picture. Only who shows a signature gets in. */
+export class Entrances {
+  constructor(
+    readonly rooms: Rooms,
+    private readonly people: PeopleRegister,
+  ) {}
+
+  async join(
+    client: SignalClient,
+    request: Entry & { ability: ClientAbility },
+  ): Promise<JoinAnswer> {
+    this.checkSignature(client, request.userSig);
+    const { connection, service, media } = await this.openConnection(request.ability);
+    const seat = this.enter(client, request);
+    const { room, member } = seat;
+    member.sharedConnection = connection;
+    if (!canUseH264(media.video.decoders)) room.turnToVp8();
+    return {
+      publishers: room.publishers,
+      ability: toServerAbility(media, service, room.codec),
+      ...toRelayFields(service),
+    };
+  }
+
+  resume(client: SignalClient, request: Pick<ReconnectRequest, "roomId" | "useStringRoomId">) {
+    this.checkSignature(client, client.caller.signature);
+    const { userId } = client.caller;
+    const seat = this.rooms.resume(client, nameOf(client, request), this.people.tinyIdOf(userId));
+    if (!seat) throw new Refusal(AnswerCode.NOT_IN_ROOM, "The user is not in this room any more");
+    client.seat = seat;
+    return {};
+  }
+
+  leave(seat: Seat): undefined {
+    this.rooms.leave(seat, PeerLeaveReason.LEFT);
+  }
+
+  /** The old connection goes with all that it carried; what others watch of the member goes on with the new one. */
+  async rebuild(
+    { room, member }: Seat,
+    { ability }: RebuildConnectionRequest,
+  ): Promise<RebuildConnectionAnswer> {
+    const { connection, service, media } = await this.openConnection(ability);
+    room.dropMedia(member);
+    member.sharedConnection = connection;
+    return { ability: toServerAbility(media, service, room.codec) };
+  }
+
+  private async openConnection(ability: ClientAbility) {
+    const media = chooseMedia(ability);
+    const opened = await this.rooms.forwarding.open(toClientEnd(ability, media));
+    return { ...opened, media };
+  }
+
+  private enter(client: SignalClient, request: Entry): Seat {
+    const { userId } = client.caller;
+    const room = nameOf(client, request);
+    if (client.seat && client.seat.name !== keyOf(room)) this.leave(client.seat);
+    client.seat = this.rooms.enter(client, {
+      room,
+      userId,
+      tinyId: this.people.tinyIdOf(userId),
+      role: request.qvmrRole,
+      scene: request.qvmrScene,
+    });
+    return client.seat;
+  }
+
+  private checkSignature({ caller }: SignalClient, signature: string): void {
+    const { state } = this.people.checkSignature(signature, caller.userId, caller.appId);
+    if (state === "expired") {
+      throw new Refusal(AnswerCode.SIGNATURE_EXPIRED, "The signature has expired");
+    }
+    if (state === "refused") {
+      throw new Refusal(AnswerCode.SIGNATURE_REFUSED, "The signature is not this user's");
+    }
+  }
+}
+
+function nameOf(
+  { caller }: SignalClient,
+  { roomId, useStringRoomId }: Pick<JoinRequest, "roomId" | "useStringRoomId">,
+): RoomName {
+  return { appId: caller.appId, roomId, isText: useStringRoomId };
+}
+
+/** The client only names these in its reports. */
+function toRelayFields({ addresses: [{ ip, port }] }: ServiceEnd) {
+  return { relayOuterIp: ip, relayInnerIp: ip, relayPort: port, bakRelayIps: [] };
+}

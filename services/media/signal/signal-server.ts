@@ -1,0 +1,54 @@
+import type { IncomingMessage } from "node:http";
+import type { Duplex } from "node:stream";
+import type { Socket } from "node:net";
+import { CloseCode, SIGNAL_PATH } from "#media/protocol";
+import { WebSocketServer } from "ws";
+import type { Rooms } from "../rooms/rooms.ts";
+import { SignalClient, type CommandHandler } from "./signal-client.ts";
+
+const MAX_FRAME_BYTES = 256 * 1024;
+
+/** Clients with one connection per stream, and socket proxies, ask here. */
+const ROOT_PATH = "/";
+
+/** Opens the signal sockets on the server that also serves the page. */
+export class SignalServer {
+  private readonly server = new WebSocketServer({
+    noServer: true,
+    maxPayload: MAX_FRAME_BYTES,
+    perMessageDeflate: false,
+  });
+  private readonly clients = new Set<SignalClient>();
+
+  constructor(
+    private readonly rooms: Rooms,
+    private readonly handleCommand: CommandHandler,
+  ) {}
+
+  isFor({ url = "" }: IncomingMessage): boolean {
+    const [path] = url.split("?", 1);
+    return path === SIGNAL_PATH || path === ROOT_PATH;
+  }
+
+  /** The address holds a signature: it must never be logged. */
+  handleUpgrade(request: IncomingMessage, socket: Duplex, firstBytes: Buffer): void {
+    const parameters = new URLSearchParams((request.url ?? "").split("?", 2)[1]);
+    const { remoteAddress = "", localAddress = "" } = socket as Socket;
+    const caller = {
+      userId: parameters.get("userId") ?? "",
+      appId: Number(parameters.get("sdkAppId")),
+      signature: parameters.get("userSig") ?? "",
+      address: remoteAddress,
+      serviceAddress: localAddress,
+    };
+    this.server.handleUpgrade(request, socket, firstBytes, (webSocket) => {
+      const client = new SignalClient(caller, webSocket, this.rooms, this.handleCommand);
+      this.clients.add(client);
+      webSocket.on("close", () => this.clients.delete(client));
+    });
+  }
+
+  close(): void {
+    for (const client of this.clients) client.close(CloseCode.GOING_AWAY);
+  }
+}
