@@ -2,6 +2,7 @@ import { onBeforeUnmount, shallowRef, watch, type Ref } from "vue";
 
 import { isMobile, isPC } from "../../../page/layout-flags.ts";
 import { useStoreKey } from "../../../shared/use-store-key.ts";
+import { moveBetweenMessages } from "./message-keys.ts";
 
 interface ToolTarget {
   readonly messageID: string;
@@ -40,6 +41,12 @@ export function useMessageTool(isOffered: Readonly<Ref<boolean>>) {
     if (isPC) open(event.target);
   }
 
+  function handleKey(event: KeyboardEvent): void {
+    const isMessage = (event.target as Element).matches(".message-li");
+    if (event.key === "Enter" && isMessage) open(event.target);
+    else moveBetweenMessages(event);
+  }
+
   function handleTouchStart({ target: pressed, touches }: TouchEvent): void {
     endTouch();
     isOpenedByTouch = false;
@@ -60,5 +67,13 @@ export function useMessageTool(isOffered: Readonly<Ref<boolean>>) {
     clearTimeout(timer);
   }
 
-  return { target, close, handleContextMenu, handleTouchStart, handleTouchEnd, endTouch };
+  return {
+    target,
+    close,
+    handleContextMenu,
+    handleKey,
+    handleTouchStart,
+    handleTouchEnd,
+    endTouch,
+  };
 }

@@ -61,7 +61,13 @@ export function useMessageReaders(messageID: string) {
     }
   }
 
-  return { lists, counts, isFetching, loadMore };
+  /** Of a message that nobody has read yet the store knows no numbers. */
+  function countOf(kind: ReaderKind): number | undefined {
+    const list = lists[kind];
+    return list?.isCompleted ? list.members.length : list && counts.value[kind];
+  }
+
+  return { lists, countOf, isFetching, loadMore };
 }
 
 async function loadPage(messageID: string, kind: ReaderKind, cursor = ""): Promise<ReaderList> {

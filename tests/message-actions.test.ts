@@ -1,0 +1,101 @@
+import type { Locator, Page } from "@playwright/test";
+
+import { expect, test } from "./fixtures.ts";
+
+const list = (page: Page) => page.getByRole("log");
+
+test("people react to messages, see who has read them, translate, choose and take them back", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await expect(anna.page.getByRole("button", { name: "通讯录" })).toBeVisible();
+  const userIDs = [ben.userID, anna.userID];
+  await service.post("/test/create-group", { name: "船社", userIDs });
+  await openGroup(anna.page, "船社");
+  await write(anna.page, "週末去划船");
+
+  // Who has read it.
+  await list(anna.page).getByRole("button", { name: "未读" }).click();
+  const readers = anna.page.getByRole("dialog", { name: "消息详情" });
+  await expect(readers.getByRole("listitem")).toHaveText("Ben");
+  await openGroup(ben.page, "船社");
+  await expect(readers.getByRole("tab", { name: "已读" })).toContainText("1");
+  await readers.getByRole("tab", { name: "已读" }).click();
+  await expect(readers.getByRole("listitem")).toHaveText("Ben");
+  await anna.page.keyboard.press("Escape");
+  await expect(list(anna.page)).toContainText("全部已读");
+
+  // A reaction from the phone, and the same from the desktop, taken back again.
+  await pressLong(ben.page, list(ben.page).getByText("週末去划船"));
+  await ben.page.getByRole("button", { name: "[微笑]" }).tap();
+  await expect(list(anna.page).getByRole("button", { name: "[微笑]" })).toHaveText("Ben");
+  await openMenu(anna.page, "週末去划船");
+  await anna.page.getByRole("button", { name: "[微笑]" }).first().click();
+  const reaction = list(ben.page).getByRole("button", { name: "[微笑]" });
+  await expect(reaction).toHaveText(/Ben,Anna|Anna,Ben/);
+  await list(anna.page).getByRole("button", { name: "[微笑]" }).click();
+  await expect(anna.page.getByRole("dialog").getByRole("listitem")).toHaveText(["Anna", "Ben"]);
+  await anna.page.getByRole("dialog").getByRole("button", { name: "删除" }).click();
+  await expect(reaction).toHaveText("Ben");
+  await anna.page.keyboard.press("Escape");
+
+  // By keyboard alone.
+  await list(anna.page).focus();
+  await anna.page.keyboard.press("ArrowUp");
+  await anna.page.keyboard.press("Enter");
+  await expect(anna.page.getByRole("menu")).toBeFocused();
+  await anna.page.getByRole("menuitem", { name: "翻译" }).press("Enter");
+  await expect(list(anna.page)).toContainText("周末去划船");
+
+  await openMenu(anna.page, "週末去划船");
+  await anna.page.getByRole("menuitem", { name: "多选" }).click();
+  await list(anna.page).getByText("週末去划船").click({ force: true });
+  await expect(list(anna.page).getByRole("checkbox", { name: "週末去划船" })).toBeChecked();
+});
+
+test("a message that is taken back closes its menu at the others", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  await anna.page.getByText("在吗").click();
+  await ben.page.getByText("在吗").click();
+
+  await openMenu(anna.page, "在吗");
+  await pressLong(ben.page, list(ben.page).getByText("在吗"));
+  await ben.page.getByRole("menuitem", { name: "撤回" }).tap();
+
+  await expect(list(anna.page)).toContainText("撤回了一条消息");
+  await expect(anna.page.getByRole("menu")).toBeHidden();
+});
+
+async function openGroup(page: Page, name: string): Promise<void> {
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "我的群聊" }).click();
+  await page.getByRole("button", { name }).click();
+  await page.getByRole("button", { name: "进入群聊" }).click();
+  await expect(list(page)).toBeVisible();
+}
+
+async function write(page: Page, text: string): Promise<void> {
+  await page.getByRole("textbox", { name: "请输入消息" }).click();
+  await page.keyboard.type(text);
+  await page.keyboard.press("Enter");
+}
+
+async function openMenu(page: Page, text: string): Promise<void> {
+  await list(page).getByText(text).click({ button: "right" });
+  await expect(page.getByRole("menu")).toBeVisible();
+}
+
+async function pressLong(page: Page, target: Locator): Promise<void> {
+  const { x, y } = (await target.boundingBox())!;
+  const touches = await page.context().newCDPSession(page);
+  const touchPoints = [{ x: x + 10, y: y + 10 }];
+  await touches.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints });
+  await expect(page.getByRole("menu")).toBeVisible();
+  await touches.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+}
