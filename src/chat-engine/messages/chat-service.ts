@@ -291,7 +291,10 @@ export class QEPChatService extends ClientAccess {
     return this.ask("convertVoiceToText", { message: message.getMessage(), language });
   }
 
-  async downloadMergedMessages(message: ChatMessage): Promise<ChatMessage> {
+  /** Merged messages inside others have no more than these fields. */
+  async downloadMergedMessages(
+    message: Pick<ChatMessage, "type" | "payload">,
+  ): Promise<Pick<ChatMessage, "type" | "payload">> {
     return this.ask("downloadMergerMessage", message);
   }
 

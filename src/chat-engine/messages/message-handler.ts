@@ -86,7 +86,7 @@ export class MessageHandler extends EngineServiceBase {
     return parts;
   }
 
-  handleFaceMessage(message: ChatMessage): MessageContent {
+  handleFaceMessage(message: Pick<ChatMessage, "payload">): MessageContent {
     const payload: Partial<FaceContent> = message.payload;
     const data = readText(payload.data);
     if (data.includes(CUSTOM_MARK)) return { name: data, url: "", type: "custom" };

@@ -85,7 +85,6 @@ export class MergedMessages {
 
   /** Fetches the messages that the service keeps, and answers the same message with them in it. */
   async downloadMergerMessage<Message extends Merged>(message: Message): Promise<Message>;
-  async downloadMergerMessage(message: ChatMessage): Promise<ChatMessage>;
   async downloadMergerMessage(message: Merged): Promise<Merged> {
     const payload = message.payload as Partial<MergerContent>;
     const { downloadKey = "" } = payload;

@@ -6,7 +6,9 @@ import {
 } from "#chat-engine";
 import type { Component } from "vue";
 
+import { loadWhenShown } from "../../../shared/load-when-shown.ts";
 import PlainMessage from "./plain/PlainMessage.vue";
+import { recordKindOf } from "./records/record-kinds.ts";
 import MessageText from "./text/MessageText.vue";
 
 type ShownRecord = Partial<MessageModel>;
@@ -26,6 +28,17 @@ interface MessageElement {
 const { TYPES } = QEPChatEngine.getInstance();
 const plain: MessageElement = { component: PlainMessage };
 
+const MessageCustom = loadWhenShown(() => import("./custom/MessageCustom.vue"));
+const MessageFace = loadWhenShown(() => import("./sticker/MessageFace.vue"));
+const MessageLocation = loadWhenShown(() => import("./location/MessageLocation.vue"));
+const MessageImage = loadWhenShown(() => import("./picture/MessageImage.vue"));
+const MessageVideo = loadWhenShown(() => import("./video/MessageVideo.vue"));
+const MessageAudio = loadWhenShown(() => import("./voice/MessageAudio.vue"));
+const MessageFile = loadWhenShown(() => import("./file/MessageFile.vue"));
+const MessageRecord = loadWhenShown(() => import("./merged/MessageRecord.vue"));
+const MessageCallC2c = loadWhenShown(() => import("./records/MessageCallC2c.vue"));
+const MessageRoomDefault = loadWhenShown(() => import("./records/MessageRoomDefault.vue"));
+
 /**
  * A new kind of message is a record here, a component beside the others, and a record in the engine's
  * `message-kinds.ts`. What few chats need at once comes by `loadWhenShown`, so that the first chat opens sooner.
@@ -33,27 +46,42 @@ const plain: MessageElement = { component: PlainMessage };
  */
 const messageElements: { readonly [Type in MessageType]: MessageElement } = {
   [TYPES.MSG_TEXT]: { component: MessageText, hasSpinner: true },
-  [TYPES.MSG_CUSTOM]: { component: PlainMessage, hasSpinner: true },
-  [TYPES.MSG_FACE]: { component: PlainMessage, hasSpinner: true },
-  [TYPES.MSG_LOCATION]: { component: PlainMessage, hasSpinner: true },
-  [TYPES.MSG_IMAGE]: { component: PlainMessage, isTight: true, isPicture: true },
-  [TYPES.MSG_VIDEO]: { component: PlainMessage, isTight: true, isPicture: true },
-  [TYPES.MSG_AUDIO]: plain,
-  [TYPES.MSG_FILE]: plain,
-  [TYPES.MSG_MERGER]: { component: PlainMessage, isTight: true, hasSpinner: true },
+  [TYPES.MSG_CUSTOM]: { component: MessageCustom, hasSpinner: true },
+  [TYPES.MSG_FACE]: { component: MessageFace, hasSpinner: true },
+  [TYPES.MSG_LOCATION]: { component: MessageLocation, hasSpinner: true },
+  [TYPES.MSG_IMAGE]: { component: MessageImage, isTight: true, isPicture: true },
+  [TYPES.MSG_VIDEO]: { component: MessageVideo, isTight: true, isPicture: true },
+  [TYPES.MSG_AUDIO]: { component: MessageAudio },
+  [TYPES.MSG_FILE]: { component: MessageFile },
+  [TYPES.MSG_MERGER]: { component: MessageRecord, isTight: true, hasSpinner: true },
   [TYPES.MSG_STREAM]: plain,
   [TYPES.MSG_GRP_TIP]: plain,
   [TYPES.MSG_GRP_SYS_NOTICE]: plain,
 };
 const elementsByType = new Map<string, MessageElement>(Object.entries(messageElements));
 
-export function findMessageElement({ type = "" }: ShownRecord): MessageElement {
-  return elementsByType.get(type) ?? plain;
+/** What calls and rooms leave in the chat comes as custom messages. */
+const recordElements = {
+  call: { component: MessageCallC2c, hasSpinner: true },
+  room: { component: MessageRoomDefault, hasSpinner: true },
+  invitation: plain,
+} as const;
+
+export function findMessageElement(message: ShownRecord): MessageElement {
+  const recordKind = recordKindOf(message);
+  if (recordKind) return recordElements[recordKind];
+  return elementsByType.get(message.type ?? "") ?? plain;
 }
 
 /** Tells of the group itself: a line of its own, without a sender. */
-export function isTip({ type }: ShownRecord, content: MessageContent | undefined): boolean {
-  return type === TYPES.MSG_GRP_TIP || content?.businessID === "group_create";
+export function isTip(message: ShownRecord, content: MessageContent | undefined): boolean {
+  if (message.type === TYPES.MSG_GRP_TIP || content?.businessID === "group_create") return true;
+  return message.conversationType === TYPES.CONV_GROUP && recordKindOf(message) === "call";
+}
+
+/** Is meant for the programs of those who are invited. */
+export function isHidden(message: ShownRecord): boolean {
+  return recordKindOf(message) === "invitation";
 }
 
 export function isText({ type }: ShownRecord): boolean {

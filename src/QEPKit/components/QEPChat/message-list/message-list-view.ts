@@ -22,6 +22,7 @@ export interface MessageListView {
   readonly translations: ReadonlySet<string>;
   readonly transcripts: ReadonlySet<string>;
 
+  previewImage(message: MessageModel): void;
   askToResend(message: MessageModel): void;
   showReaders(message: MessageModel): void;
   editAgain(message: MessageModel): void;

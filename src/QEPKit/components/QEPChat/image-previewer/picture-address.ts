@@ -1,0 +1,20 @@
+import { payloadOf, QEPChatEngine, type ImageContent, type MessageModel } from "#chat-engine";
+
+import { isPC } from "../../../page/layout-flags.ts";
+
+const { TYPES } = QEPChatEngine.getInstance();
+
+/** What fills a screen: a phone has no use for the full size. */
+export function shownPicture(message: MessageModel): string {
+  const content = payloadOf(message, TYPES.MSG_IMAGE) ?? {};
+  return isPC ? fullPicture(content) : smallPicture(content);
+}
+
+/** Pictures that are still being sent, and those of some other clients, come in one size alone. */
+export function smallPicture({ imageInfoArray }: Partial<ImageContent>): string {
+  return imageInfoArray?.slice(0, 3).findLast(({ url }) => url)?.url ?? "";
+}
+
+export function fullPicture({ imageInfoArray }: Partial<ImageContent>): string {
+  return imageInfoArray?.[0]?.url ?? "";
+}
