@@ -19,7 +19,7 @@ test("people react to messages, see who has read them, translate, choose and tak
   await list(anna.page).getByRole("button", { name: "未读" }).click();
   const readers = anna.page.getByRole("dialog", { name: "消息详情" });
   await expect(readers.getByRole("listitem")).toHaveText("Ben");
-  await openGroup(ben.page, "船社");
+  await ben.page.getByRole("listitem").getByRole("button", { name: "船社" }).tap();
   await expect(readers.getByRole("tab", { name: "已读" })).toContainText("1");
   await readers.getByRole("tab", { name: "已读" }).click();
   await expect(readers.getByRole("listitem")).toHaveText("Ben");
@@ -31,7 +31,7 @@ test("people react to messages, see who has read them, translate, choose and tak
   await ben.page.getByRole("button", { name: "[微笑]" }).tap();
   await expect(list(anna.page).getByRole("button", { name: "[微笑]" })).toHaveText("Ben");
   await openMenu(anna.page, "週末去划船");
-  await anna.page.getByRole("button", { name: "[微笑]" }).first().click();
+  await anna.page.getByRole("button", { name: "[微笑]", exact: true }).click();
   const reaction = list(ben.page).getByRole("button", { name: "[微笑]" });
   await expect(reaction).toHaveText(/Ben,Anna|Anna,Ben/);
   await list(anna.page).getByRole("button", { name: "[微笑]" }).click();
