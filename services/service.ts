@@ -115,7 +115,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
   );
 
   const accountRoutes = new AccountRoutes(accountServices);
-  const testHooks = new TestHooks(accountServices, messaging, clientRequests);
+  const testHooks = new TestHooks(accountServices, messaging, clientRequests, media);
   const page = new PageFiles(settings.pageFolder);
   const fileRoutes = new FileRoutes(messaging.uploads, messaging.files, fileStore, fileAllowance);
   const routes: WebRoute[] = [

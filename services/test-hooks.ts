@@ -7,6 +7,7 @@ import {
   KickType,
 } from "#messaging/protocol";
 import { jsonReply, type AccountServices } from "./accounts/routes.ts";
+import type { Media } from "./media/media.ts";
 import type { ClientRequests } from "./messaging/client-requests.ts";
 import { NO_INSTANCE } from "./messaging/call.ts";
 import type { Messaging } from "./messaging/messaging.ts";
@@ -26,6 +27,7 @@ export class TestHooks {
     ["send-text", (body) => this.sendText(body)],
     ["befriend", (body) => this.befriend(...pair(body))],
     ["create-group", (body) => this.createGroup(body)],
+    ["disturb-media", (body) => this.disturbMedia(body)],
   ]);
 
   private sentCount = 0;
@@ -34,6 +36,7 @@ export class TestHooks {
     private readonly accounts: AccountServices,
     private readonly messaging: Messaging,
     private readonly clientRequests: ClientRequests,
+    private readonly media: Media,
   ) {}
 
   async answer(request: WebRequest): Promise<WebReply | undefined> {
@@ -101,6 +104,15 @@ export class TestHooks {
       Name: text(body, "name"),
       Type: GroupType.GRP_PUBLIC,
       MemberList: [{ Member_Account: member }],
+    });
+  }
+
+  /** Calls feel a bad network from now on; numbers that are missing make it good again. */
+  private disturbMedia({ lostPercent, doubledPercent, delayMs }: JsonRecord): void {
+    this.media.disturb({
+      lostPercent: Number(lostPercent ?? 0),
+      doubledPercent: Number(doubledPercent ?? 0),
+      delayMs: Number(delayMs ?? 0),
     });
   }
 

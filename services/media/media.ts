@@ -1,6 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import type { WebReply, WebRequest } from "../web/web-request.ts";
+import type { Disturbance } from "./forwarding/bad-network.ts";
 import type { ForwarderSettings } from "./forwarding/forwarder.ts";
 import { answerMediaRequest } from "./requests.ts";
 import { Rooms } from "./rooms/rooms.ts";
@@ -37,8 +38,13 @@ export class Media {
     this.rooms.removeUser(userId);
   }
 
+  /** Lets tests try what a bad network does to people who are in rooms. */
+  disturb(disturbance: Disturbance): void {
+    this.rooms.forwarding.disturb(disturbance);
+  }
+
   async close(): Promise<void> {
-    this.signals.close();
+    await this.signals.close();
     await this.rooms.stop();
   }
 }

@@ -72,6 +72,9 @@ export class Forwarder {
         return;
       case "remove-stream":
         this.connections.get(command.connection)?.removeDownlink(command.ssrc);
+        return;
+      case "disturb":
+        this.sockets.disturb(command.disturbance);
     }
   }
 

@@ -1,4 +1,5 @@
 import { Worker } from "node:worker_threads";
+import type { Disturbance } from "./bad-network.ts";
 import type { Forwarder, ForwarderSettings } from "./forwarder.ts";
 import type {
   ClientEnd,
@@ -72,6 +73,11 @@ export class Forwarding {
 
   removeStream(connection: number, ssrc: number): void {
     this.send({ type: "remove-stream", connection, ssrc });
+  }
+
+  /** Lets tests try what a bad network does. */
+  disturb(disturbance: Disturbance): void {
+    this.send({ type: "disturb", disturbance });
   }
 
   async stop(): Promise<void> {

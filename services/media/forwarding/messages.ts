@@ -1,5 +1,7 @@
 /** What rooms and forwarding say to each other. Everything can travel between threads. */
 
+import type { Disturbance } from "./bad-network.ts";
+
 /** One codec as a client numbers it. */
 export interface CodecNumbers {
   /** In small letters. */
@@ -59,7 +61,8 @@ export type ForwardingCommand =
   /** Asks for news as soon as the next packet of a source arrives. */
   | { readonly type: "expect"; readonly source: number }
   | { readonly type: "show"; readonly showing: Showing }
-  | { readonly type: "remove-stream"; readonly connection: number; readonly ssrc: number };
+  | { readonly type: "remove-stream"; readonly connection: number; readonly ssrc: number }
+  | { readonly type: "disturb"; readonly disturbance: Disturbance };
 
 export type ForwardingNews =
   | { readonly type: "opened"; readonly connection: number; readonly service: ServiceEnd }

@@ -2,6 +2,7 @@ import { createSocket, type Socket } from "node:dgram";
 import { once } from "node:events";
 import { networkInterfaces } from "node:os";
 import { isThisMachine } from "#common";
+import { deliverBadly, GOOD_NETWORK, type Disturbance } from "./bad-network.ts";
 import type { Address } from "./messages.ts";
 
 /** A burst of key frames from a full room has to fit. */
@@ -20,6 +21,7 @@ export interface Way {
 export class UdpSockets {
   private readonly sockets = new Map<string, Socket>();
   private ownAddresses = new Set<string>();
+  private disturbance = GOOD_NETWORK;
 
   /**
    * Under a host name of this machine only its own browsers are let in. That takes all its addresses, since Firefox
@@ -42,6 +44,10 @@ export class UdpSockets {
     if (this.sockets.size === 0)
       throw new Error("No address could be opened for sound and picture");
     return [...this.sockets.keys()].map((ip) => ({ ip, port: this.port }));
+  }
+
+  disturb(disturbance: Disturbance): void {
+    this.disturbance = disturbance;
   }
 
   async close(): Promise<void> {
@@ -72,13 +78,20 @@ export class UdpSockets {
     const isOnlyForOwn = isThisMachine(this.host);
     socket.on("message", (datagram, { address: from, port }) => {
       if (isOnlyForOwn && !this.ownAddresses.has(from)) return;
-      this.handleDatagram(datagram, {
+      const way = {
         address: from,
         port,
-        // A datagram that can't be sent is a lost one.
-        send: (answer) => socket.send(answer, port, from, () => {}),
-      });
+        send: (answer: Buffer) =>
+          // A datagram that can't be sent is a lost one.
+          this.deliver(() => socket.send(answer, port, from, () => {})),
+      };
+      this.deliver(() => this.handleDatagram(datagram, way));
     });
+  }
+
+  private deliver(deliver: () => void): void {
+    if (this.disturbance === GOOD_NETWORK) deliver();
+    else deliverBadly(this.disturbance, deliver);
   }
 
   private forget(address: string, socket: Socket): void {

@@ -3,9 +3,10 @@ import type {
   CodecEntry,
   HeaderExtension,
   ServerAbility,
+  ServerCandidate,
   VideoAbility,
 } from "#media/protocol";
-import type { ClientEnd, CodecNumbers, ServiceEnd } from "../forwarding/messages.ts";
+import type { Address, ClientEnd, CodecNumbers, ServiceEnd } from "../forwarding/messages.ts";
 
 const SOUND_LEVEL = "urn:ietf:params:rtp-hdrext:ssrc-audio-level";
 const ARRIVAL_TIMES = "http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01";
@@ -21,7 +22,10 @@ export interface ChosenMedia {
   readonly video: VideoAbility;
 }
 
-export function chooseMedia({ audio, video }: ClientAbility): ChosenMedia {
+/** The part of a client's ability that says what it can do. */
+export type ClientMedia = Pick<ClientAbility, "dtls" | "audio" | "video">;
+
+export function chooseMedia({ audio, video }: ClientMedia): ChosenMedia {
   return {
     audio: {
       codecs: audio.codecs.filter((codec) => isNamed(codec, "opus")).slice(0, 1),
@@ -59,7 +63,7 @@ function chooseExtensions(extensions: readonly HeaderExtension[], ...uris: strin
 }
 
 /** What forwarding has to know of the client. */
-export function toClientEnd({ dtls }: Pick<ClientAbility, "dtls">, media: ChosenMedia): ClientEnd {
+export function toClientEnd({ dtls }: ClientMedia, media: ChosenMedia): ClientEnd {
   const { audio, video } = media;
   const extensions = [...audio.extensions, ...video.extensions];
   const numberOf = (uri: string) => extensions.find((extension) => extension.uri === uri)?.id ?? 0;
@@ -88,14 +92,18 @@ export function toServerAbility(
     dtls: { hash: fingerprint.hash, fingerprint: fingerprint.value, setup: "active" },
     audio: media.audio,
     video: media.video,
-    candidates: addresses.map(({ ip, port }, index) => ({
-      ip,
-      port,
-      priority: HIGHEST_PRIORITY - index,
-      foundation: "udp",
-      type: "host",
-    })),
+    candidates: toCandidates(addresses),
     useH265: false,
     useVp8: roomCodec === "vp8" || !canUseH264(media.video.codecs),
   };
+}
+
+export function toCandidates(addresses: readonly Address[]): ServerCandidate[] {
+  return addresses.map(({ ip, port }, index) => ({
+    ip,
+    port,
+    priority: HIGHEST_PRIORITY - index,
+    foundation: "udp",
+    type: "host",
+  }));
 }

@@ -13,6 +13,7 @@ import type { Check } from "../../messaging/request-checks.ts";
 import { MEDIA_KINDS, type Member } from "../rooms/member.ts";
 import type { Seat } from "../rooms/rooms.ts";
 import type { Entrances } from "./entrances.ts";
+import { OwnConnections } from "./own-connections.ts";
 import * as shapes from "./request-shapes.ts";
 import type { CommandHandler, SignalClient } from "./signal-client.ts";
 
@@ -31,11 +32,24 @@ const SSRC_FIELDS = {
 /** Everything that a client can ask for on its signal socket. A handler that gives nothing sends no answer. */
 export function createCommands(entrances: Entrances): CommandHandler {
   const { forwarding } = entrances.rooms;
+  const ownConnections = new OwnConnections(entrances.rooms);
 
   const handlers = new Map<string, Handler>([
     [
       SignalCommand.JOIN_SHARED,
       checked(shapes.isSharedJoinRequest, (client, request) => entrances.join(client, request)),
+    ],
+    [
+      SignalCommand.JOIN,
+      checked(shapes.isJoinRequest, (client, request) =>
+        entrances.joinWithoutConnection(client, request),
+      ),
+    ],
+    [
+      SignalCommand.SWITCH_ROOM,
+      inRoom(shapes.isSwitchRequest, (seat, request, client) =>
+        entrances.switchRoom(seat, client, request),
+      ),
     ],
     [
       SignalCommand.RECONNECT,
@@ -90,6 +104,13 @@ export function createCommands(entrances: Entrances): CommandHandler {
       }),
     ],
     [
+      SignalCommand.PUBLISH,
+      inRoom(shapes.isPublishRequest, (seat, request) => {
+        refuseListener(seat.member);
+        return ownConnections.publish(seat, request);
+      }),
+    ],
+    [
       SignalCommand.PUBLISH_STATE_CHANGE,
       inRoom(shapes.isStateRequest, ({ room, member }, { state }) => {
         refuseListener(member);
@@ -124,6 +145,12 @@ export function createCommands(entrances: Entrances): CommandHandler {
       }),
     ],
     [
+      SignalCommand.SUBSCRIBE,
+      inRoom(shapes.isSubscribeRequest, (seat, request) =>
+        ownConnections.subscribe(seat, request, readWanted(request)),
+      ),
+    ],
+    [
       SignalCommand.SUBSCRIBE_CHANGE,
       inRoom(shapes.isSubscribeChangeRequest, (seat, request) =>
         changeWanted(seat, request.srcTinyId, readWanted(request)),
@@ -131,9 +158,13 @@ export function createCommands(entrances: Entrances): CommandHandler {
     ],
     [
       SignalCommand.UNSUBSCRIBE,
-      inRoom(shapes.isUnsubscribeRequest, (seat, { srcTinyId }) =>
-        changeWanted(seat, srcTinyId, shapes.NOTHING),
-      ),
+      inRoom(shapes.isUnsubscribeRequest, (seat, { srcTinyId }) => {
+        const { room, member } = seat;
+        const publisher = room.find(srcTinyId);
+        // A connection for this one member alone has done its work.
+        if (publisher && !member.sharedConnection) room.endSubscription(member, publisher);
+        return changeWanted(seat, srcTinyId, shapes.NOTHING);
+      }),
     ],
 
     [
@@ -170,11 +201,11 @@ function checked<Request>(
 
 function inRoom<Request>(
   check: Check<Request>,
-  handle: (seat: Seat, request: Request) => unknown,
+  handle: (seat: Seat, request: Request, client: SignalClient) => unknown,
 ): Handler {
   return checked(check, (client, request) => {
     if (!client.seat) throw new Refusal(AnswerCode.NOT_IN_ROOM, "This socket is in no room");
-    return handle(client.seat, request);
+    return handle(client.seat, request, client);
   });
 }
 

@@ -1,7 +1,10 @@
 import {
   AnswerCode,
   PeerLeaveReason,
+  SceneNumber,
+  SignalCommandCode,
   type ClientAbility,
+  type DownlinkSsrcs,
   type JoinAnswer,
   type JoinRequest,
   type RebuildConnectionAnswer,
@@ -13,7 +16,7 @@ import { Refusal } from "../../messaging/refusal.ts";
 import type { ServiceEnd } from "../forwarding/messages.ts";
 import { canUseH264, chooseMedia, toClientEnd, toServerAbility } from "../rooms/abilities.ts";
 import { keyOf, type RoomName, type Rooms, type Seat } from "../rooms/rooms.ts";
-import type { Entry } from "./request-shapes.ts";
+import type { Entry, SwitchRequest } from "./request-shapes.ts";
 import type { SignalClient } from "./signal-client.ts";
 
 export interface PeopleRegister {
@@ -35,14 +38,27 @@ export class Entrances {
   ): Promise<JoinAnswer> {
     this.checkSignature(client, request.userSig);
     const { connection, service, media } = await this.openConnection(request.ability);
-    const seat = this.enter(client, request);
-    const { room, member } = seat;
-    member.sharedConnection = connection;
+    const { room, member } = this.enter(client, request);
+    // Those who are inside are told; this client reads it from the answer.
     if (!canUseH264(media.video.decoders)) room.turnToVp8();
+    member.sharedConnection = connection;
     return {
       publishers: room.publishers,
       ability: toServerAbility(media, service, room.codec),
       ...toRelayFields(service),
+    };
+  }
+
+  /** For a client that uses one connection per stream, and opens them later. */
+  joinWithoutConnection(client: SignalClient, request: Entry): JoinAnswer {
+    this.checkSignature(client, request.userSig);
+    const { room } = this.enter(client, request);
+    return {
+      publishers: room.publishers,
+      relayOuterIp: client.caller.serviceAddress,
+      relayInnerIp: client.caller.serviceAddress,
+      relayPort: 0,
+      bakRelayIps: [],
     };
   }
 
@@ -64,10 +80,62 @@ export class Entrances {
     { room, member }: Seat,
     { ability }: RebuildConnectionRequest,
   ): Promise<RebuildConnectionAnswer> {
+    const { client } = member;
     const { connection, service, media } = await this.openConnection(ability);
+    if (!client || member.client !== client) {
+      this.rooms.forwarding.close(connection);
+      throw new Refusal(AnswerCode.NOT_IN_ROOM, "Another socket has taken over");
+    }
     room.dropMedia(member);
     member.sharedConnection = connection;
     return { ability: toServerAbility(media, service, room.codec) };
+  }
+
+  /** The connection stays; what it brought from the old room ends. */
+  switchRoom(seat: Seat, client: SignalClient, request: SwitchRequest): object {
+    this.checkSignature(client, request.userSig);
+    const { member } = seat;
+    const connection = member.sharedConnection;
+    const { role, isInLiveScene } = member;
+    for (const publisher of member.subscriptions.keys()) {
+      seat.room.endSubscription(member, publisher);
+    }
+    member.sharedConnection = 0;
+    const next = this.enter(client, {
+      roomId: request.targetRoomId,
+      useStringRoomId: request.useStringRoomId,
+      userSig: request.userSig,
+      qvmrRole: role,
+      qvmrScene: isInLiveScene ? SceneNumber.LIVE : SceneNumber.RTC,
+    });
+    next.member.sharedConnection = connection;
+    this.showFirstPublishers(next, client, request.subscribe);
+    next.room.pushPublishers();
+    return {};
+  }
+
+  /** The client has drawn numbers for them before it knows who they are. */
+  private showFirstPublishers(
+    { room, member }: Seat,
+    client: SignalClient,
+    groups: readonly DownlinkSsrcs[],
+  ): void {
+    const publishers = [...room.everybody].filter(
+      (other) => other !== member && other.isPublishing,
+    );
+    const shown = publishers.slice(0, groups.length);
+    const wanted = { audio: true, bigVideo: true, smallVideo: false, auxVideo: true };
+    shown.forEach((publisher, groupIndex) => {
+      const connection = member.sharedConnection;
+      room.subscribe(member, { publisher, connection, ssrcs: groups[groupIndex], wanted });
+    });
+    client.push(SignalCommandCode.SEND_SWITCH_ROOM_SUBED_REQ, {
+      userList: shown.map(({ userId, tinyId }, groupIndex) => ({
+        userId,
+        srcTinyId: tinyId,
+        groupIndex,
+      })),
+    });
   }
 
   private async openConnection(ability: ClientAbility) {

@@ -9,11 +9,14 @@ import {
   type JoinRequest,
   type MuteState,
   type NetworkTimeRequest,
+  type PublishRequest,
   type PublishState,
   type ReconnectRequest,
   type SharedPublishRequest,
   type SharedSubscribeRequest,
   type SubscribeChangeRequest,
+  type SubscribeRequest,
+  type SwitchRoomRequest,
   type UnsubscribeRequest,
   type WantedMedia,
 } from "#media/protocol";
@@ -38,7 +41,7 @@ export const NOTHING: PublishState & WantedMedia = {
 };
 
 const MAX_ROOM_ID_LENGTH = 64;
-const MAX_CODECS = 100;
+const MAX_ENTRIES = 100;
 const MAX_CUSTOM_MESSAGE_BYTES = 1000;
 
 const isBoolean: Check<boolean> = (value): value is boolean => typeof value === "boolean";
@@ -68,8 +71,8 @@ const isExtension = isRecordOf<HeaderExtension>({
   uri: isText,
 });
 
-const isCodecList = isListOf(isCodec, MAX_CODECS);
-const isExtensionList = isListOf(isExtension, MAX_CODECS);
+const isCodecList = isListOf(isCodec, MAX_ENTRIES);
+const isExtensionList = isListOf(isExtension, MAX_ENTRIES);
 
 export const isAbility = isRecordOf<Pick<ClientAbility, "dtls" | "audio" | "video">>({
   dtls: isRecordOf({ hash: isText, fingerprint: isText }) as Check<ClientAbility["dtls"]>,
@@ -166,6 +169,27 @@ export const isUnsubscribeRequest = isRecordOf<Pick<UnsubscribeRequest, "srcTiny
 });
 
 export const isRebuildRequest = isRecordOf({ ability: isAbility });
+
+export type SwitchRequest = Pick<
+  SwitchRoomRequest,
+  "targetRoomId" | "useStringRoomId" | "userSig" | "subscribe"
+>;
+
+export const isSwitchRequest = isRecordOf<SwitchRequest>({
+  targetRoomId: isRoomId,
+  useStringRoomId: isBoolean,
+  userSig: isText,
+  subscribe: isListOf(isDownlinkSsrcs, MAX_ENTRIES),
+});
+
+export const isPublishRequest = isRecordOf<Pick<PublishRequest, "sdp" | "state">>({
+  sdp: isText,
+  state: isPublishState,
+});
+
+export const isSubscribeRequest = isRecordOf<
+  Pick<SubscribeRequest, "sdp" | "srcTinyId"> & WantedMedia
+>({ sdp: isText, srcTinyId: isText, ...wantedMedia });
 
 export const isCustomMessage = isRecordOf<Omit<CustomMessageRequest, "reliable">>({
   cmdId: (value): value is number => isWholeNumber(value) && value >= 1 && value <= 10,

@@ -39,6 +39,7 @@ export type CommandHandler = (client: SignalClient, command: string, data: JsonR
 /** One signal socket: reads its frames one after the other, and writes answers and pushes. */
 export class SignalClient implements MemberClient {
   roundTrip = 0;
+  readonly closed: Promise<unknown>;
   private ownSeat: Seat | undefined;
   private work: Promise<void> = Promise.resolve();
   private framesThisSecond = 0;
@@ -52,6 +53,7 @@ export class SignalClient implements MemberClient {
     private readonly rooms: Rooms,
     private readonly handleCommand: CommandHandler,
   ) {
+    this.closed = new Promise((resolve) => socket.on("close", resolve));
     socket.on("message", (bytes: Buffer) => this.handleFrame(bytes.toString()));
     socket.on("pong", () => this.handlePong());
     socket.on("close", (code) => this.handleClosed(code));
@@ -88,6 +90,10 @@ export class SignalClient implements MemberClient {
 
   close(code: number): void {
     this.socket.close(code);
+  }
+
+  terminate(): void {
+    this.socket.terminate();
   }
 
   private handleFrame(text: string): void {

@@ -8,6 +8,8 @@ import { SignalClient, type CommandHandler } from "./signal-client.ts";
 
 const MAX_FRAME_BYTES = 256 * 1024;
 
+const MAX_GOODBYE_MS = 500;
+
 /** Clients with one connection per stream, and socket proxies, ask here. */
 const ROOT_PATH = "/";
 
@@ -44,11 +46,17 @@ export class SignalServer {
     this.server.handleUpgrade(request, socket, firstBytes, (webSocket) => {
       const client = new SignalClient(caller, webSocket, this.rooms, this.handleCommand);
       this.clients.add(client);
-      webSocket.on("close", () => this.clients.delete(client));
+      void client.closed.then(() => this.clients.delete(client));
     });
   }
 
-  close(): void {
+  /** A page that sleeps doesn't answer, and would hold the service up. */
+  async close(): Promise<void> {
     for (const client of this.clients) client.close(CloseCode.GOING_AWAY);
+    const end = setTimeout(() => {
+      for (const client of this.clients) client.terminate();
+    }, MAX_GOODBYE_MS);
+    await Promise.all([...this.clients].map((client) => client.closed));
+    clearTimeout(end);
   }
 }
