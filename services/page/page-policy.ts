@@ -11,8 +11,9 @@ export function pagePolicy(host: string): string {
     "default-src 'self'",
     // Compiled modules, such as that for digests of files.
     "script-src 'self' 'wasm-unsafe-eval'",
-    // The build puts small pictures into scripts and styles. What people have just picked is a "blob:".
-    `img-src 'self' data: blob: ${files}`,
+    // The build puts small pictures into scripts and styles. What people have just picked is a "blob:". Orders that
+    // shops send into a chat have pictures from anywhere; the page itself keeps avatars to the own ones.
+    "img-src 'self' data: blob: http: https:",
     `media-src 'self' blob: ${files}`,
     // Not every browser counts sockets of the same host as 'self'. On this machine they have a name of their own.
     `connect-src 'self' ws://${host} wss://${host} ws://ws.localhost:* ${files}`,

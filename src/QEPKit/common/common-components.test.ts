@@ -106,13 +106,18 @@ test("an overlay stays for its fade, and throughout when it is wanted again", as
 
 test("a picture that cannot be loaded gives way to the default one, even when that fails too", async () => {
   const onError = vi.fn();
-  show(CommonAvatar, { url: "https://example.com/gone.png", onOnError: onError });
+  show(CommonAvatar, { url: "http://files.localhost/gone.png", onOnError: onError });
 
   for (let failure = 0; failure < 5; failure++) find("img").dispatchEvent(new Event("error"));
 
   await nextTick();
   expect(onError).toHaveBeenCalledTimes(3);
   expect(find<HTMLImageElement>("img").src).not.toContain("gone");
+});
+
+test("nobody makes the page load an avatar from elsewhere", () => {
+  show(CommonAvatar, { url: "https://example.com/who-has-seen-me.png" });
+  expect(find<HTMLImageElement>("img").src).toContain("avatar_21.png");
 });
 
 test("toasts stand one below the other, close by themselves and move up", async () => {
