@@ -1,0 +1,65 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from "vitest";
+import { effectScope } from "vue";
+
+import { QEPGroupService, QEPStore, type GroupMemberProfile } from "#chat-engine";
+
+import { useManagedGroup } from "./use-managed-group.ts";
+
+const groups = QEPGroupService.getInstance();
+const refusal = Object.assign(new Error("Not allowed here"), { code: 10007 });
+let managed: ReturnType<typeof useManagedGroup>;
+
+beforeEach(() => {
+  const store = QEPStore.getInstance();
+  store.update("group", "currentGroup", { groupID: "club", name: "Club" } as never);
+  const member = { userID: "ben", role: "Member" } as GroupMemberProfile;
+  store.update("group", "currentGroupMemberList", [member]);
+  document.body.replaceChildren();
+
+  const scope = effectScope();
+  managed = scope.run(() => useManagedGroup(() => "club"))!;
+  return () => scope.stop();
+});
+
+test("a change is seen at once, and taken back with a word when the service refuses it", async () => {
+  vi.spyOn(groups, "setGroupMemberRole").mockRejectedValue(refusal);
+  vi.spyOn(groups, "updateGroupProfile").mockRejectedValue(refusal);
+
+  const makingAdmin = managed.runAction("addAdmin", ["ben"]);
+  const renaming = managed.updateProfile({ name: "Crew" });
+  expect(managed.members.value[0].role).toBe("Admin");
+  expect(managed.group.value.name).toBe("Crew");
+
+  expect(await Promise.all([makingAdmin, renaming])).toEqual([false, false]);
+  expect(managed.members.value[0].role).toBe("Member");
+  expect(managed.group.value.name).toBe("Club");
+  expect(document.body.textContent).toContain("Not allowed here");
+});
+
+test("many members are removed in the portions that the service takes", async () => {
+  const remove = vi.spyOn(groups, "deleteGroupMember").mockResolvedValue({} as never);
+  const userIDs = Array.from({ length: 45 }, (_, index) => `member${index}`);
+
+  await managed.runAction("remove", userIDs);
+
+  const portions = remove.mock.calls.map(([{ userIDList }]) => userIDList);
+  expect(portions.map(({ length }) => length)).toEqual([20, 20, 5]);
+  expect(portions.flat()).toEqual(userIDs);
+});
+
+test("members are loaded page by page, up to a thousand and while somebody looks at them", async () => {
+  const store = QEPStore.getInstance();
+  const load = vi.spyOn(groups, "getGroupMemberList").mockImplementation((async () => {
+    const known = store.getData("group", "currentGroupMemberList");
+    const page = Array.from({ length: 100 }, (_, index) => ({ userID: `${known.length + index}` }));
+    store.update("group", "currentGroupMemberList", [...known, ...page] as GroupMemberProfile[]);
+    return { data: { offset: known.length + 100 } };
+  }) as never);
+
+  await managed.loadAllMembers(() => load.mock.calls.length < 3);
+  expect(load).toHaveBeenCalledTimes(3);
+
+  await managed.loadAllMembers(() => true);
+  expect(managed.members.value).toHaveLength(1001);
+});
