@@ -56,6 +56,8 @@ export class RichEditor implements TextEditor {
       injectCSS: false,
       editorProps: {
         attributes: { class: "editing-area", "aria-label": label, "aria-multiline": "true" },
+        // The editor would keep it from the menus and dialogs that it closes.
+        handleDOMEvents: { keydown: (_view, { key }) => key === "Escape" },
         handlePaste: (_view, { clipboardData }) => this.takeText(clipboardData),
         handleDrop: (view, event, _slice, isMoved) => !isMoved && this.handleDrop(view, event),
       },
