@@ -20,6 +20,23 @@ export function handleListKey(event: KeyboardEvent): void {
   moveFocus(event, [...rows]);
 }
 
+/** Leads the focus through pictures that stand in rows, as the arrows point. They are the children of the element. */
+export function handleGridKey(event: KeyboardEvent): void {
+  const entries = [...(event.currentTarget as Element).children] as HTMLElement[];
+  const columnCount = entries.filter(({ offsetTop }) => offsetTop === entries[0].offsetTop).length;
+  const steps = new Map([
+    ["ArrowRight", 1],
+    ["ArrowLeft", -1],
+    ["ArrowDown", columnCount],
+    ["ArrowUp", -columnCount],
+  ]);
+  const step = steps.get(event.key);
+  if (step === undefined) return;
+
+  event.preventDefault();
+  entries[entries.indexOf(document.activeElement as HTMLElement) + step]?.focus();
+}
+
 function moveFocus(event: KeyboardEvent, entries: readonly Element[]): void {
   const findTarget = targets[event.key];
   if (!findTarget || entries.length === 0) return;

@@ -4,7 +4,7 @@ import { markTaskDone } from "../../../shared/onboarding-tasks.ts";
 import type { EditorPart } from "../message-input/editor-part.ts";
 import { OfflinePushInfoManager } from "./offline-push-info.ts";
 import { showSendError } from "./send-error-texts.ts";
-import { shouldRequestReadReceipt } from "./should-request-read-receipt.ts";
+import { targetOf } from "./message-target.ts";
 
 const { TYPES } = QEPChatEngine.getInstance();
 
@@ -13,11 +13,14 @@ const { TYPES } = QEPChatEngine.getInstance();
  * when this returns; what becomes of them shows there.
  */
 export function sendMessages(parts: readonly EditorPart[], conversation: ConversationModel): void {
-  const store = QEPStore.getInstance();
-  // While the list stands at a found message, new ones have no place in it.
-  if (store.getData("chat", "messageSource")) store.update("chat", "messageSource", undefined);
-
+  returnToNewestMessages();
   for (const part of parts) void sendPart(part, conversation);
+}
+
+/** While the list stands at a found message, new ones have no place in it. */
+export function returnToNewestMessages(): void {
+  const store = QEPStore.getInstance();
+  if (store.getData("chat", "messageSource")) store.update("chat", "messageSource", undefined);
 }
 
 async function sendPart(part: EditorPart, conversation: ConversationModel): Promise<void> {
@@ -30,17 +33,12 @@ async function sendPart(part: EditorPart, conversation: ConversationModel): Prom
   }
 }
 
-function startSending(
+export function startSending(
   part: EditorPart,
   conversation: ConversationModel,
 ): Promise<unknown> | undefined {
   const service = QEPChatService.getInstance();
-  const { type, groupProfile, userProfile } = conversation;
-  const target = {
-    to: groupProfile?.groupID ?? userProfile?.userID,
-    conversationType: type,
-    needReadReceipt: shouldRequestReadReceipt(),
-  };
+  const target = targetOf(conversation);
   const pushed = (messageType: string, payload = {}) => ({
     offlinePushInfo: OfflinePushInfoManager.getInstance().create({
       conversation,

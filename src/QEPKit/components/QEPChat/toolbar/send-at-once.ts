@@ -1,0 +1,18 @@
+import { QEPStore, type ConversationModel } from "#chat-engine";
+
+import { returnToNewestMessages } from "../sending/send-messages.ts";
+
+/** Sends what a tool offers to the open chat. The message in the list shows what becomes of it. */
+export async function sendAtOnce(
+  send: (conversation: ConversationModel) => Promise<unknown> | undefined,
+  conversation = QEPStore.getInstance().getData("conversation", "currentConversation"),
+): Promise<void> {
+  if (!conversation) return;
+
+  returnToNewestMessages();
+  try {
+    await send(conversation);
+  } catch (error) {
+    console.warn("MessageInputToolbar: a message was not sent.", error);
+  }
+}
