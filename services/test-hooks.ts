@@ -25,6 +25,7 @@ export class TestHooks {
     ["forbid-talk", (body) => this.accounts.permissions.forbid(...pair(body))],
     ["refuse-login", (body) => this.refuseLogIn(body)],
     ["send-text", (body) => this.sendText(body)],
+    ["send-element", (body) => this.sendElement(body, body.element)],
     ["befriend", (body) => this.befriend(...pair(body))],
     ["create-group", (body) => this.createGroup(body)],
     ["disturb-media", (body) => this.disturbMedia(body)],
@@ -72,6 +73,12 @@ export class TestHooks {
   }
 
   private sendText(body: JsonRecord): void {
+    const element = { MsgType: ElementType.MSG_TEXT, MsgContent: { Text: text(body, "text") } };
+    this.sendElement(body, element);
+  }
+
+  /** As it travels: also what no client of ours would send. */
+  private sendElement(body: JsonRecord, element: unknown): void {
     const from = text(body, "from");
     const random = Math.floor(Math.random() * 2 ** 32);
     this.run(from, "openim.sendmsg", {
@@ -80,7 +87,8 @@ export class TestHooks {
       MsgSeq: ++this.sentCount,
       MsgRandom: random,
       MsgClientTime: Math.floor(Date.now() / 1000),
-      MsgBody: [{ MsgType: ElementType.MSG_TEXT, MsgContent: { Text: text(body, "text") } }],
+      MsgBody: [element],
+      CloudCustomData: body.cloudCustomData,
     });
   }
 

@@ -16,7 +16,7 @@ export function pagePolicy(host: string): string {
     "img-src 'self' data: blob: http: https:",
     `media-src 'self' blob: ${files}`,
     // Not every browser counts sockets of the same host as 'self'. On this machine they have a name of their own.
-    `connect-src 'self' ws://${host} wss://${host} ws://ws.localhost:* ${files}`,
+    `connect-src 'self' blob: ws://${host} wss://${host} ws://ws.localhost:* ${files}`,
     // The messaging socket lives in a worker that is made of a text.
     "worker-src 'self' blob:",
     "object-src 'none'",

@@ -1,0 +1,118 @@
+import type { Page } from "@playwright/test";
+
+import { expect, type Person, test } from "./fixtures.ts";
+
+test.beforeEach(async ({ anna, ben, service }) => {
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });
+});
+
+test("a picture is looked at on the whole screen, and the back key leads back to the chat", async ({
+  anna,
+  ben,
+}) => {
+  await openChat(anna, ben);
+  await openChat(ben, anna);
+  await pastePicture(anna.page);
+  await pastePicture(anna.page);
+  await anna.page.keyboard.press("Enter");
+
+  const pictures = messages(ben.page).getByRole("button", { name: "[图片]" });
+  await expect(pictures).toHaveCount(2);
+  await pictures.first().tap();
+  const viewer = ben.page.getByRole("dialog", { name: "图片" });
+  await expect(viewer).toContainText("1 / 2");
+  await ben.page.goBack();
+  await expect(viewer).toBeHidden();
+  await expect(pictures).toHaveCount(2);
+
+  await messages(anna.page).getByRole("button", { name: "[图片]" }).first().click();
+  const large = anna.page.getByRole("dialog", { name: "图片" });
+  await anna.page.keyboard.press("ArrowRight");
+  await expect(large).toContainText("2 / 2");
+  const download = anna.page.waitForEvent("download");
+  await large.getByRole("button", { name: "保存图片" }).click();
+  expect((await download).suggestedFilename()).toMatch(/\.png$/);
+  await anna.page.keyboard.press("Escape");
+  await expect(large).toBeHidden();
+});
+
+test("messages that nobody sends in earnest leave the chat as it is", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  const dialogs: string[] = [];
+  page.on("dialog", (dialog) => {
+    dialogs.push(dialog.message());
+    void dialog.dismiss();
+  });
+  await openChat(anna, ben);
+  const custom = (data: object) => ({
+    MsgType: "KOVCustomElem",
+    MsgContent: { Data: JSON.stringify(data), Desc: "", Ext: "" },
+  });
+  let nested: object = { MsgType: "KOVTextElem", MsgContent: { Text: "innermost" } };
+  for (let depth = 0; depth < 50; depth += 1) {
+    nested = relay([{ From_Account: "x", MsgBody: [nested] }]);
+  }
+  for (const element of [
+    custom({ businessID: "evaluation", score: 1e9, comment: "<img src=x onerror=alert(1)>" }),
+    custom({ businessID: "text_link", text: "Look", link: "javascript:alert(1)" }),
+    custom({ businessID: "order", title: {}, link: "javascript:alert(1)" }),
+    { MsgType: "KOVLocationElem", MsgContent: { Desc: "Somewhere" } },
+    { MsgType: "KOVImageElem", MsgContent: {} },
+    { MsgType: "KOVVideoFileElem", MsgContent: { VideoUrl: 5 } },
+    { MsgType: "KOVSoundElem", MsgContent: { Second: "x" } },
+    { MsgType: "KOVFileElem", MsgContent: { FileName: {} } },
+    relay(null),
+    nested,
+  ]) {
+    await service.post("/test/send-element", { from: ben.userID, to: anna.userID, element });
+  }
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "还在吗" });
+
+  await expect(messages(page)).toHaveCount(12);
+  await expect(messages(page).last()).toContainText("还在吗");
+  await expect(messages(page).getByRole("img", { name: "5 / 5" })).toBeVisible();
+  await page.getByText("Look").click();
+  await page.keyboard.type("在");
+  await page.keyboard.press("Enter");
+  await expect(messages(page).last()).toContainText("在");
+  expect(dialogs).toEqual([]);
+});
+
+function relay(list: unknown) {
+  return {
+    MsgType: "KOVRelayElem",
+    MsgContent: { Title: "Cards", AbstractList: ["…"], MsgList: list, JsonMsgKey: "" },
+  };
+}
+
+async function openChat(person: Person, other: Person): Promise<void> {
+  await person.page.getByText(other.nickname, { exact: true }).click();
+  await expect(messages(person.page).first()).toBeVisible();
+}
+
+/** As after a screenshot. */
+async function pastePicture(page: Page): Promise<void> {
+  await page.getByRole("textbox", { name: "请输入消息" }).evaluate(async (field) => {
+    const canvas = document.createElement("canvas");
+    canvas.width = 800;
+    canvas.height = 600;
+    const context = canvas.getContext("2d")!;
+    context.fillStyle = `hsl(${Math.random() * 360} 60% 60%)`;
+    context.fillRect(0, 0, 800, 600);
+    const content = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve));
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([content!], "picture.png", { type: "image/png" }));
+    field.dispatchEvent(
+      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+    );
+  });
+}
+
+function messages(page: Page) {
+  return page.getByRole("log").locator(".message-li");
+}
