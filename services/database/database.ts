@@ -153,6 +153,11 @@ export class Database {
     this.rollbackListeners.push(listener);
   }
 
+  /** Whether it still takes changes. */
+  get isOpen(): boolean {
+    return !this.isClosing;
+  }
+
   /** Calls back when the file is left complete and nobody here uses it any more. */
   onClosed(listener: () => void): void {
     this.closeListener = listener;

@@ -45,6 +45,10 @@ import { Friends } from "./friends/friends.ts";
 import { Profiles } from "./users/profiles.ts";
 import { OnlineStatus } from "./users/status.ts";
 import { TalkPermissions } from "./friends/talk-permissions.ts";
+import { GroupSearch } from "./search/group-search.ts";
+import { MessageSearch } from "./search/message-search.ts";
+import { SearchIndex } from "./search/search-index.ts";
+import { UserSearch } from "./search/user-search.ts";
 import { Positions } from "./positions.ts";
 import { Pushes } from "./pushes.ts";
 
@@ -94,6 +98,8 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     membership,
     groupNews,
   );
+
+  const searchIndex = new SearchIndex(database);
 
   const files = new StoredFiles(database);
   const uploads = new Uploads(files);
@@ -171,6 +177,9 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     blacklist,
     status,
     uploads,
+    new MessageSearch(database, positions, profiles, groups, conversations, searchIndex),
+    new UserSearch(database, searchIndex),
+    new GroupSearch(database, profiles, groups, searchIndex),
     new Configuration(),
   ]);
   return {

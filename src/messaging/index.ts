@@ -4,6 +4,7 @@ import { VERSION } from "./core/constants/internal-constants.ts";
 export { TYPES } from "./core/constants/public-types.ts";
 export { create, type CreateOptions } from "./create-client.ts";
 export { runInMiniApp } from "./core/mini-app/run-in-mini-app.ts";
+export { offerAllUtilities } from "./core/utils/all-utilities.ts";
 export { EVENT, SignalingEvent as QSignaling } from "./core/events/event-names.ts";
 export type { EventContents } from "./core/events/event-contents.ts";
 export type { ChatPlugin } from "./core/plugin-manager.ts";
@@ -20,6 +21,8 @@ export type { FriendApplication, FriendApplicationList } from "./friends/applica
 export type { FriendGroup } from "./friends/friend-groups.ts";
 export type { FriendProfile } from "./friends/friend-profile.ts";
 export { MessageEnhancer } from "./messages/message-enhancer.ts";
+export { CloudSearch } from "./search/index.ts";
+export type { FoundGroupProfile } from "./search/cloud-search.ts";
 export { Signaling } from "./signaling/index.ts";
 export { setServiceSites, type ServiceSettings } from "./core/packets/service-sites.ts";
 export { payloadOf } from "./payloads.ts";

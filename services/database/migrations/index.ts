@@ -12,6 +12,7 @@ import groupValues from "./0011-group-values.sql?raw";
 import streams from "./0012-streams.sql?raw";
 import endedFriendships from "./0013-ended-friendships.sql?raw";
 import usersInAnyCase from "./0014-users-in-any-case.sql?raw";
+import searchableTexts from "./0015-searchable-texts.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -29,4 +30,5 @@ export const migrations: readonly string[] = [
   streams,
   endedFriendships,
   usersInAnyCase,
+  searchableTexts,
 ];

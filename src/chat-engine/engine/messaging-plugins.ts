@@ -1,4 +1,5 @@
 import {
+  CloudSearch,
   Conversation,
   Friend,
   Group,
@@ -16,4 +17,5 @@ export const messagingPlugins: readonly ChatPlugin[] = [
   MessageEnhancer,
   RichMediaMessage,
   Signaling,
+  CloudSearch,
 ];

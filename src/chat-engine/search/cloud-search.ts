@@ -2,7 +2,7 @@ import {
   TYPES,
   type ChatMessage,
   type ChatResponse,
-  type GroupProfile,
+  type FoundGroupProfile,
   type UserProfile,
 } from "#messaging";
 
@@ -34,13 +34,6 @@ interface FoundConversation {
   readonly conversationID: string;
   readonly messageCount: number;
   readonly messageList: readonly ChatMessage[];
-}
-
-/** What the client offers once it can search. */
-export interface SearchOperations {
-  searchCloudMessages(options: SearchParams): Answer<FoundPage<FoundConversation>>;
-  searchCloudUsers(options: SearchParams): Answer<FoundPage<UserProfile>>;
-  searchCloudGroups(options: SearchParams): Answer<FoundPage<GroupProfile>>;
 }
 
 const SearchResultType = {
@@ -176,7 +169,7 @@ export class QEPSearch extends ClientAccess {
     }));
   }
 
-  private readonly showGroup = (group: GroupProfile): FoundGroup => {
+  private readonly showGroup = (group: FoundGroupProfile): FoundGroup => {
     const { groupID } = group;
     const joinedGroups = this.store.getData("group", "groupList");
     return {

@@ -1,4 +1,4 @@
-import type { GroupProfile, UserProfile } from "#messaging";
+import type { FoundGroupProfile, GroupProfile, UserProfile } from "#messaging";
 
 import type { ConversationModel } from "../models/conversation-model.ts";
 import type { GroupModel } from "../models/group-model.ts";
@@ -55,7 +55,7 @@ export interface FoundUser {
 }
 
 export interface FoundGroup {
-  readonly groupInfo: GroupModel | GroupProfile;
+  readonly groupInfo: GroupModel | GroupProfile | FoundGroupProfile;
   readonly conversation?: ConversationModel;
 }
 

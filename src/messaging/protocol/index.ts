@@ -23,6 +23,7 @@ export * from "./remind-types.ts";
 export * from "./search.ts";
 export * from "./sending.ts";
 export * from "./shared-values.ts";
+export * from "./signals.ts";
 export * from "./streams.ts";
 export * from "./translation.ts";
 export * from "./uploads.ts";

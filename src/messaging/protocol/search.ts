@@ -34,7 +34,7 @@ export interface SearchMessagesAnswer extends SearchAnswer {
 
 interface KeywordSearch {
   Count: number;
-  Keywords: string[];
+  Keywords?: string[];
   /** 0 any, 1 all. */
   KeywordMatchType?: 0 | 1;
   Cursor?: string;

@@ -3,6 +3,7 @@ import { parseRecord, readNumber, readText } from "#common";
 import { TYPES } from "../core/constants/public-types.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import type { CustomContent } from "../payloads.ts";
+import { isSignal } from "../protocol/index.ts";
 
 export const SignalingActionType = {
   INVITE: 1,
@@ -31,18 +32,12 @@ export interface SignalingData {
 /** A signal of another client, which may have left out its text. */
 export type ReceivedSignal = Omit<SignalingData, "data"> & { readonly data?: string };
 
-const SIGNAL_MARK = '"type":"qsignaling"';
-
 export function filterSignalingMessages(messages: readonly ChatMessage[]): ChatMessage[] {
-  return messages.filter(isSignal);
-}
-
-function isSignal({ type, payload, cloudCustomData }: ChatMessage): boolean {
-  if (type !== TYPES.MSG_CUSTOM) return false;
-  if (cloudCustomData?.includes(SIGNAL_MARK)) return true;
-
-  const data = readText((payload as Partial<CustomContent>).data);
-  return data.includes("inviteID") && data.includes("actionType");
+  return messages.filter(
+    ({ type, payload, cloudCustomData }) =>
+      type === TYPES.MSG_CUSTOM &&
+      isSignal(readText((payload as Partial<CustomContent>).data), cloudCustomData),
+  );
 }
 
 /** Nothing when the message holds no record. What is missing in it counts as empty. */

@@ -47,6 +47,9 @@ function addressRequest(servcmd: string, data: object): { servcmd: string; data:
     : { servcmd, data };
 }
 
+/** What one can search through in a community is the same as elsewhere. */
 function toCommunityCommand(servcmd: string): string {
-  return servcmd.includes("openim") ? servcmd : `${COMMUNITY_SERVICE}.${servcmd.split(".")[1]}`;
+  return servcmd.includes("openim") || servcmd.endsWith("_search.query")
+    ? servcmd
+    : `${COMMUNITY_SERVICE}.${servcmd.split(".")[1]}`;
 }

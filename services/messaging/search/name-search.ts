@@ -1,0 +1,58 @@
+import { ErrorCode } from "#messaging/protocol";
+import { Refusal } from "../refusal.ts";
+import {
+  isFlag,
+  isListOf,
+  isOptional,
+  isShortText,
+  isText,
+  isWholeNumber,
+} from "../request-checks.ts";
+import { conditionForAll, EVERYWHERE } from "./word-pieces.ts";
+
+const MAX_KEYWORDS = 5;
+const MAX_PAGE_SIZE = 100;
+
+/** Whoever gets more has to say more precisely whom or what they mean. */
+export const MAX_FOUND = 1000;
+
+/** What searches for people, groups and members have in common. */
+export const KEYWORD_FIELDS = {
+  Count: isWholeNumber,
+  Keywords: isOptional(isListOf(isShortText, MAX_KEYWORDS)),
+  KeywordMatchType: isOptional(isFlag),
+  Cursor: isOptional(isText),
+};
+
+interface KeywordRequest {
+  readonly Count: number;
+  readonly Keywords?: readonly string[];
+  readonly KeywordMatchType?: 0 | 1;
+  readonly Cursor?: string;
+}
+
+/** Refuses to list everybody. Answers nothing when no name can hold the keywords. */
+export function nameCondition(request: KeywordRequest): string | undefined {
+  return conditionForAll(EVERYWHERE, keywordsOf(request), request.KeywordMatchType === 1);
+}
+
+export function keywordsOf({ Keywords: keywords = [] }: KeywordRequest): readonly string[] {
+  if (keywords.length === 0) throw new Refusal(ErrorCode.SEARCH_BAD_PARAMETERS);
+  return keywords;
+}
+
+export function pageSizeOf({ Count: count }: KeywordRequest): number {
+  return Math.min(Math.max(count, 1), MAX_PAGE_SIZE);
+}
+
+/** What was found comes in the order of its number, by which the next page is asked for. */
+export function cutPage<Found extends { readonly id: number }>(
+  found: readonly Found[],
+  request: KeywordRequest,
+): { page: Found[]; TotalCount: number; Cursor: string } {
+  const after = Number(request.Cursor || 0);
+  const rest = found.filter(({ id }) => id > after);
+  const page = rest.slice(0, pageSizeOf(request));
+  const hasMore = rest.length > page.length;
+  return { page, TotalCount: found.length, Cursor: hasMore ? String(page.at(-1)!.id) : "" };
+}

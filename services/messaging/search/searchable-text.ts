@@ -1,0 +1,49 @@
+import { isRecord, readText } from "#common";
+import { ElementType, isSignal, type MessageElement } from "#messaging/protocol";
+
+/** What people read of a message of each kind that can be searched for. */
+const TEXT_FIELDS = new Map<string, readonly string[]>([
+  [ElementType.MSG_TEXT, ["Text"]],
+  [ElementType.MSG_IMAGE, []],
+  [ElementType.MSG_AUDIO, []],
+  [ElementType.MSG_FILE, ["FileName"]],
+  [ElementType.MSG_VIDEO, []],
+  [ElementType.MSG_LOCATION, ["Desc"]],
+  [ElementType.MSG_CUSTOM, ["Desc"]],
+  [ElementType.MSG_MERGER, ["Title", "AbstractList"]],
+]);
+
+export const SEARCHABLE_TYPES: readonly string[] = [...TEXT_FIELDS.keys()];
+
+export interface SearchableText {
+  readonly types: readonly string[];
+  readonly text: string;
+}
+
+/** Nothing for what nobody looks for, such as the steps of a call. */
+export function searchableTextOf(body: string, cloudData: string): SearchableText | undefined {
+  const elements: unknown = JSON.parse(body);
+  // A group tip is a single record.
+  if (!Array.isArray(elements)) return undefined;
+
+  const known = (elements as MessageElement[]).filter(({ MsgType }) => TEXT_FIELDS.has(MsgType));
+  if (known.length === 0 || known.some((element) => isStepOfCall(element, cloudData))) {
+    return undefined;
+  }
+  return {
+    types: known.map(({ MsgType }) => MsgType),
+    text: known.map(textOf).join("\n"),
+  };
+}
+
+function isStepOfCall({ MsgType, MsgContent }: MessageElement, cloudData: string): boolean {
+  const data = isRecord(MsgContent) ? readText(MsgContent.Data) : "";
+  return MsgType === ElementType.MSG_CUSTOM && isSignal(data, cloudData);
+}
+
+function textOf({ MsgType, MsgContent }: MessageElement): string {
+  if (!isRecord(MsgContent)) return "";
+
+  const values = TEXT_FIELDS.get(MsgType)!.flatMap((field) => MsgContent[field]);
+  return values.map(readText).join("\n");
+}

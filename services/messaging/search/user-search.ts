@@ -1,0 +1,69 @@
+import {
+  Gender,
+  ProfileTag,
+  type CommandRequest,
+  type SearchUsersAnswer,
+} from "#messaging/protocol";
+import type { Database, Statement } from "../../database/database.ts";
+import { command, type Topic } from "../commands.ts";
+import { isOneOf, isOptional, isWholeNumber } from "../request-checks.ts";
+import { cutPage, KEYWORD_FIELDS, MAX_FOUND, nameCondition } from "./name-search.ts";
+import type { SearchIndex } from "./search-index.ts";
+
+const FIELDS = {
+  ...KEYWORD_FIELDS,
+  UserBirthStart: isOptional(isWholeNumber),
+  UserBirthEnd: isOptional(isWholeNumber),
+  Gender: isOptional(isOneOf<string>(Gender.GENDER_FEMALE, Gender.GENDER_MALE)),
+};
+type Request = Pick<CommandRequest<"user_search.query">, keyof typeof FIELDS>;
+
+/** Finds people by name or user ID. */
+export class UserSearch implements Topic {
+  readonly commands = [
+    command("user_search.query", FIELDS, (request) => {
+      this.index.catchUp();
+      return this.search(request);
+    }),
+  ];
+
+  private readonly readFound: Statement<{ id: number; userId: string }>;
+  private readonly readProfile: Statement<{ Tag: string; StrValue: string }>;
+
+  constructor(
+    database: Database,
+    private readonly index: SearchIndex,
+  ) {
+    const field = (tag: string) =>
+      `(SELECT value FROM profile_fields f WHERE f.user_id = u.user_id AND tag = '${tag}')`;
+    // Of a cancelled account only the name is left, for old chats.
+    this.readFound = database.prepare(
+      `SELECT u.tiny_id AS id, u.user_id AS userId FROM user_words w JOIN users u ON u.tiny_id = w.rowid
+       WHERE user_words MATCH ?1
+         AND NOT EXISTS (SELECT 1 FROM accounts a WHERE a.user_id = u.user_id AND a.password_hash IS NULL)
+         AND (?2 IS NULL OR ${field(ProfileTag.GENDER)} = ?2)
+         AND (?3 IS NULL OR ${field(ProfileTag.BIRTHDAY)} >= ?3)
+         AND (?4 IS NULL OR ${field(ProfileTag.BIRTHDAY)} <= ?4)
+       ORDER BY w.rowid LIMIT ${MAX_FOUND}`,
+    );
+    this.readProfile = database.prepare(
+      "SELECT tag AS Tag, CAST(value AS TEXT) AS StrValue FROM profile_fields WHERE user_id = ?",
+    );
+  }
+
+  private search(request: Request): SearchUsersAnswer {
+    const condition = nameCondition(request);
+    const { Gender: gender = null, UserBirthStart = null, UserBirthEnd = null } = request;
+    const found = condition
+      ? this.readFound.all(condition, gender, UserBirthStart, UserBirthEnd)
+      : [];
+    const { page, ...position } = cutPage(found, request);
+    return {
+      ...position,
+      Users: page.map(({ userId }) => ({
+        UserID: userId,
+        ProfileItems: this.readProfile.all(userId),
+      })),
+    };
+  }
+}

@@ -1,0 +1,112 @@
+import type { ValidateConfig } from "../core/api/api-registry.ts";
+import type { PluginCore } from "../core/plugin-services.ts";
+import { ANY_TEXT } from "../messages/parameter-rules.ts";
+import { ElementType, Gender, GroupType } from "../protocol/index.ts";
+
+const MAX_LISTED = 5;
+const MAX_PAGE_SIZE = 100;
+
+const SEARCHED_TYPES: readonly unknown[] = [
+  ElementType.MSG_TEXT,
+  ElementType.MSG_IMAGE,
+  ElementType.MSG_AUDIO,
+  ElementType.MSG_FILE,
+  ElementType.MSG_VIDEO,
+  ElementType.MSG_LOCATION,
+  ElementType.MSG_CUSTOM,
+  ElementType.MSG_MERGER,
+];
+const SEARCHED_GROUP_TYPES: readonly unknown[] = [
+  GroupType.GRP_PUBLIC,
+  GroupType.GRP_COMMUNITY,
+  GroupType.GRP_WORK,
+  GroupType.GRP_MEETING,
+];
+
+const list = (customValidator?: (values: readonly unknown[]) => unknown) => ({
+  required: false,
+  rules: ["array"],
+  customValidator,
+});
+const shortList = (name: string) =>
+  list((values) => values.length <= MAX_LISTED || `${name} should be an array and length <= 5`);
+const listOf = (known: readonly unknown[], text: string) =>
+  list((values) => values.every((value) => known.includes(value)) || text);
+const text = (customValidator: (value: string) => unknown) => ({ ...ANY_TEXT, customValidator });
+const number = (customValidator: (value: number) => unknown) => ({
+  required: false,
+  rules: ["number"],
+  customValidator,
+});
+const positive = (name: string) =>
+  number((value) => value >= 0 || `${name} should be a number >= 0';`);
+
+const KEYWORDS = {
+  keywordList: shortList("keywordList"),
+  keywordListMatchType: text(
+    (type) => ["", "or", "and"].includes(type) || "keywordListMatchType should be OR or AND",
+  ),
+  cursor: ANY_TEXT,
+};
+const PAGED_KEYWORDS = {
+  ...KEYWORDS,
+  count: number(
+    (count) => (count >= 1 && count <= MAX_PAGE_SIZE) || "count must be a number between 1 and 100",
+  ),
+};
+const GROUP_KEYWORDS = {
+  ...PAGED_KEYWORDS,
+  groupTypeList: listOf(SEARCHED_GROUP_TYPES, "groupTypeList should be supported group type"),
+};
+
+const SEARCH_RULES: ValidateConfig = {
+  auth: {
+    searchCloudMessages: true,
+    searchCloudUsers: true,
+    searchCloudGroupMembers: true,
+    searchCloudGroups: true,
+  },
+  params: {
+    searchCloudMessages: {
+      ...KEYWORDS,
+      senderUserIDList: shortList("senderUserIDList"),
+      messageTypeList: listOf(SEARCHED_TYPES, "messageTypeList should be supported message type"),
+      conversationID: text(
+        (conversationID) =>
+          /^(C2C|GROUP|@KOV#SYSTEM$)/.test(conversationID) || "conversationID is invalid",
+      ),
+      timePosition: positive("timePosition"),
+      timePeriod: positive("timePeriod"),
+    },
+    searchCloudUsers: {
+      ...PAGED_KEYWORDS,
+      miniBirthday: positive("miniBirthday"),
+      maxBirthday: positive("maxBirthday"),
+      gender: text(
+        (gender) =>
+          [Gender.GENDER_FEMALE, Gender.GENDER_MALE].some((known) => known === gender) ||
+          "gender is invalid",
+      ),
+    },
+    searchCloudGroupMembers: { ...GROUP_KEYWORDS, groupIDList: list() },
+    searchCloudGroups: GROUP_KEYWORDS,
+  },
+};
+
+/** Searches at the service: messages, people, groups and their members. */
+export const CloudSearch = {
+  name: "CloudSearch",
+
+  install(core: PluginCore): void {
+    core.helper.registerLateApi({
+      apiNames: [
+        "searchCloudMessages",
+        "searchCloudUsers",
+        "searchCloudGroupMembers",
+        "searchCloudGroups",
+      ],
+      load: async () => new (await import("./cloud-search.ts")).CloudSearchApi(core),
+    });
+    core.helper.registerValidateConfig(SEARCH_RULES);
+  },
+};
