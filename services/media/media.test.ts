@@ -1,0 +1,239 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { randomBytes, randomInt } from "node:crypto";
+import { TestService } from "../test-service.ts";
+import { writeLostPicture, writeMissing } from "./forwarding/rtcp.ts";
+import {
+  createAbility,
+  KEY_FRAME_START,
+  PICTURE_PART,
+  PICTURE_PAYLOAD,
+  REPAIR_PAYLOAD,
+  SOUND_PAYLOAD,
+  TestMediaClient,
+  writeCheck,
+} from "./test-media-client.ts";
+
+const SSRCS = {
+  audioSsrc: 100,
+  bigVideoSsrc: 200,
+  bigVideoRtxSsrc: 201,
+  auxVideoSsrc: 300,
+  auxVideoRtxSsrc: 301,
+};
+const PICTURE_FLAG = 1;
+const SOUND_FLAG = 8;
+
+let service: TestService;
+let people = 0;
+
+beforeAll(async () => {
+  service = await TestService.start();
+});
+afterAll(() => service.stop());
+
+async function createUser() {
+  const { userID, userSig } = await service.register(`person-${++people}`);
+  return { userID, userSig };
+}
+
+async function enter(room: string, user?: { userID: string; userSig: string }) {
+  const client = await TestMediaClient.connect(service.port, user ?? (await createUser()));
+  const answer = await client.join(room);
+  return { client, answer };
+}
+
+/** Somebody who sends sound and pictures, and somebody who gets them. */
+async function meet(room: string) {
+  const user = await createUser();
+  const { client: speaker } = await enter(room, user);
+  await speaker.publish();
+  const { client: listener } = await enter(room);
+  await listener.subscribe(speaker.tinyId, SSRCS);
+  return { user, speaker, listener };
+}
+
+function sendPicture(client: TestMediaClient, sequence: number, first: number, ssrc = 20) {
+  client.sendPacket({
+    ssrc,
+    payloadType: PICTURE_PAYLOAD,
+    sequence,
+    timestamp: sequence * 6000,
+    payload: Buffer.from([first, sequence & 0xff]),
+  });
+}
+
+async function until(condition: () => boolean): Promise<void> {
+  await expect.poll(condition, { timeout: 5000, interval: 10 }).toBe(true);
+}
+
+it("hands sound and pictures on under the receiver's numbers, pictures from a key frame on", async () => {
+  const { user, speaker, listener } = await meet("plain");
+  speaker.sendPacket({
+    ssrc: 10,
+    payloadType: SOUND_PAYLOAD,
+    sequence: 65_535,
+    timestamp: 1,
+    payload: Buffer.from("hello"),
+  });
+  sendPicture(speaker, 1, PICTURE_PART);
+  await listener.publisher(user.userID, SOUND_FLAG + PICTURE_FLAG);
+  sendPicture(speaker, 2, KEY_FRAME_START);
+  sendPicture(speaker, 3, PICTURE_PART);
+
+  await until(() => listener.packets.length >= 3);
+  expect(listener.packets.map(({ ssrc, payload }) => [ssrc, payload.toString("latin1")])).toEqual([
+    [100, "hello"],
+    [200, "\x67\x02"],
+    [200, "\x41\x03"],
+  ]);
+  speaker.close();
+  listener.close();
+});
+
+it("lets a picture go on without a jump after its publisher's connection was built anew", async () => {
+  const { speaker, listener } = await meet("rebuilt");
+  sendPicture(speaker, 500, KEY_FRAME_START);
+  await until(() => listener.packets.length === 1);
+
+  const answer = await speaker.ask<{ ability: never }>("rebuild_pc", {
+    ability: await createAbility(),
+  });
+  await speaker.openConnection(answer.data.ability);
+  await speaker.publish({ audio: true, bigVideo: true }, 1000);
+  sendPicture(speaker, 9, PICTURE_PART, 1010);
+  sendPicture(speaker, 10, KEY_FRAME_START, 1010);
+  sendPicture(speaker, 11, PICTURE_PART, 1010);
+
+  await until(() => listener.packets.length === 3);
+  expect(listener.packets.map(({ ssrc, sequence }) => [ssrc, sequence])).toEqual([
+    [200, 500],
+    [200, 501],
+    [200, 502],
+  ]);
+  expect(listener.packets[1].timestamp).toBeGreaterThan(listener.packets[0].timestamp);
+  speaker.close();
+  listener.close();
+});
+
+it("sends lost packets again, asks for those that it misses itself, and passes on the wish for a key frame", async () => {
+  const { speaker, listener } = await meet("repairs");
+  const asked: string[] = [];
+  speaker.onControl = (packets) => void asked.push(packets.toString("hex"));
+  sendPicture(speaker, 1, KEY_FRAME_START);
+  sendPicture(speaker, 4, PICTURE_PART);
+  await until(() => listener.packets.length === 2);
+  const missing = writeMissing(20, [2, 3]).toString("hex");
+  await until(() => asked.some((packets) => packets.includes(missing)));
+
+  // A repair begins with the number of the packet that it stands for.
+  speaker.sendPacket({
+    ssrc: 21,
+    payloadType: REPAIR_PAYLOAD,
+    sequence: 1,
+    timestamp: 12_000,
+    payload: Buffer.from([0, 2, PICTURE_PART, 2]),
+  });
+  await until(() => listener.packets.length === 3);
+  expect(listener.packets[2]).toMatchObject({ ssrc: 200, sequence: 2 });
+
+  listener.sendControl(writeMissing(200, [4]));
+  await until(() => listener.packets.length === 4);
+  expect(listener.packets[3]).toMatchObject({ ssrc: 201, payloadType: REPAIR_PAYLOAD });
+  expect([...listener.packets[3].payload]).toEqual([0, 4, PICTURE_PART, 4]);
+
+  asked.length = 0;
+  listener.sendControl(writeLostPicture(200));
+  const wanted = writeLostPicture(20).toString("hex");
+  let sequence = 5;
+  await until(() => {
+    sendPicture(speaker, sequence++, PICTURE_PART);
+    return asked.some((packets) => packets.includes(wanted));
+  });
+  speaker.close();
+  listener.close();
+});
+
+it("lets nobody in without a valid signature, and answers nothing before", async () => {
+  const [anna, ben] = [await createUser(), await createUser()];
+  const client = await TestMediaClient.connect(service.port, { ...anna, userSig: ben.userSig });
+  const ability = await createAbility();
+  await expect(client.ask("get_user_list")).resolves.toMatchObject({ cmd: 4137, code: 70101 });
+  await expect(client.askToJoin("closed", ability)).resolves.toMatchObject({ code: 70100 });
+  await expect(client.askToJoin("closed", ability, "")).resolves.toMatchObject({ code: 70100 });
+  await expect(
+    client.ask("reconnect", { roomId: "closed", useStringRoomId: true }),
+  ).resolves.toMatchObject({ cmd: 514, code: 70100 });
+  client.close();
+});
+
+it("keeps a member whose socket is lost, and knows it again on the next one", async () => {
+  const { user, speaker, listener } = await meet("lost");
+  speaker.socket.terminate();
+  const next = await TestMediaClient.connect(service.port, user);
+  await expect(
+    next.ask("reconnect", { roomId: "lost", useStringRoomId: true }),
+  ).resolves.toMatchObject({ code: 0 });
+
+  sendPicture(speaker, 1, KEY_FRAME_START);
+  await until(() => listener.packets.length === 1);
+  expect(listener.pushes.map(({ cmd }) => cmd)).not.toContain(4135);
+
+  next.close();
+  await expect(listener.push(4135)).resolves.toMatchObject({
+    srcTinyId: speaker.tinyId,
+    reason: 0,
+  });
+  listener.close();
+});
+
+it("moves a user who joins elsewhere, and doesn't mind when the old socket closes late", async () => {
+  const { user, speaker, listener } = await meet("moved");
+  const { client: next } = await enter("moved", user);
+  await expect(speaker.push(9)).resolves.toEqual({ reason: "kick" });
+  speaker.close();
+  await next.publish();
+  sendPicture(next, 1, KEY_FRAME_START);
+
+  await until(() => listener.packets.length === 1);
+  expect(listener.pushes.map(({ cmd }) => cmd)).not.toContain(4135);
+  next.close();
+  listener.close();
+});
+
+it("takes no harm from broken frames, random datagrams and foreign SSRCs", async () => {
+  const { speaker, listener } = await meet("attacked");
+  const { client: stranger, answer } = await enter("elsewhere");
+
+  // The same numbers on another connection are other sources.
+  await stranger.publish();
+  sendPicture(stranger, 1, KEY_FRAME_START);
+  await expect(stranger.subscribe(speaker.tinyId, SSRCS)).resolves.toMatchObject({ code: 70110 });
+  for (const frame of ["", "[]", "{", "null", '{"seq":1}', '{"cmd":"publish/v2","seq":2}']) {
+    stranger.socket.send(frame);
+  }
+  stranger.socket.send(randomBytes(1000));
+  await expect(stranger.ask("constructor")).resolves.toMatchObject({ cmd: 8220, code: 70114 });
+
+  const { ice } = answer.ability!;
+  for (let count = 0; count < 3000; count += 1) {
+    const datagram = randomBytes(randomInt(1, 200));
+    // Each kind in turn: checks, handshakes, media and control packets.
+    datagram[0] = [0, 22, 21, 128, 144][count % 5];
+    stranger.send(datagram);
+    if (count % 100 === 0) {
+      const check = writeCheck(ice.ufrag, "wrong password");
+      check[randomInt(check.length)] ^= 1;
+      stranger.send(check);
+      await new Promise((resolve) => setTimeout(resolve));
+    }
+  }
+
+  sendPicture(speaker, 1, KEY_FRAME_START);
+  await until(() => listener.packets.length === 1);
+  // Whoever sent all that is still there, too.
+  stranger.packets.length = 0;
+  await stranger.subscribe(stranger.tinyId, SSRCS);
+  sendPicture(stranger, 2, KEY_FRAME_START);
+  await until(() => stranger.packets.length === 1);
+  for (const client of [speaker, listener, stranger]) client.close();
+});
