@@ -82,9 +82,11 @@ export class CurrentGroup extends ClientAccess {
   takeTip(message: ChatMessage): void {
     if (message.conversationID !== `${TYPES.CONV_GROUP}${this.groupID}`) return;
 
-    const { operationType, userIDList = [] } = payloadOf(message, TYPES.MSG_GRP_TIP) ?? {};
+    const tip = payloadOf(message, TYPES.MSG_GRP_TIP);
+    const { operationType, userIDList = [], newGroupProfile } = tip ?? {};
     if (operationType === undefined) return;
 
+    if (newGroupProfile?.ownerID) void this.changeOwner(newGroupProfile.ownerID);
     if (operationType === GRP_TIP_MBR_JOIN) {
       void this.addMemberList(userIDList);
     } else if (operationType === GRP_TIP_MBR_QUIT || operationType === GRP_TIP_MBR_KICKED_OUT) {
@@ -161,6 +163,14 @@ export class CurrentGroup extends ClientAccess {
       console.warn(`The counters of the group ${groupID} could not be loaded.`, error);
       return {};
     }
+  }
+
+  /** Both the old and the new one have another role now. */
+  private async changeOwner(newOwnerID: string): Promise<void> {
+    const owners = this.store
+      .getData("group", "currentGroupMemberList")
+      .filter(({ role }) => role === TYPES.GRP_MBR_ROLE_OWNER);
+    await this.updateGroupMember([...owners.map(({ userID }) => userID), newOwnerID]);
   }
 
   private async updateGroupMember(userIDs: readonly string[]): Promise<void> {
