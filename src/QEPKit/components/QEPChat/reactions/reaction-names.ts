@@ -5,17 +5,25 @@ import { translate } from "../../../shared/translate.ts";
 const MOST_NAMES = 3;
 const LONGEST_NAME = 10;
 
-/** Who has given a reaction: the first three by name, and how many there are when there are more. */
+interface ReactionNames {
+  readonly names: string;
+  /** How many they are, when there are more than names. */
+  readonly total: string;
+}
+
+/** Who has given a reaction: the first three by name. */
 export function reactionNames({
   partialUserList,
   totalUserCount,
-}: Pick<MessageReaction, "partialUserList" | "totalUserCount">): string {
+}: Pick<MessageReaction, "partialUserList" | "totalUserCount">): ReactionNames {
   const names = partialUserList
     .slice(0, MOST_NAMES)
     .map(({ nick, userID }) => shorten(nick || userID))
     .join(",");
-  if (totalUserCount <= MOST_NAMES) return names;
-  return `${names}...${translate("QEPChat.等")} ${totalUserCount} ${translate("QEPChat.人")}`;
+  if (totalUserCount <= MOST_NAMES) return { names, total: "" };
+
+  const total = `...${translate("QEPChat.等")} ${totalUserCount} ${translate("QEPChat.人")}`;
+  return { names, total };
 }
 
 function shorten(name: string): string {

@@ -22,7 +22,8 @@ test.each([
   [["Ann", "Ben", "Cy"], 3, "Ann,Ben,Cy"],
 ])("%j are called %s", (nicks, totalUserCount, text) => {
   const partialUserList = nicks.map((nick, index) => ({ nick, userID: `id${index}`, avatar: "" }));
-  expect(reactionNames({ partialUserList, totalUserCount })).toBe(text);
+  const { names, total } = reactionNames({ partialUserList, totalUserCount });
+  expect(names + total).toBe(text);
 });
 
 test("a reaction that the user has given is taken back, however many others there are", async () => {
