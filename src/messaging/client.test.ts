@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 
+import { ChatCore } from "./core/client-hub.ts";
 import { type ChatInstance, Conversation, create, EVENT, TYPES } from "./index.ts";
 import { KickType } from "./protocol/index.ts";
 import { ScriptedServer } from "./testing/index.ts";
@@ -27,7 +28,10 @@ beforeEach(async () => {
   await vi.waitFor(() => expect(heard).toEqual(["ready"]));
   heard.length = 0;
 });
-afterEach(() => client.destroy());
+afterEach(async () => {
+  await client.destroy();
+  ChatCore.notificationCenter.rest();
+});
 
 function textFrom(userID: string, text: string, index: number) {
   const seconds = 1_700_000_000 + index;

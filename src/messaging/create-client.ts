@@ -7,7 +7,8 @@ import { ChatCore } from "./core/client-hub.ts";
 import { ChatChannel } from "./core/connection/channel.ts";
 import { VERSION } from "./core/constants/internal-constants.ts";
 import { EVENT, InnerEvent } from "./core/events/event-names.ts";
-import { type ChatPlugin, PluginManager } from "./core/plugin-manager.ts";
+import { builtInPlugins, liteChatInstanceMap } from "./core/created-clients.ts";
+import { PluginManager } from "./core/plugin-manager.ts";
 import { BusinessCommandTransfer } from "./core/business-commands/business-commands.ts";
 import { ConfigCenter } from "./core/cloud-configuration/config-center.ts";
 import { ErrorMessage } from "./core/error-text-download/error-text-download.ts";
@@ -52,7 +53,7 @@ interface ClientManagers {
   _pluginManager?: PluginManager;
 }
 
-const builtInPlugins: readonly ChatPlugin[] = [
+builtInPlugins.push(
   ErrorMessage,
   ConfigCenter,
   UnreadMessageSynchronizer,
@@ -60,13 +61,14 @@ const builtInPlugins: readonly ChatPlugin[] = [
   BusinessCommandTransfer,
   HistoryMessage,
   DataReport,
-];
+);
 
-const liteChatInstanceMap = new Map<number, ChatInstance>();
 /** From the call of `destroy` until the client has ended: on a bad network the logout takes its time. */
 let isEnding = false;
 
 ChatCore.ssoLog = new SSOLogModule();
+ChatCore.init = startCore;
+ChatCore.destroy = endCore;
 
 /** The client of an application: made at the first call, the same at every later one. Null without a valid ID. */
 export function create(options: CreateOptions): ChatInstance | null {
@@ -95,7 +97,7 @@ export function create(options: CreateOptions): ChatInstance | null {
 function createClient(options: CreateOptions, sdkAppId: number): ChatInstance {
   const instanceId = createInstanceId();
   const fileAddress = options.proxyServer ? "" : getServiceSettings().fileAddress;
-  startCore({
+  ChatCore.init({
     sdkAppId,
     instanceId,
     testEnv: options.testEnv ?? false,
@@ -155,12 +157,18 @@ function adoptClient(client: ChatInstance & ClientManagers): ChatInstance {
   return client;
 }
 
-/** The channel connects at once, before anybody logs in. */
-function startCore(instance: Parameters<typeof ChatCore.store.set<"instance">>[1]): void {
+function startCore(instance: Parameters<ChatCore["init"]>[0]): void {
   ChatCore.store.set("instance", instance);
   ChatCore.ssoLog.init();
   ChatCore.channel = new ChatChannel();
   ChatCore.channel.init();
+}
+
+function endCore(): void {
+  ChatCore.channel.dispose();
+  ChatCore.store.clear();
+  // No module takes back its tasks by itself.
+  ChatCore.taskScheduler.dispose();
 }
 
 async function destroy(): Promise<void> {
@@ -186,12 +194,10 @@ function endClient(): void {
   liteChatInstanceMap.clear();
   PluginManager.getInstance().clear();
   WorkflowManager.getInstance().destroy();
-  ChatCore.channel.dispose();
-  store.clear();
-  // All modules and plug-ins let go here: none of them takes back its tasks and listeners by itself.
-  ChatCore.taskScheduler.dispose();
-  notificationCenter.rest();
-  ChatCore.ssoLog = new SSOLogModule();
+  ChatCore.ssoLog.reset();
+  ChatCore.destroy();
+  // All modules and plug-ins let go here: none of them takes back its listeners by itself.
+  notificationCenter.forgetClient();
 }
 
 function createInstanceId(): string {

@@ -208,7 +208,8 @@ export class ConversationDataHandler {
     const { notificationCenter, conversation, ssoLog } = this.core;
     const name = EVENT.CONVERSATION_LIST_UPDATED;
     if (notificationCenter.getOuterEventEmitter().has(name)) {
-      const readList = () => this.getLocalConversationList();
+      let list: ChatConversation[] | undefined;
+      const readList = () => (list ??= this.getLocalConversationList());
       notificationCenter.emitOuterEvent(name, {
         name,
         /** Made when it is read: nobody needs the whole list for each message. */

@@ -1,11 +1,10 @@
 import { TYPES } from "../core/constants/public-types.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
-import { EVENT, InnerEventSubType } from "../core/events/event-names.ts";
+import { EVENT } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { toRemindType, toRemindTypeNumber } from "../core/shared/remind-types.ts";
 import type { DoNotDisturb } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
-import { listen } from "./subscriptions.ts";
 
 interface QuietTimeOptions {
   readonly messageRemindType?: string;
@@ -38,18 +37,6 @@ const TYPES_FOR_EVERYTHING: readonly string[] = [
 /** The time in which the user does not want to be disturbed by anybody. Only the service keeps it. */
 export class ReceiveMessageOptions {
   constructor(private readonly core: PluginCore) {}
-
-  init(): void {
-    const { helper } = this.core;
-    helper.registerApi({ apiName: "setAllReceiveMessageOpt", context: this });
-    helper.registerApi({ apiName: "getAllReceiveMessageOpt", context: this });
-    listen(this.core, {
-      pushes: {
-        [InnerEventSubType.ALL_RECEIVE_MESSAGE_OPTION]: (item: DoNotDisturb) =>
-          this.handleChangeElsewhere(item),
-      },
-    });
-  }
 
   async setAllReceiveMessageOpt({
     messageRemindType = TYPES.MSG_REMIND_ACPT_NOT_NOTE,
@@ -96,7 +83,7 @@ export class ReceiveMessageOptions {
     }
   }
 
-  private handleChangeElsewhere(item: DoNotDisturb): void {
+  handleChangeElsewhere(item: DoNotDisturb): void {
     const name = EVENT.ALL_RECEIVE_MESSAGE_OPT_UPDATED;
     this.core.notificationCenter.emitOuterEvent(name, { name, data: readSetting(item) });
   }

@@ -34,6 +34,9 @@ export const ChatCore = {
 } as ChatCore;
 
 export interface ChatCore {
+  /** Starts for a client: it connects at once, before anybody logs in. */
+  init: (instance: NonNullable<ReturnType<typeof store.get<"instance">>>) => void;
+  destroy: () => void;
   readonly notificationCenter: NotificationCenter;
   readonly store: CoreStore;
   readonly appStore: AppStore;

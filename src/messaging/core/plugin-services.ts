@@ -1,3 +1,4 @@
+import { ConvModifyPushType, IS_TOPIC_MESSAGE } from "../protocol/index.ts";
 import {
   ApiManager,
   registerApi,
@@ -5,11 +6,13 @@ import {
   registerInterceptor,
   registerValidateConfig,
   requireAuth,
+  validateAndExecute,
 } from "./api/api-registry.ts";
 import { registerLateApi } from "./api/late-operations.ts";
 import { NEED_LOG_API } from "./api/logged-operations.ts";
 import { validateParameters } from "./api/parameter-rules.ts";
 import { ChatCore } from "./client-hub.ts";
+import { builtInPlugins, liteChatInstanceMap } from "./created-clients.ts";
 import {
   PUSH,
   QUALITY_METRICS,
@@ -103,7 +106,9 @@ export function createPluginCore() {
     apiMap: ApiManager.getInstance().getApiMap(),
     utils,
     constants: {
+      ConvModifyPushType,
       ERROR_CODE,
+      IS_TOPIC_MESSAGE,
       InnerEvent,
       NEED_LOG_API,
       OuterConstant: TYPES,
@@ -135,6 +140,7 @@ export function createPluginCore() {
       WorkflowManager,
       buildAndSendPacket,
       buildLastMessage,
+      builtInPlugins,
       deepMerge,
       getCurrentUserID,
       getErrorMessage,
@@ -145,12 +151,14 @@ export function createPluginCore() {
       isInternational,
       isTopic,
       isUnlimitedAVChatRoom,
+      liteChatInstanceMap,
       registerInterceptor,
       registerValidateConfig,
       requireAuth,
       setGroupTipsUserInfo,
       t,
       updateGroupAtInfo,
+      validateAndExecute,
       validateParameters,
       workflowManager: WorkflowManager.getInstance(),
     },

@@ -240,7 +240,7 @@ export class ChatMessage {
 
   /** Every public field, also those that are at their usual value. */
   toJSON(): Record<string, unknown> {
-    const fields: Record<string, unknown> = {};
+    const fields: Record<string, unknown> = { ID: this.ID };
     for (const name in this) {
       if (!name.startsWith("_")) fields[name] = this[name];
     }

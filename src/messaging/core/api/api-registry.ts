@@ -69,7 +69,7 @@ export class ApiManager {
 
   private readonly apiMap: Record<string, Operation> = {
     on: (event: EventName, listener: EventListenerOf<EventName>, context?: unknown) =>
-      ChatCore.notificationCenter.subscribeOuterEvent(event, listener, context),
+      ChatCore.notificationCenter.subscribeApplication(event, listener, context),
     off: (event: EventName, listener: EventListenerOf<EventName>, context?: unknown) =>
       ChatCore.notificationCenter.unSubscribeOuterEvent(event, listener, context),
     callExperimentalAPI: (name: string, options?: unknown) =>
@@ -199,6 +199,11 @@ export function registerValidateConfig(config: ValidateConfig): void {
 
 export function registerInterceptor(interceptor: Interceptor, context?: unknown): void {
   ApiManager.getInstance().registerInterceptor(interceptor, context);
+}
+
+/** Throws when a call of the operation with these arguments must not run. */
+export function validateAndExecute(operation: string, args: readonly unknown[]): void {
+  ApiManager.getInstance().validateAndExecute(operation, args);
 }
 
 /** Throws when nobody is logged in though the operation needs it. */

@@ -1,7 +1,14 @@
 /** A listener is stored without its argument types; each event's name fixes what it is called with. */
 export type EventListener = (...args: never[]) => unknown;
 
-interface ListenerEntry {
+interface ListenerOptions {
+  /** The listener hears only what this answers with true. */
+  readonly filter?: EventListener;
+  /** The listener stays when the others are cleared. */
+  readonly isLasting?: boolean;
+}
+
+interface ListenerEntry extends ListenerOptions {
   readonly fn: EventListener;
   readonly context: unknown;
 }
@@ -13,18 +20,35 @@ interface ListenerEntry {
 export class EventEmitter {
   private readonly entriesByEvent = new Map<string, readonly ListenerEntry[]>();
 
-  on(event: string, fn: EventListener, context?: unknown): void {
-    this.entriesByEvent.set(event, [...(this.entriesByEvent.get(event) ?? []), { fn, context }]);
+  on(event: string, fn: EventListener, context?: unknown, options?: ListenerOptions): void {
+    const entries = this.entriesByEvent.get(event) ?? [];
+    this.entriesByEvent.set(event, [...entries, { fn, context, ...options }]);
   }
 
-  /** Without a context the function goes whatever context it was registered with. */
+  /** The listener goes before it is called for the first time. */
+  once(event: string, fn: EventListener, context?: unknown): void {
+    const listener = (...args: never[]) => {
+      this.off(event, listener);
+      fn.apply(context, args);
+    };
+    this.on(event, listener);
+  }
+
+  /**
+   * Without a context the function goes whatever context it was registered with. A listener with a filter goes alone,
+   * and only with its own context.
+   */
   off(event: string, fn?: EventListener, context?: unknown): void {
     const entries = this.entriesByEvent.get(event);
     if (!fn || !entries) return;
 
-    const remaining = entries.filter(
-      (entry) => entry.fn !== fn || (context !== undefined && entry.context !== context),
+    const filtered = entries.find(
+      (entry) => entry.filter && entry.fn === fn && entry.context === context,
     );
+    const remaining = entries.filter((entry) => {
+      if (filtered || entry.filter) return entry !== filtered;
+      return entry.fn !== fn || (context !== undefined && entry.context !== context);
+    });
     if (remaining.length > 0) this.entriesByEvent.set(event, remaining);
     else this.entriesByEvent.delete(event);
   }
@@ -37,9 +61,9 @@ export class EventEmitter {
     const entries = this.entriesByEvent.get(event);
     if (!entries) return;
 
-    for (const { fn, context } of entries) {
+    for (const { fn, context, filter } of entries) {
       try {
-        fn.apply(context, args as never[]);
+        if (!filter || filter.apply(context, args as never[])) fn.apply(context, args as never[]);
       } catch (error) {
         console.warn(`Error in event handler for ${event} error: ${String(error)}`);
       }
@@ -48,5 +72,13 @@ export class EventEmitter {
 
   clear(): void {
     this.entriesByEvent.clear();
+  }
+
+  clearPassing(): void {
+    for (const [event, entries] of this.entriesByEvent) {
+      const lasting = entries.filter(({ isLasting }) => isLasting);
+      if (lasting.length > 0) this.entriesByEvent.set(event, lasting);
+      else this.entriesByEvent.delete(event);
+    }
   }
 }

@@ -11,24 +11,30 @@ import type {
 } from "./inner-event-contents.ts";
 import { getPushSubTypes } from "./push-subtypes.ts";
 
-/** The arguments that name an event and its listener: a message push also its kind, an error its code. */
+/**
+ * The arguments that name an event and its listener: a message push also its kind, an error its code. With a filter
+ * the listener hears only what that answers with true.
+ */
 interface Subscribe {
   <Name extends InnerEventName>(
     event: Name,
     handler: InnerEventListener<Name>,
     context?: unknown,
+    filter?: InnerEventListener<Name>,
   ): void;
   <Kind extends keyof PushContents>(
     event: typeof InnerEvent.MESSAGE_PUSH,
     kind: Kind,
     handler: PushListener<Kind>,
     context?: unknown,
+    filter?: PushListener<Kind>,
   ): void;
   (
     event: typeof InnerEvent.ERROR,
     errorCode: number,
     handler: InnerEventListener<typeof InnerEvent.ERROR>,
     context?: unknown,
+    filter?: InnerEventListener<typeof InnerEvent.ERROR>,
   ): void;
 }
 
@@ -46,8 +52,10 @@ export class NotificationCenter {
   readonly subscribeInnerEvent: Subscribe = (event: string, ...rest: unknown[]): void =>
     this.innerEmitter.on(...readSubscription(event, rest));
 
-  readonly unSubscribeInnerEvent: Subscribe = (event: string, ...rest: unknown[]): void =>
-    this.innerEmitter.off(...readSubscription(event, rest));
+  readonly unSubscribeInnerEvent: Subscribe = (event: string, ...rest: unknown[]): void => {
+    const [name, handler, context] = readSubscription(event, rest);
+    this.innerEmitter.off(name, handler, context);
+  };
 
   emitInnerEvent<Name extends InnerEventName>(
     event: Name,
@@ -81,6 +89,15 @@ export class NotificationCenter {
     this.outerEmitter.on(event, handler, context);
   }
 
+  /** The application's own listeners stay when the client ends, and hear the next one. */
+  subscribeApplication<Name extends EventName>(
+    event: Name,
+    handler: EventListenerOf<Name>,
+    context?: unknown,
+  ): void {
+    this.outerEmitter.on(event, handler, context, { isLasting: true });
+  }
+
   unSubscribeOuterEvent<Name extends EventName>(
     event: Name,
     handler?: EventListenerOf<Name>,
@@ -103,6 +120,12 @@ export class NotificationCenter {
     this.outerEmitter.clear();
   }
 
+  /** The parts of an ended client hear nothing again. */
+  forgetClient(): void {
+    this.innerEmitter.clear();
+    this.outerEmitter.clearPassing();
+  }
+
   private emitPushedItems(packet: unknown): void {
     const body = (packet as { body?: { Flag?: unknown; EventArray?: unknown } }).body;
     if (!Array.isArray(body?.EventArray)) return;
@@ -123,6 +146,8 @@ export class NotificationCenter {
 
 function readSubscription(event: string, rest: readonly unknown[]) {
   const hasSubType = typeof rest[0] !== "function";
-  const [handler, context] = hasSubType ? rest.slice(1) : rest;
-  return [hasSubType ? `${event}:${rest[0]}` : event, handler as EventListener, context] as const;
+  const [handler, context, filter] = hasSubType ? rest.slice(1) : rest;
+  const name = hasSubType ? `${event}:${rest[0]}` : event;
+  const options = filter ? { filter: filter as EventListener } : undefined;
+  return [name, handler as EventListener, context, options] as const;
 }

@@ -42,6 +42,7 @@ export interface MiniAppHost {
     readonly system?: string;
     readonly uniRuntimeVersion?: string;
     readonly SDKVersion?: string;
+    readonly appName?: string;
   };
   connectSocket(options: HostRequest): HostSocketTask;
   request(options: HostRequest): unknown;

@@ -1,6 +1,10 @@
 import type { MiniAppHost } from "./host-api.ts";
 
+/** By the names of their API objects, in the order in which they are looked for. "tt" is also that of Feishu. */
+const HOST_NAMES = ["pimlo", "drubb", "my", "swan", "jd", "tt"] as const;
+
 export interface FoundHost {
+  readonly name: (typeof HOST_NAMES)[number] | "uni";
   readonly api: MiniAppHost;
   readonly isAlipay: boolean;
   readonly isGame: boolean;
@@ -17,23 +21,21 @@ const DRUBB_FILE_PICKER = { name: "DRUBBChooseMessageFile", version: "1.18.0" };
 
 /** Finds out in which mini-app the program runs; undefined in a page. */
 export function findMiniAppHost(): FoundHost | undefined {
-  const pimlo = findApi("pimlo");
-  const alipay = findApi("my");
-  /** Also the host of Feishu. */
-  const tt = findApi("tt");
-  const drubb = findApi("drubb");
-  const otherHost = pimlo ?? drubb ?? alipay ?? findApi("swan") ?? findApi("jd") ?? tt;
-  const api = otherHost ?? (isKnown("plus") ? findApi("uni") : undefined);
+  const isNativeApp = isKnown("plus") && findApi("uni") !== undefined;
+  const name = HOST_NAMES.find(findApi) ?? (isNativeApp ? "uni" : undefined);
+  const api = name && findApi(name);
   if (!api) return undefined;
 
-  const isGame = (api === pimlo || api === tt) && isKnown("GameGlobal");
+  const isPimlo = name === "pimlo";
+  const isGame = (isPimlo || name === "tt") && isKnown("GameGlobal");
   return {
+    name,
     api,
-    isAlipay: api === alipay,
+    isAlipay: name === "my",
     isGame,
-    isPlugin: api === pimlo && !isGame && !isKnown("App"),
-    isNativeApp: isKnown("plus") && findApi("uni") !== undefined,
-    filePicker: api === pimlo ? PIMLO_FILE_PICKER : api === drubb ? DRUBB_FILE_PICKER : undefined,
+    isPlugin: isPimlo && !isGame && !isKnown("App"),
+    isNativeApp,
+    filePicker: isPimlo ? PIMLO_FILE_PICKER : name === "drubb" ? DRUBB_FILE_PICKER : undefined,
   };
 }
 

@@ -56,7 +56,8 @@ export class SSOLogModule {
   private consoleLevel?: number;
   private queue: WireReportRecord[] = [];
   private lastUploadTime = getSteadyTime();
-  private readonly throttle = new LineThrottle();
+  private throttle = new LineThrottle();
+  private readonly latestRecords = new Map<string, SSOLogData>();
 
   /** Begins to work for a client. Lines are also taken before. */
   init(): void {
@@ -93,7 +94,32 @@ export class SSOLogModule {
   }
 
   createSSOLogData(options: ReportRecordOptions = {}): SSOLogData {
-    return new SSOLogData(this, options);
+    const record = new SSOLogData(this, options);
+    this.latestRecords.set(record.method, record);
+    return record;
+  }
+
+  /** The latest record of a method, or an empty one. */
+  getSSOLogData(method: string): SSOLogData | Record<string, never> {
+    return this.latestRecords.get(method) ?? {};
+  }
+
+  /** Reports what is left, and begins anew. */
+  reset(): void {
+    console.debug("SSO_LOG_MODULE.reset");
+    const { notificationCenter, taskScheduler } = ChatCore;
+    taskScheduler.removeTask(TASK_ID);
+    notificationCenter.unSubscribeInnerEvent(
+      InnerEvent.CLOUD_CONFIG_UPDATE,
+      this.handleCloudConfig,
+      this,
+    );
+    void this.uploadSSOLogData();
+    this.queue = [];
+    this.latestRecords.clear();
+    this.settings = readSettings(new Map());
+    this.consoleLevel = undefined;
+    this.throttle = new LineThrottle();
   }
 
   pushToLogQueue(record?: WireReportRecord): void {

@@ -72,6 +72,14 @@ export class SSOLogData {
     if (options.error) this.setError(options.error);
   }
 
+  /** Takes those of the fields that are reported. */
+  setLogInfo(fields: Readonly<Record<string, unknown>>): this {
+    for (const [field, value] of Object.entries(fields)) {
+      if (Object.hasOwn(WIRE_NAMES, field)) Object.assign(this, { [field]: value });
+    }
+    return this;
+  }
+
   setMoreMessage(text: string): void {
     this.moreMessage += ` ${text}`;
   }

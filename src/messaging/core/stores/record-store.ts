@@ -72,6 +72,14 @@ export class CoreStore {
     return hasLocalStorage() ? localStorage.getItem(key) : {};
   }
 
+  /** With a key its text becomes empty, without one everything that the page has stored goes. */
+  clearLocalStorage(key?: string): void {
+    if (!hasLocalStorage()) return;
+
+    if (key) localStorage.setItem(key, "");
+    else localStorage.clear();
+  }
+
   setStorage(key: string, value: unknown): void {
     const data = JSON.stringify(value);
     const miniApp = getMiniApp();

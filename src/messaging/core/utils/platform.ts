@@ -10,12 +10,12 @@ export const IN_NODE = "process" in globalThis && !IN_BROWSER && typeof WebSocke
 export const IS_WORKER_AVAILABLE = IN_BROWSER && typeof Worker !== "undefined";
 
 /** Newer tablets present themselves as desktop computers, but with a touch screen. */
-const IS_IOS =
+export const IS_IOS =
   /iPhone|iPad|iPod/i.test(USER_AGENT) ||
   (/Macintosh/i.test(USER_AGENT) && (globalThis.navigator?.maxTouchPoints ?? 0) > 1);
-const IS_ANDROID = /Android/i.test(USER_AGENT);
-const IS_MAC = !IS_IOS && /Macintosh|Mac OS X/i.test(USER_AGENT);
-const IS_WIN = /Windows/i.test(USER_AGENT);
+export const IS_ANDROID = /Android/i.test(USER_AGENT);
+export const IS_MAC = !IS_IOS && /Macintosh|Mac OS X/i.test(USER_AGENT);
+export const IS_WIN = /Windows/i.test(USER_AGENT);
 
 export const IOS_VERSION = IS_IOS && readVersion(/OS (\d+)_/i);
 export const ANDROID_VERSION = IS_ANDROID && readVersion(/Android (\d+(?:\.\d+)?)/i);

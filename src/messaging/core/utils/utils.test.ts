@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 
+import { offerAllUtilities } from "./all-utilities.ts";
 import { utils } from "./index.ts";
 
 const { deepMerge, deepCopyWithMethods, isEmpty, safeStringify } = utils;
@@ -49,6 +50,15 @@ test("JSON text is made of anything", () => {
     again: "[Circular]",
     map: { dataType: "Map", value: [["k", 1]] },
   });
+});
+
+test("an application's plug-ins get all utilities and flags if it asks for them", () => {
+  offerAllUtilities();
+  const offered = utils as Record<string, unknown> & typeof utils;
+  expect(offered).toMatchObject({ IN_MINI_APP: false, IN_NODE: false, IS_SAFARI: false });
+  expect(Object.keys(offered).length).toBeGreaterThanOrEqual(55);
+  const encode = offered.base16EncodeBinaryString as (text: string) => string;
+  expect([encode(""), encode("\u0001A")]).toEqual(["", "0141"]);
 });
 
 test("a merge counts what changed, keeps known values and never touches what all objects inherit", () => {

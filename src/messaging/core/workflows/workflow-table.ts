@@ -134,9 +134,15 @@ type ConstantName<Id extends string> = Id extends `${infer Word}-${infer Rest}`
 type Constants<Id extends string> = { readonly [Item in Id as ConstantName<Item>]: Item };
 
 export const WORKFLOW_NAME = nameConstants(Object.keys(DEFINITIONS) as WorkflowName[]);
-export const WORKFLOW_STEP = nameConstants(
-  Object.values(WORKFLOW_DEFINITIONS).flatMap((steps) => steps.map(({ stepId }) => stepId)),
-);
+export const WORKFLOW_STEP = {
+  ...nameConstants(
+    Object.values(WORKFLOW_DEFINITIONS).flatMap((steps) => steps.map(({ stepId }) => stepId)),
+  ),
+  // Names that plug-ins may know: another one for a step above, and two that no workflow has any more.
+  UPDATE_TOPIC_BY_RECEIVE_NEW_MESSAGE: "update-topic-by-received-new-message",
+  HANDLE_NEW_MESSAGE: "handle-new-message",
+  HANDLE_CONVERSATION_PROFILE_UPDATED: "handle-conversation-profile-updated",
+} as const;
 
 function nameConstants<Id extends string>(ids: readonly Id[]): Constants<Id> {
   return Object.fromEntries(

@@ -47,7 +47,10 @@ beforeEach(async () => {
   await client.login({ userID: "me", userSig: "signature" });
   await vi.waitFor(() => expect(client.isReady()).toBe(true));
   server.requests.length = 0;
-  return () => client.destroy();
+  return async () => {
+    await client.destroy();
+    ChatCore.notificationCenter.rest();
+  };
 });
 
 function answerGroupHistory({ body }: ReceivedRequest) {

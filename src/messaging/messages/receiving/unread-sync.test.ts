@@ -33,7 +33,10 @@ beforeEach(() => {
     "signaling-message-recover",
     ({ result }) => results.push(result!),
   );
-  return () => client.destroy();
+  return async () => {
+    await client.destroy();
+    ChatCore.notificationCenter.rest();
+  };
 });
 
 async function logIn(): Promise<void> {
