@@ -11,7 +11,7 @@ let client: ChatInstance;
 let heard: { name: string; data: readonly unknown[] }[];
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date", "performance"] });
   server = await ScriptedServer.start();
   client = create({ SDKAppID: 1600000001, proxyServer: server.address })!;
   client.setLogLevel(4);

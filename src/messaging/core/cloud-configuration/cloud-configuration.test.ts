@@ -10,7 +10,7 @@ let server: ScriptedServer;
 let client: ChatInstance;
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date", "performance"] });
   server = await ScriptedServer.start();
   client = create({ SDKAppID: 1600000001, proxyServer: server.address })!;
   client.setLogLevel(4);

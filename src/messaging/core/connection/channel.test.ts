@@ -17,7 +17,7 @@ let lines: string[];
 let news: string[];
 
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date", "performance"] });
   server.requests.length = 0;
   lines = [];
   news = [];
@@ -59,9 +59,9 @@ function send(servcmd: string, options: SendOptions = {}, data = {}): Promise<un
 
 /** Waits for what comes over the network, which does not follow the stopped clock. */
 async function until(isReached: () => unknown): Promise<void> {
-  const start = performance.now();
+  const start = process.uptime();
   while (!isReached()) {
-    if (performance.now() - start > 2_000) throw new Error("It does not happen");
+    if (process.uptime() - start > 2) throw new Error("It does not happen");
     await new Promise((resolve) => setImmediate(resolve));
   }
 }
