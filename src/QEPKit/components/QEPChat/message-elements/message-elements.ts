@@ -28,42 +28,34 @@ interface MessageElement {
 const { TYPES } = QEPChatEngine.getInstance();
 const plain: MessageElement = { component: PlainMessage };
 
-const MessageCustom = loadWhenShown(() => import("./custom/MessageCustom.vue"));
-const MessageFace = loadWhenShown(() => import("./sticker/MessageFace.vue"));
-const MessageLocation = loadWhenShown(() => import("./location/MessageLocation.vue"));
-const MessageImage = loadWhenShown(() => import("./picture/MessageImage.vue"));
-const MessageVideo = loadWhenShown(() => import("./video/MessageVideo.vue"));
-const MessageAudio = loadWhenShown(() => import("./voice/MessageAudio.vue"));
-const MessageFile = loadWhenShown(() => import("./file/MessageFile.vue"));
-const MessageRecord = loadWhenShown(() => import("./merged/MessageRecord.vue"));
-const MessageCallC2c = loadWhenShown(() => import("./records/MessageCallC2c.vue"));
-const MessageRoomDefault = loadWhenShown(() => import("./records/MessageRoomDefault.vue"));
-
 /**
  * A new kind of message is a record here, a component beside the others, and a record in the engine's
- * `message-kinds.ts`. What few chats need at once comes by `loadWhenShown`, so that the first chat opens sooner.
- * Kinds without a component of their own show their names.
+ * `message-kinds.ts`. Most components come late, from `late-elements.ts`. Kinds without one of their own
+ * show their names.
  */
 const messageElements: { readonly [Type in MessageType]: MessageElement } = {
   [TYPES.MSG_TEXT]: { component: MessageText, hasSpinner: true },
-  [TYPES.MSG_CUSTOM]: { component: MessageCustom, hasSpinner: true },
-  [TYPES.MSG_FACE]: { component: MessageFace, hasSpinner: true },
-  [TYPES.MSG_LOCATION]: { component: MessageLocation, hasSpinner: true },
-  [TYPES.MSG_IMAGE]: { component: MessageImage, isTight: true, isPicture: true },
-  [TYPES.MSG_VIDEO]: { component: MessageVideo, isTight: true, isPicture: true },
-  [TYPES.MSG_AUDIO]: { component: MessageAudio },
-  [TYPES.MSG_FILE]: { component: MessageFile },
-  [TYPES.MSG_MERGER]: { component: MessageRecord, isTight: true, hasSpinner: true },
+  [TYPES.MSG_CUSTOM]: { component: late("MessageCustom"), hasSpinner: true },
+  [TYPES.MSG_FACE]: { component: late("MessageFace"), hasSpinner: true },
+  [TYPES.MSG_LOCATION]: { component: late("MessageLocation"), hasSpinner: true },
+  [TYPES.MSG_IMAGE]: { component: late("MessageImage"), isTight: true, isPicture: true },
+  [TYPES.MSG_VIDEO]: { component: late("MessageVideo"), isTight: true, isPicture: true },
+  [TYPES.MSG_AUDIO]: { component: late("MessageAudio") },
+  [TYPES.MSG_FILE]: { component: late("MessageFile") },
+  [TYPES.MSG_MERGER]: { component: late("MessageRecord"), isTight: true, hasSpinner: true },
   [TYPES.MSG_STREAM]: plain,
   [TYPES.MSG_GRP_TIP]: plain,
   [TYPES.MSG_GRP_SYS_NOTICE]: plain,
 };
 const elementsByType = new Map<string, MessageElement>(Object.entries(messageElements));
 
+/** Stands below the bubble of an answer. */
+export const MessageQuote = late("MessageQuote");
+
 /** What calls and rooms leave in the chat comes as custom messages. */
 const recordElements = {
-  call: { component: MessageCallC2c, hasSpinner: true },
-  room: { component: MessageRoomDefault, hasSpinner: true },
+  call: { component: late("MessageCallC2c"), hasSpinner: true },
+  room: { component: late("MessageRoomDefault"), hasSpinner: true },
   invitation: plain,
 } as const;
 
@@ -86,4 +78,8 @@ export function isHidden(message: ShownRecord): boolean {
 
 export function isText({ type }: ShownRecord): boolean {
   return type === TYPES.MSG_TEXT;
+}
+
+function late(name: keyof typeof import("./late-elements.ts")): Component {
+  return loadWhenShown(async () => ({ default: (await import("./late-elements.ts"))[name] }));
 }
