@@ -101,7 +101,7 @@ test("a half-written message waits in its chat, also when the language changes",
   await page.getByRole("button", { name: "简体中文" }).press("Enter");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
-  await expect(page.getByText("half a mess")).toBeVisible();
+  await expect(page.getByText("[Drafts] half a mess")).toBeVisible();
   await page.getByText("Ben", { exact: true }).click();
 
   const field = page.getByRole("textbox", { name: "Enter a message" });

@@ -111,6 +111,8 @@ function mentionElement(userID: string, text: string): HTMLElement {
   const mention = document.createElement("span");
   mention.className = "mention";
   mention.dataset.user = userID;
+  // What is typed behind the name is no part of it.
+  mention.contentEditable = "false";
   mention.textContent = text;
   return mention;
 }

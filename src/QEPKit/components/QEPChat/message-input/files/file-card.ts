@@ -6,6 +6,7 @@ const ICON_SIZE = 30;
 const ICON_EDGE = 10;
 const NAME_LEFT = 45;
 const NAME_BASELINE = 22;
+const NAME_WIDTH = 110;
 /** Without a network the card comes without its icon. */
 const ICON_LIMIT_MS = 1_000;
 
@@ -39,7 +40,7 @@ export async function drawFileCard({ type, name }: File): Promise<string> {
 
   context.scale(scale, scale);
   if (icon) context.drawImage(icon, ICON_EDGE, ICON_EDGE, ICON_SIZE, ICON_SIZE);
-  context.fillText(shortenFileName(name), NAME_LEFT, NAME_BASELINE);
+  context.fillText(shortenFileName(name), NAME_LEFT, NAME_BASELINE, NAME_WIDTH);
   return canvas.toDataURL("image/png");
 }
 

@@ -1,0 +1,140 @@
+import type { Page } from "@playwright/test";
+
+import { expect, type Person, test } from "./fixtures.ts";
+
+test("words, a picture and a file go out together in their order, and all arrive", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });
+  const field = await openChat(anna, "Ben");
+  await openChat(ben, "Anna");
+
+  await field.pressSequentially("看");
+  await pasteFiles(anna.page);
+  await expect(field.getByAltText("会议纪要.pdf")).toBeVisible();
+  await anna.page.keyboard.type("怎么样？");
+  await anna.page.keyboard.press("Enter");
+
+  await expect(field).toHaveText("");
+  const sent = anna.page.getByRole("log").locator("[id^=qep-]");
+  await expect(sent).toHaveCount(5);
+  await expect(sent.nth(1)).toContainText("看");
+  await expect(sent.nth(4)).toContainText("怎么样？");
+  await expect(ben.page.getByRole("log").locator("[id^=qep-]")).toHaveCount(5);
+  await expect(anna.page.getByRole("button", { name: /发送失败|回到最新位置/ })).toHaveCount(0);
+});
+
+test("what was written and not sent survives a reload, but no log-out", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  const { page } = anna;
+  // There is no message yet, so the chat is on no list.
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "我的好友" }).click();
+  await page.getByRole("button", { name: "Ben" }).click();
+  await page.getByRole("button", { name: "发送消息" }).click();
+  const field = page.getByRole("textbox", { name: "请输入消息" });
+  await field.pressSequentially("写到一半");
+  await page.reload();
+
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  await expect(page.getByText("[草稿] 写到一半")).toBeVisible();
+  await openChat(anna, "Ben");
+  await expect(field).toHaveText("写到一半");
+
+  await page.getByRole("button", { name: "设置" }).click();
+  await page.getByRole("button", { name: "退出登录" }).click();
+  await expect(page.getByRole("button", { name: "登录" })).toBeVisible();
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).not.toContain("写到");
+});
+
+test("members are mentioned by keys or by touch, and addresses stay what they are", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await expect(anna.page.getByRole("button", { name: "通讯录" })).toBeVisible();
+  await service.post("/test/create-group", { name: "船社", userIDs: [ben.userID, anna.userID] });
+  // Whoever makes a group is not told of it.
+  await ben.page.reload();
+  for (const { page } of [anna, ben]) await openGroup(page, "船社");
+  const field = anna.page.getByRole("textbox", { name: "请输入消息" });
+
+  await field.pressSequentially("ben@example.com");
+  await anna.page.keyboard.press("Enter");
+  await field.pressSequentially("@be");
+  await expect(anna.page.getByRole("option")).toHaveText(["Ben"]);
+  await anna.page.keyboard.press("Enter");
+  await anna.page.keyboard.type("在吗");
+  await anna.page.keyboard.press("Enter");
+  const texts = ben.page.getByRole("log").locator(".message-text-container");
+  await expect(texts).toHaveText(["ben@example.com", "@Ben 在吗"]);
+
+  await ben.page.getByRole("textbox", { name: "请输入消息" }).tap();
+  await ben.page.keyboard.type("在 @");
+  await ben.page.getByRole("option", { name: "Anna" }).tap();
+  await ben.page.keyboard.type(" 你呢");
+  await ben.page.getByRole("button", { name: "发送" }).tap();
+  await expect(anna.page.getByRole("log")).toContainText("在 @Anna 你呢");
+});
+
+test("a quote waits with the words for it while another chat is open", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "周六见？" });
+  await service.post("/test/send-text", { from: anna.userID, to: anna.userID, text: "备忘" });
+  const { page } = anna;
+  const field = await openChat(anna, "Ben");
+  const preview = page.getByText("Ben: 周六见？");
+
+  await page.getByRole("log").getByText("周六见？").click({ button: "right" });
+  await page.getByText("引用", { exact: true }).click();
+  await expect(preview).toBeVisible();
+  await expect(field).toBeFocused();
+  await page.keyboard.type("好");
+  await page.getByText("备忘").click();
+  await expect(preview).toBeHidden();
+
+  await openChat(anna, "Ben");
+  await expect(preview).toBeVisible();
+  await expect(field).toHaveText("好");
+  await field.press("Enter");
+  await expect(preview).toBeHidden();
+});
+
+async function openChat({ page }: Person, name: string) {
+  await page.getByRole("button", { name }).locator("visible=true").first().click();
+  await expect(page.getByRole("log").locator("[id^=qep-]").first()).toBeVisible();
+  return page.getByRole("textbox", { name: "请输入消息" });
+}
+
+async function openGroup(page: Page, name: string): Promise<void> {
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "我的群聊" }).click();
+  await page.getByRole("button", { name }).click();
+  await page.getByRole("button", { name: "进入群聊" }).click();
+  await expect(page.getByRole("log")).toBeVisible();
+}
+
+/** As after copying a picture and a document in a file manager. */
+async function pasteFiles(page: Page): Promise<void> {
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(90, 60);
+    canvas.getContext("2d")!.fillRect(0, 0, 90, 60);
+    const picture = await canvas.convertToBlob();
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([picture], "船.png", { type: picture.type }));
+    clipboardData.items.add(new File(["%PDF"], "会议纪要.pdf", { type: "application/pdf" }));
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement?.dispatchEvent(event);
+  });
+}
