@@ -163,7 +163,9 @@ export class QEPConversationService extends ClientAccess {
       ? await this.client.deleteConversation(target)
       : await this.client.deleteConversation(target);
 
-    const firstID = isSingle ? target : target.conversationIDList[0];
+    const deletedIDs = isSingle ? [target] : target.conversationIDList;
+    for (const conversationID of deletedIDs) this.drafts.set(conversationID, "");
+    const [firstID] = deletedIDs;
     const step = `${this.serv}.deleteConversation`;
     console.log(`${step} conversationID:${firstID} currentConversationID:${this.currentID}`);
     if (firstID === this.currentID) this.closeConversation();
