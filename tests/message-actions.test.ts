@@ -4,7 +4,7 @@ import { expect, test } from "./fixtures.ts";
 
 const list = (page: Page) => page.getByRole("log");
 
-test("people react to messages, see who has read them, translate, choose and take them back", async ({
+test("members of a group see who has read their messages, and react to them", async ({
   anna,
   ben,
   service,
@@ -39,19 +39,41 @@ test("people react to messages, see who has read them, translate, choose and tak
   await anna.page.getByRole("dialog").getByRole("button", { name: "删除" }).click();
   await expect(reaction).toHaveText("Ben");
   await anna.page.keyboard.press("Escape");
+});
 
-  // By keyboard alone.
-  await list(anna.page).focus();
-  await anna.page.keyboard.press("ArrowUp");
-  await anna.page.keyboard.press("Enter");
-  await expect(anna.page.getByRole("menu")).toBeFocused();
-  await anna.page.getByRole("menuitem", { name: "翻译" }).press("Enter");
-  await expect(list(anna.page)).toContainText("周末去划船");
+test("what is marked is copied; by keyboard a message is translated, and several are chosen with a press anywhere", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "週末去划船" });
+  await page.getByText("週末去划船").click();
 
-  await openMenu(anna.page, "週末去划船");
-  await anna.page.getByRole("menuitem", { name: "多选" }).click();
-  await list(anna.page).getByText("週末去划船").click({ force: true });
-  await expect(list(anna.page).getByRole("checkbox", { name: "週末去划船" })).toBeChecked();
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await list(page)
+    .getByText("週末去划船")
+    .dblclick({ position: { x: 10, y: 10 } });
+  const marked = await page.evaluate(() => String(getSelection()));
+  expect("週末去划船").toMatch(new RegExp(`^${marked}.`));
+  await list(page)
+    .getByText("週末去划船")
+    .click({ button: "right", position: { x: 10, y: 10 } });
+  await page.getByRole("menuitem", { name: "复制" }).click();
+  await expect(page.getByText("文本复制成功")).toBeVisible();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(marked);
+
+  await list(page).focus();
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("menu")).toBeFocused();
+  await page.getByRole("menuitem", { name: "翻译" }).press("Enter");
+  await expect(list(page)).toContainText("周末去划船");
+
+  await openMenu(page, "週末去划船");
+  await page.getByRole("menuitem", { name: "多选" }).click();
+  await list(page).getByText("週末去划船").click({ force: true });
+  await expect(list(page).getByRole("checkbox", { name: "週末去划船" })).toBeChecked();
 });
 
 test("a message that is taken back closes its menu at the others", async ({

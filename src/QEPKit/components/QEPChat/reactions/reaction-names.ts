@@ -16,6 +16,9 @@ export function reactionNames({
   partialUserList,
   totalUserCount,
 }: Pick<MessageReaction, "partialUserList" | "totalUserCount">): ReactionNames {
+  // Names that could not be fetched are missing.
+  if (partialUserList.length === 0) return { names: String(totalUserCount), total: "" };
+
   const names = partialUserList
     .slice(0, MOST_NAMES)
     .map(({ nick, userID }) => shorten(nick || userID))

@@ -20,6 +20,7 @@ beforeEach(async () => {
 test.each([
   [["Ann", "Bartholomew1", "", "Dan"], 4, "Ann,Bartholome...,id2...等 4 人"],
   [["Ann", "Ben", "Cy"], 3, "Ann,Ben,Cy"],
+  [[], 2, "2"],
 ])("%j are called %s", (nicks, totalUserCount, text) => {
   const partialUserList = nicks.map((nick, index) => ({ nick, userID: `id${index}`, avatar: "" }));
   const { names, total } = reactionNames({ partialUserList, totalUserCount });
