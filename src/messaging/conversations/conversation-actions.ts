@@ -14,7 +14,6 @@ import {
 import type { ConversationDataHandler } from "./conversation-list.ts";
 import { GetConversationProfile } from "./conversation-profile.ts";
 import { GetConversationList, GetTotalUnreadMessageCount } from "./conversation-queries.ts";
-import { DeleteConversation } from "./deletion.ts";
 import { SetConversationDraft } from "./drafts.ts";
 import { PinConversation } from "./pinning.ts";
 import { SetMessageRead } from "./read-state.ts";
@@ -30,7 +29,6 @@ type ConversationChange = (
 export class ConversationAction {
   private readonly messageRead: SetMessageRead;
   private readonly pinning: PinConversation;
-  private readonly deletion: DeleteConversation;
   private readonly remindType: SetMessageRemindType;
 
   constructor(
@@ -39,7 +37,6 @@ export class ConversationAction {
   ) {
     this.messageRead = new SetMessageRead(core, list);
     this.pinning = new PinConversation(core, list);
-    this.deletion = new DeleteConversation(core, list);
     this.remindType = new SetMessageRemindType(core, list);
   }
 
@@ -50,7 +47,10 @@ export class ConversationAction {
     this.offer("getConversationProfile", new GetConversationProfile(core, list));
     this.offer("getTotalUnreadMessageCount", new GetTotalUnreadMessageCount(list));
     this.offer("pinConversation", this.pinning);
-    this.offer("deleteConversation", this.deletion);
+    core.helper.registerLateApi({
+      apiNames: ["deleteConversation"],
+      load: async () => new (await import("./deletion.ts")).DeleteConversation(core, list),
+    });
     this.offer("setConversationDraft", new SetConversationDraft(core, list));
     this.offer("setMessageRemindType", this.remindType);
 
@@ -78,7 +78,7 @@ export class ConversationAction {
   private handleConversationChange(change: ConversationChange): void {
     switch (change.PushType) {
       case ConvModifyPushType.CONV_DELETED:
-        this.deletion.handleConversationDeleted(
+        this.list.deleteLocalConversations(
           readConversationIDs(change.RecentContactDeleteItem?.RecentContactList),
         );
         break;

@@ -81,9 +81,14 @@ export class ConversationDataHandler {
     this.emitConversationListUpdate();
   }
 
-  /** Tells nobody. */
-  deleteLocalConversation(conversationID: string): void {
-    this.conversations.delete(conversationID);
+  /** Forgets their messages too. Answers those that were on the list. */
+  deleteLocalConversations(conversationIDs: readonly string[]): string[] {
+    const listedIDs = conversationIDs.filter((id) => this.conversations.delete(id));
+    for (const conversationID of listedIDs) {
+      this.core.message.messageHistory.forgetConversation(conversationID);
+    }
+    if (listedIDs.length > 0) this.emitConversationListUpdate();
+    return listedIDs;
   }
 
   /** Takes in a page of the service's list. */

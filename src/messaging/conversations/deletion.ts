@@ -17,7 +17,7 @@ interface DeleteOptions {
 
 const MOST_CONVERSATIONS = 100;
 
-/** Takes conversations off the list, here and on the user's other devices. */
+/** Takes conversations off the list, here and on the user's other devices. Loaded when somebody does it. */
 export class DeleteConversation {
   constructor(
     private readonly core: PluginCore,
@@ -54,14 +54,9 @@ export class DeleteConversation {
     }
   }
 
-  /** The user has deleted them on another device. */
-  handleConversationDeleted(conversationIDs: readonly string[]): void {
-    this.deleteLocally(conversationIDs);
-  }
-
   /** The service keeps no conversation for its own notices, nor for groups that the user has left. */
   private deleteWithoutService(conversationIDs: readonly string[]): string[] {
-    return this.deleteLocally(
+    return this.list.deleteLocalConversations(
       conversationIDs.filter(
         (conversationID) => !isC2CConv(conversationID) && !this.isJoinedGroup(conversationID),
       ),
@@ -92,19 +87,8 @@ export class DeleteConversation {
           ? `${TYPES.CONV_C2C}${userID}`
           : `${TYPES.CONV_GROUP}${groupID}`,
       );
-    this.deleteLocally(deletedIDs);
+    this.list.deleteLocalConversations(deletedIDs);
     return deletedIDs;
-  }
-
-  /** Answers those that were on the list. */
-  private deleteLocally(conversationIDs: readonly string[]): string[] {
-    const listedIDs = conversationIDs.filter((id) => this.list.hasLocalConversation(id));
-    for (const conversationID of listedIDs) {
-      this.list.deleteLocalConversation(conversationID);
-      this.core.message.messageHistory.forgetConversation(conversationID);
-    }
-    if (listedIDs.length > 0) this.list.emitConversationListUpdate();
-    return listedIDs;
   }
 
   private isJoinedGroup(conversationID: string): boolean {

@@ -8,7 +8,7 @@ import { JoinedGroups } from "./joined-groups.ts";
 import { GroupDataHandler } from "./local-groups.ts";
 import { GroupSystemNotification } from "./notices/group-notices.ts";
 import { GroupTipsNotification } from "./notices/group-tips.ts";
-import { GROUP_LOGIN_MARKS, GROUP_PARAMETER_RULES } from "./parameter-rules.ts";
+import { createGroupRules } from "./parameter-rules.ts";
 
 /**
  * Groups: the user's own, their members, what is set and counted in them, and who asks to join. Each topic listens to its
@@ -38,7 +38,7 @@ export class GroupPlugin {
     new GroupTipsNotification(core, groups).start();
     new GroupSystemNotification(core, groups, this.groupProfiles).start();
 
-    core.helper.registerValidateConfig({ auth: GROUP_LOGIN_MARKS, params: GROUP_PARAMETER_RULES });
+    core.helper.registerValidateConfig(createGroupRules());
     // The first handler that takes a call runs, so the sub-plug-in's come behind those that step back for them.
     for (const subPlugin of subPlugins) this.installSubPlugin(core, subPlugin);
 

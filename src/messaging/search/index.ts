@@ -41,58 +41,6 @@ const number = (customValidator: (value: number) => unknown) => ({
 const positive = (name: string) =>
   number((value) => value >= 0 || `${name} should be a number >= 0';`);
 
-const KEYWORDS = {
-  keywordList: shortList("keywordList"),
-  keywordListMatchType: text(
-    (type) => ["", "or", "and"].includes(type) || "keywordListMatchType should be OR or AND",
-  ),
-  cursor: ANY_TEXT,
-};
-const PAGED_KEYWORDS = {
-  ...KEYWORDS,
-  count: number(
-    (count) => (count >= 1 && count <= MAX_PAGE_SIZE) || "count must be a number between 1 and 100",
-  ),
-};
-const GROUP_KEYWORDS = {
-  ...PAGED_KEYWORDS,
-  groupTypeList: listOf(SEARCHED_GROUP_TYPES, "groupTypeList should be supported group type"),
-};
-
-const SEARCH_RULES: ValidateConfig = {
-  auth: {
-    searchCloudMessages: true,
-    searchCloudUsers: true,
-    searchCloudGroupMembers: true,
-    searchCloudGroups: true,
-  },
-  params: {
-    searchCloudMessages: {
-      ...KEYWORDS,
-      senderUserIDList: shortList("senderUserIDList"),
-      messageTypeList: listOf(SEARCHED_TYPES, "messageTypeList should be supported message type"),
-      conversationID: text(
-        (conversationID) =>
-          /^(C2C|GROUP|@KOV#SYSTEM$)/.test(conversationID) || "conversationID is invalid",
-      ),
-      timePosition: positive("timePosition"),
-      timePeriod: positive("timePeriod"),
-    },
-    searchCloudUsers: {
-      ...PAGED_KEYWORDS,
-      miniBirthday: positive("miniBirthday"),
-      maxBirthday: positive("maxBirthday"),
-      gender: text(
-        (gender) =>
-          [Gender.GENDER_FEMALE, Gender.GENDER_MALE].some((known) => known === gender) ||
-          "gender is invalid",
-      ),
-    },
-    searchCloudGroupMembers: { ...GROUP_KEYWORDS, groupIDList: list() },
-    searchCloudGroups: GROUP_KEYWORDS,
-  },
-};
-
 /** Searches at the service: messages, people, groups and their members. */
 export const CloudSearch = {
   name: "CloudSearch",
@@ -107,6 +55,62 @@ export const CloudSearch = {
       ],
       load: async () => new (await import("./cloud-search.ts")).CloudSearchApi(core),
     });
-    core.helper.registerValidateConfig(SEARCH_RULES);
+    core.helper.registerValidateConfig(createSearchRules());
   },
 };
+
+/** Made when asked for: a page that searches nothing drops it all. */
+function createSearchRules(): ValidateConfig {
+  const KEYWORDS = {
+    keywordList: shortList("keywordList"),
+    keywordListMatchType: text(
+      (type) => ["", "or", "and"].includes(type) || "keywordListMatchType should be OR or AND",
+    ),
+    cursor: ANY_TEXT,
+  };
+  const PAGED_KEYWORDS = {
+    ...KEYWORDS,
+    count: number(
+      (count) =>
+        (count >= 1 && count <= MAX_PAGE_SIZE) || "count must be a number between 1 and 100",
+    ),
+  };
+  const GROUP_KEYWORDS = {
+    ...PAGED_KEYWORDS,
+    groupTypeList: listOf(SEARCHED_GROUP_TYPES, "groupTypeList should be supported group type"),
+  };
+
+  return {
+    auth: {
+      searchCloudMessages: true,
+      searchCloudUsers: true,
+      searchCloudGroupMembers: true,
+      searchCloudGroups: true,
+    },
+    params: {
+      searchCloudMessages: {
+        ...KEYWORDS,
+        senderUserIDList: shortList("senderUserIDList"),
+        messageTypeList: listOf(SEARCHED_TYPES, "messageTypeList should be supported message type"),
+        conversationID: text(
+          (conversationID) =>
+            /^(C2C|GROUP|@KOV#SYSTEM$)/.test(conversationID) || "conversationID is invalid",
+        ),
+        timePosition: positive("timePosition"),
+        timePeriod: positive("timePeriod"),
+      },
+      searchCloudUsers: {
+        ...PAGED_KEYWORDS,
+        miniBirthday: positive("miniBirthday"),
+        maxBirthday: positive("maxBirthday"),
+        gender: text(
+          (gender) =>
+            [Gender.GENDER_FEMALE, Gender.GENDER_MALE].some((known) => known === gender) ||
+            "gender is invalid",
+        ),
+      },
+      searchCloudGroupMembers: { ...GROUP_KEYWORDS, groupIDList: list() },
+      searchCloudGroups: GROUP_KEYWORDS,
+    },
+  };
+}
