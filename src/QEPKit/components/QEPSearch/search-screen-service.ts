@@ -29,6 +29,8 @@ export class SearchScreenService implements CallableService {
         return this.searchUser(userID);
       case METHOD.SEARCH_FRIEND:
         return this.searchFriend(userID);
+      case METHOD.SEARCH_GROUP_MEMBER:
+        return this.searchGroupMember(groupID, userID);
       default:
         return undefined;
     }
@@ -44,6 +46,13 @@ export class SearchScreenService implements CallableService {
 
   searchFriend(userID: string): ReturnType<QEPFriendService["getFriendProfile"]> {
     return QEPFriendService.getInstance().getFriendProfile({ userIDList: [userID] });
+  }
+
+  searchGroupMember(
+    groupID: string,
+    userID: string,
+  ): ReturnType<QEPGroupService["getGroupMemberProfile"]> {
+    return QEPGroupService.getInstance().getGroupMemberProfile({ groupID, userIDList: [userID] });
   }
 }
 
