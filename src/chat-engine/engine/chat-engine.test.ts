@@ -94,6 +94,24 @@ describe("what the screens show", () => {
     });
   });
 
+  test("asks the service again about messages that were under way", async () => {
+    const underWay = sampleMessage({ status: "unSend", time: 1 });
+    const later = sampleMessage({ time: 2 });
+    fake.fail("sendMessage", { code: 3005 });
+    await expect(engine.QEPChat.sendMessage(underWay)).rejects.toMatchObject({ code: 3005 });
+
+    await logIn();
+    engine.QEPChat.updateMessageList([later], "send");
+    await vi.waitFor(() => {
+      const listed = store.getData("chat", "messageList");
+      expect(listed.map(({ ID, status }) => [ID, status])).toEqual([
+        [underWay.ID, "success"],
+        [later.ID, "success"],
+      ]);
+    });
+    expect(fake.callsOf("resendMessage")).toHaveLength(1);
+  });
+
   test("is gone as soon as somebody else logs in", async () => {
     await logIn("carol", new FakeChatClient("carol"));
     expect(openedConversations).toEqual([]);

@@ -224,6 +224,11 @@ export class QEPChatService extends ClientAccess {
     return this.sending.revokeMessage(message);
   }
 
+  /** Those that were on their way when the login was lost. */
+  getInterruptedMessages(): ChatMessage[] {
+    return this.sending.getInterrupted();
+  }
+
   resendMessage(message: ChatMessage): Answer<SentMessage> {
     return this.sending.resendMessage(message);
   }

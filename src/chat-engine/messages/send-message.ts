@@ -13,12 +13,17 @@ type FileOperation =
   | "createVideoMessage"
   | "createFileMessage";
 
+/** The client's code for requests that a lost login has ended. */
+const LOGGED_OUT = 3005;
+
 /** Smaller steps of an upload are not shown. */
 const PROGRESS_STEP = 0.1;
 
 /** Sends messages and changes sent ones, and shows in the list what becomes of them. */
 export class MessageSending extends ClientAccess {
   private readonly onTheWay = new Set<ChatMessage>();
+  /** They count as failed, but the service may have taken them. */
+  private readonly interrupted = new Set<ChatMessage>();
 
   constructor(private readonly messageList: MessageList) {
     super();
@@ -27,6 +32,12 @@ export class MessageSending extends ClientAccess {
   /** At every login of the engine: what is still on its way belongs to the login before. */
   init(): void {
     this.onTheWay.clear();
+    this.interrupted.clear();
+  }
+
+  /** Those that were on their way when the login was lost. */
+  getInterrupted(): ChatMessage[] {
+    return [...this.interrupted];
   }
 
   /** The client knows nothing of them until the service has answered. */
@@ -139,6 +150,9 @@ export class MessageSending extends ClientAccess {
       // A refusal without the message would leave it on its way for ever.
       const failed = getFailedMessage(error) ?? Object.assign(message, { status: "fail" });
       this.messageList.update([failed], "edit");
+      if ((error as { code?: unknown } | undefined)?.code === LOGGED_OUT) {
+        this.interrupted.add(message);
+      }
       throw error;
     } finally {
       this.onTheWay.delete(message);
