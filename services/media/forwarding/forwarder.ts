@@ -86,6 +86,7 @@ export class Forwarder {
   private async open(id: number, client: ClientEnd): Promise<void> {
     try {
       const addresses = await this.sockets.open();
+      if (addresses.length === 0) throw new Error("The machine has no address for it");
       const fingerprint = await SecureTransport.fingerprint();
       const connection = new Connection(client, () => this.lose(id));
       this.connections.set(id, connection);

@@ -1,4 +1,4 @@
-import { createSocket, type Socket } from "node:dgram";
+import { createSocket, type Socket, type SocketOptions } from "node:dgram";
 import { once } from "node:events";
 import { networkInterfaces } from "node:os";
 import { isThisMachine } from "#common";
@@ -7,6 +7,9 @@ import type { Address } from "./messages.ts";
 
 /** A burst of key frames from a full room has to fit. */
 const BUFFER_BYTES = 4 * 1024 * 1024;
+
+/** On one machine, receivers that don't read hold up the socket for all. Lost packets are better than late ones. */
+const MAX_WAITING_BYTES = 64 * 1024;
 
 const ALL_ADDRESSES = new Set(["0.0.0.0", "::"]);
 
@@ -22,6 +25,7 @@ export class UdpSockets {
   private readonly sockets = new Map<string, Socket>();
   private ownAddresses = new Set<string>();
   private disturbance = GOOD_NETWORK;
+  private opening: Promise<Address[]> = Promise.resolve([]);
 
   /**
    * Under a host name of this machine only its own browsers are let in. That takes all its addresses, since Firefox
@@ -33,17 +37,10 @@ export class UdpSockets {
     private readonly handleDatagram: (datagram: Buffer, way: Way) => void,
   ) {}
 
-  /** Looks for addresses that the machine has got since it was asked last. */
-  async open(): Promise<Address[]> {
-    const addresses = findAddresses();
-    this.ownAddresses = new Set(addresses);
-    const isOneAddress = !isThisMachine(this.host) && !ALL_ADDRESSES.has(this.host);
-    for (const address of isOneAddress ? [this.host] : addresses) {
-      if (!this.sockets.has(address)) await this.openSocket(address);
-    }
-    if (this.sockets.size === 0)
-      throw new Error("No address could be opened for sound and picture");
-    return [...this.sockets.keys()].map((ip) => ({ ip, port: this.port }));
+  /** Networks come and go: each connection is offered the addresses that the machine has by then. */
+  open(): Promise<Address[]> {
+    this.opening = this.opening.then(() => this.openAll());
+    return this.opening;
   }
 
   disturb(disturbance: Disturbance): void {
@@ -59,11 +56,25 @@ export class UdpSockets {
     await Promise.all(closing);
   }
 
+  private async openAll(): Promise<Address[]> {
+    const addresses = findAddresses();
+    this.ownAddresses = new Set(addresses);
+    const isOneAddress = !isThisMachine(this.host) && !ALL_ADDRESSES.has(this.host);
+    const offered = isOneAddress ? [this.host] : addresses;
+    for (const address of offered) {
+      if (!this.sockets.has(address)) await this.openSocket(address);
+    }
+    return offered
+      .filter((address) => this.sockets.has(address))
+      .map((ip) => ({ ip, port: this.port }));
+  }
+
   private async openSocket(address: string): Promise<void> {
-    const socket = createSocket("udp4");
+    const socket = createSocket({ type: "udp4", lookup: answerAtOnce });
+    const listening = once(socket, "listening");
     socket.bind(this.port, address);
     try {
-      await once(socket, "listening");
+      await listening;
     } catch (error) {
       console.error(`${address} can't be used for sound and picture:`, error);
       return;
@@ -81,9 +92,11 @@ export class UdpSockets {
       const way = {
         address: from,
         port,
-        send: (answer: Buffer) =>
+        send: (answer: Buffer) => {
+          if (socket.getSendQueueSize() > MAX_WAITING_BYTES) return;
           // A datagram that can't be sent is a lost one.
-          this.deliver(() => socket.send(answer, port, from, () => {})),
+          this.deliver(() => socket.send(answer, port, from, () => {}));
+        },
       };
       this.deliver(() => this.handleDatagram(datagram, way));
     });
@@ -99,6 +112,10 @@ export class UdpSockets {
     socket.close();
   }
 }
+
+/** Every address is a number already. Otherwise each datagram would wait for the next turn. */
+const answerAtOnce: NonNullable<SocketOptions["lookup"]> = (address, _options, callback) =>
+  callback(null, address, 4);
 
 /** Loopback comes last: it is the least useful to others. */
 function findAddresses(): string[] {

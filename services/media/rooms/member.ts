@@ -18,7 +18,7 @@ const PUBLISH_BITS: Readonly<Record<MediaKind, number>> = {
   auxVideo: MutedFlag.AUX,
 };
 
-const NOTHING_PUBLISHED: PublishState = {
+export const NOTHING_PUBLISHED: PublishState = {
   audio: false,
   bigVideo: false,
   smallVideo: false,

@@ -11,7 +11,13 @@ import { Refusal } from "../../messaging/refusal.ts";
 import { Forwarding, type ForwardingHandler } from "../forwarding/forwarding.ts";
 import type { ForwarderSettings } from "../forwarding/forwarder.ts";
 import type { ConnectionFigures } from "../forwarding/messages.ts";
-import { MEDIA_KINDS, Member, type MediaKind, type MemberClient } from "./member.ts";
+import {
+  MEDIA_KINDS,
+  Member,
+  NOTHING_PUBLISHED,
+  type MediaKind,
+  type MemberClient,
+} from "./member.ts";
 import { Room } from "./room.ts";
 
 const MAX_MEMBERS = 50;
@@ -132,8 +138,14 @@ export class Rooms implements ForwardingHandler {
     publisher?.seat.room.handleArrived(publisher.seat.member, publisher.kind);
   }
 
-  /** The client notices it, too, and asks for a new connection. */
-  handleLost(): void {}
+  /** The client notices it, too, asks for a new connection and publishes again. */
+  handleLost(connection: number): void {
+    for (const { room, member } of this.seats.values()) {
+      if (member.sharedConnection !== connection && member.uplinkConnection !== connection)
+        continue;
+      room.setPublished(member, NOTHING_PUBLISHED);
+    }
+  }
 
   handleFigures(figures: readonly ConnectionFigures[]): void {
     this.figures = new Map(figures.map((entry) => [entry.connection, entry]));

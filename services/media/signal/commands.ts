@@ -10,7 +10,7 @@ import {
 } from "#media/protocol";
 import { Refusal } from "../../messaging/refusal.ts";
 import type { Check } from "../../messaging/request-checks.ts";
-import { MEDIA_KINDS, type Member } from "../rooms/member.ts";
+import { MEDIA_KINDS, NOTHING_PUBLISHED, type Member } from "../rooms/member.ts";
 import type { Seat } from "../rooms/rooms.ts";
 import type { Entrances } from "./entrances.ts";
 import { OwnConnections } from "./own-connections.ts";
@@ -18,6 +18,8 @@ import * as shapes from "./request-shapes.ts";
 import type { CommandHandler, SignalClient } from "./signal-client.ts";
 
 type Handler = (client: SignalClient, data: JsonRecord) => unknown;
+
+const NOTHING_WANTED: WantedMedia = NOTHING_PUBLISHED;
 
 /** An answer without content. */
 const DONE = {};
@@ -68,7 +70,7 @@ export function createCommands(entrances: Entrances): CommandHandler {
       SignalCommand.CHANGE_ROLE,
       inRoom(shapes.isRoleRequest, ({ room, member }, { role }) => {
         member.role = role;
-        if (role === UserRoleNumber.AUDIENCE) room.setPublished(member, shapes.NOTHING);
+        if (role === UserRoleNumber.AUDIENCE) room.setPublished(member, NOTHING_PUBLISHED);
         return DONE;
       }),
     ],
@@ -121,7 +123,7 @@ export function createCommands(entrances: Entrances): CommandHandler {
     [
       SignalCommand.UNPUBLISH,
       inRoom(shapes.isAnything, ({ room, member }) => {
-        room.setPublished(member, shapes.NOTHING);
+        room.setPublished(member, NOTHING_PUBLISHED);
         return DONE;
       }),
     ],
@@ -163,7 +165,7 @@ export function createCommands(entrances: Entrances): CommandHandler {
         const publisher = room.find(srcTinyId);
         // A connection for this one member alone has done its work.
         if (publisher && !member.sharedConnection) room.endSubscription(member, publisher);
-        return changeWanted(seat, srcTinyId, shapes.NOTHING);
+        return changeWanted(seat, srcTinyId, NOTHING_WANTED);
       }),
     ],
 

@@ -32,14 +32,6 @@ import {
 
 export { isAnything } from "../../messaging/request-checks.ts";
 
-/** Nothing published, or nothing wanted. */
-export const NOTHING: PublishState & WantedMedia = {
-  audio: false,
-  bigVideo: false,
-  smallVideo: false,
-  auxVideo: false,
-};
-
 const MAX_ROOM_ID_LENGTH = 64;
 const MAX_ENTRIES = 100;
 const MAX_CUSTOM_MESSAGE_BYTES = 1000;

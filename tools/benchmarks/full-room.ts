@@ -1,0 +1,235 @@
+/**
+ * How many people the service lets hear and see each other in one room, everybody everybody: how long each packet is on
+ * its way, how many are lost, how busy the service is, and how quickly it still answers somebody who chats.
+ */
+import { readFile } from "node:fs/promises";
+import { isMainThread, parentPort, Worker, workerData } from "node:worker_threads";
+
+import {
+  KEY_FRAME_START,
+  PICTURE_PART,
+  PICTURE_PAYLOAD,
+  SOUND_PAYLOAD,
+  TestMediaClient,
+} from "../../services/media/test-media-client.ts";
+import { TestClient } from "../../services/test-client.ts";
+import { LocalService } from "../../tests/service.ts";
+
+const ROOM_SIZES = [2, 6, 12, 16];
+const THREAD_COUNT = 4;
+const MEASURE_MS = 6000;
+const MESSAGE_INTERVAL_MS = 10;
+
+/** 640 × 480 with 15 frames and 500 kbit a second, beside sound every 20 ms. */
+const FRAME_INTERVAL_MS = 1000 / 15;
+const SOUND_INTERVAL_MS = 20;
+const PACKETS_PER_FRAME = 4;
+const PICTURE_PACKET_BYTES = 1040;
+const SOUND_PACKET_BYTES = 80;
+const KEY_FRAME_EVERY = 10;
+
+/** Ticks of a processor's time as Linux counts them. */
+const TICKS_PER_SECOND = 100;
+
+interface User {
+  readonly userID: string;
+  readonly userSig: string;
+}
+
+interface Result {
+  readonly received: number;
+  readonly delays: Float64Array;
+}
+
+async function main(): Promise<void> {
+  const service = await LocalService.start();
+  const port = Number(new URL(service.address).port);
+  const users: User[] = [];
+  for (let index = 0; index <= Math.max(...ROOM_SIZES); index++) {
+    const username = `user-${index}`;
+    users.push(
+      await service.post("/api/auth/register", {
+        username,
+        nickname: username,
+        password: "correct horse",
+      }),
+    );
+  }
+  const [writer, ...speakers] = users;
+  const chat = await TestClient.connect(port);
+  await chat.logIn(writer);
+  console.log(`Nobody calls: ${describe(await measureChat(chat))} until a request is answered`);
+
+  for (const size of ROOM_SIZES) {
+    const people = speakers.slice(0, size);
+    const threads = startThreads(port, people);
+    await Promise.all(threads.map(nextMessage));
+
+    const results = Promise.all(threads.map((thread) => nextMessage<Result>(thread)));
+    for (const thread of threads) thread.postMessage("measure");
+    const before = await readBusyTicks(service.processId);
+    const answers = await measureChat(chat);
+    const after = await readBusyTicks(service.processId);
+    print(size, await results, answers, (after - before) / TICKS_PER_SECOND);
+    await Promise.all(threads.map((thread) => thread.terminate()));
+  }
+  chat.socket.close();
+  await service.stop();
+}
+
+function startThreads(port: number, people: readonly User[]): Worker[] {
+  const all = people.map(({ userID }) => userID);
+  return Array.from({ length: Math.min(THREAD_COUNT, people.length) }, (_, thread) => {
+    const own = people.filter((_person, index) => index % THREAD_COUNT === thread);
+    return new Worker(new URL(import.meta.url), { workerData: { port, own, all } });
+  });
+}
+
+/** How long small requests take, in milliseconds. */
+async function measureChat(client: TestClient): Promise<Float64Array> {
+  const times: number[] = [];
+  const end = performance.now() + MEASURE_MS;
+  while (performance.now() < end) {
+    const start = performance.now();
+    await client.ask("heartbeat.alive", {});
+    times.push(performance.now() - start);
+    await pause(MESSAGE_INTERVAL_MS);
+  }
+  return Float64Array.from(times).sort();
+}
+
+/** Of all threads together. Other systems than Linux give NaN. */
+async function readBusyTicks(processId: number): Promise<number> {
+  const fields = await readFile(`/proc/${processId}/stat`, "utf8").catch(() => "");
+  const [, , , , , , , , , , , user, system] = fields.slice(fields.lastIndexOf(")") + 2).split(" ");
+  return Number(user) + Number(system);
+}
+
+function print(size: number, results: Result[], answers: Float64Array, busySeconds: number): void {
+  const received = results.reduce((sum, result) => sum + result.received, 0);
+  const seconds = MEASURE_MS / 1000;
+  const sentPerSecond = 1000 / SOUND_INTERVAL_MS + (1000 / FRAME_INTERVAL_MS) * PACKETS_PER_FRAME;
+  const expected = sentPerSecond * seconds * size * (size - 1);
+  const delays = Float64Array.from(results.flatMap((result) => [...result.delays])).sort();
+  console.log(
+    `${size} people: ${Math.round(received / seconds).toLocaleString("en")} packets a second, ` +
+      `${((1 - received / expected) * 100).toFixed(1)} % missing, on their way for ${describe(delays)}; ` +
+      `the service takes ${Math.round((busySeconds / seconds) * 100)} % of a core, ` +
+      `and answers a request in ${describe(answers)}`,
+  );
+}
+
+function describe(sorted: Float64Array): string {
+  const at = (share: number) => sorted[Math.floor(sorted.length * share)].toFixed(2);
+  return `${at(0.5)} ms (median), ${at(0.99)} ms (99th percentile)`;
+}
+
+function nextMessage<Message>(thread: Worker): Promise<Message> {
+  return new Promise((resolve, reject) => {
+    thread.once("message", resolve);
+    thread.once("error", reject);
+  });
+}
+
+/** One thread's part of the people. */
+async function runPeople({ port, own, all }: { port: number; own: User[]; all: string[] }) {
+  const people = await Promise.all(own.map((user) => enter(port, user, all)));
+  const timers = people.flatMap((person) => speak(person));
+  await pause(2000);
+  parentPort!.postMessage("ready");
+  await nextMessage(parentPort as unknown as Worker);
+
+  let received = 0;
+  const delays: number[] = [];
+  for (const [index, person] of people.entries()) {
+    // One reads what it gets; of the others only the number counts.
+    person.readsPackets = index === 0;
+    person.udp.on("message", ([kind, second]: Buffer) => {
+      if (kind >= 128 && (second < 192 || second > 223)) received += 1;
+    });
+  }
+  people[0].onPacket = ({ payload }) => {
+    if (payload.length > 9) delays.push(now() - payload.readDoubleBE(1));
+  };
+  await pause(MEASURE_MS);
+  parentPort!.postMessage({ received, delays: Float64Array.from(delays) } satisfies Result);
+  timers.forEach(clearInterval);
+}
+
+async function enter(port: number, user: User, all: readonly string[]): Promise<TestMediaClient> {
+  const client = await TestMediaClient.connect(port, user);
+  client.readsPackets = true;
+  client.onPacket = () => {};
+  await client.join(`room of ${all.length}`);
+  await client.publish();
+  const { userList } = await waitForAll(client, all.length);
+  const others = userList.filter(({ srcTinyId }) => srcTinyId !== client.tinyId);
+  for (const [index, { srcTinyId }] of others.entries()) {
+    const first = 1000 + index * 10;
+    await client.subscribe(srcTinyId, {
+      audioSsrc: first,
+      bigVideoSsrc: first + 1,
+      bigVideoRtxSsrc: first + 2,
+      auxVideoSsrc: first + 3,
+      auxVideoRtxSsrc: first + 4,
+    });
+  }
+  return client;
+}
+
+async function waitForAll(client: TestMediaClient, count: number) {
+  for (;;) {
+    const answer = await client.ask<{ userList: { srcTinyId: string }[] }>("get_user_list");
+    if (answer.data.userList.length === count) return answer.data;
+    await pause(100);
+  }
+}
+
+function speak(client: TestMediaClient): NodeJS.Timeout[] {
+  let soundSequence = 0;
+  let pictureSequence = 0;
+  let frame = 0;
+  const sendSound = () => {
+    const payload = stamp(Buffer.alloc(SOUND_PACKET_BYTES), 0);
+    const sequence = soundSequence++;
+    const timestamp = sequence * 960;
+    client.sendPacket({ ssrc: 10, payloadType: SOUND_PAYLOAD, sequence, timestamp, payload });
+  };
+  const sendFrame = () => {
+    const isKeyFrame = frame++ % KEY_FRAME_EVERY === 0;
+    for (let part = 0; part < PACKETS_PER_FRAME; part++) {
+      const first = isKeyFrame && part === 0 ? KEY_FRAME_START : PICTURE_PART;
+      const payload = stamp(Buffer.alloc(PICTURE_PACKET_BYTES), first);
+      const sequence = pictureSequence++;
+      const timestamp = frame * 6000;
+      client.sendPacket({ ssrc: 20, payloadType: PICTURE_PAYLOAD, sequence, timestamp, payload });
+    }
+  };
+  return [repeat(sendSound, SOUND_INTERVAL_MS), repeat(sendFrame, FRAME_INTERVAL_MS)];
+}
+
+/** Makes up for late timers, so that as much is sent as by browsers. */
+function repeat(act: () => void, intervalMs: number): NodeJS.Timeout {
+  let next = performance.now() + Math.random() * intervalMs;
+  return setInterval(() => {
+    for (; next <= performance.now(); next += intervalMs) act();
+  }, 1);
+}
+
+function stamp(payload: Buffer, first: number): Buffer {
+  payload[0] = first;
+  payload.writeDoubleBE(now(), 1);
+  return payload;
+}
+
+/** Milliseconds of a clock that all threads share. */
+function now(): number {
+  return Number(process.hrtime.bigint()) / 1e6;
+}
+
+function pause(milliseconds: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds));
+}
+
+if (isMainThread) await main();
+else await runPeople(workerData as { port: number; own: User[]; all: string[] });
