@@ -5,7 +5,11 @@ export interface ExtensionItem {
   readonly text: string;
   readonly icon: string;
   readonly data: { readonly name?: string; readonly [field: string]: unknown };
-  readonly listener: { onClicked(params?: unknown): unknown };
+  readonly listener: {
+    onClicked(params?: unknown): unknown;
+    /** The pointer is there: what a click will need can be loaded. */
+    onApproached?(): unknown;
+  };
 }
 
 export interface ExtensionProvider {

@@ -11,6 +11,7 @@ import {
 
 import { moreIcon } from "../../assets/icons/common.ts";
 import { translate } from "../../shared/translate.ts";
+import { loadManageGroupPanel } from "./management/load-panel.ts";
 
 const { SERVICE } = KitConstants.QEPGroup;
 const { CREATE_GROUP, OPEN_GROUP_MANAGEMENT, SELECT_GROUP_MEMBER } = SERVICE.METHOD;
@@ -62,7 +63,10 @@ export class GroupScreenService implements CallableService, ExtensionProvider {
         icon: moreIcon,
         text: translate("更多"),
         data: {},
-        listener: { onClicked: (params: unknown) => this.groupManage(params) },
+        listener: {
+          onClicked: (params: unknown) => this.groupManage(params),
+          onApproached: prepareManagement,
+        },
       },
     ];
   }
@@ -82,6 +86,14 @@ export class GroupScreenService implements CallableService, ExtensionProvider {
 
   getOnCallCallback(method: string): ServiceCallback | undefined {
     return this.onCallCallbackMap.get(method);
+  }
+}
+
+async function prepareManagement(): Promise<void> {
+  try {
+    await loadManageGroupPanel();
+  } catch (error) {
+    console.debug("GroupScreenService: the panel is loaded when it is opened.", error);
   }
 }
 

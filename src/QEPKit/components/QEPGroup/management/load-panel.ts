@@ -1,0 +1,2 @@
+/** Only who looks after a group needs the panel. */
+export const loadManageGroupPanel = () => import("./ManageGroupPanel.vue");
