@@ -237,3 +237,32 @@ it("takes no harm from broken frames, random datagrams and foreign SSRCs", async
   await until(() => stranger.packets.length === 1);
   for (const client of [speaker, listener, stranger]) client.close();
 });
+
+it("takes no harm from a client that answers its handshake with nonsense", async () => {
+  const { speaker, listener } = await meet("nonsense");
+  const client = await TestMediaClient.connect(service.port, await createUser());
+  const { data } = await client.askToJoin("nonsense", await createAbility());
+  const { ice, candidates } = data.ability!;
+  const { ip, port } = candidates.at(-1)!;
+  const answers: Buffer[] = [];
+  client.udp.removeAllListeners("message").on("message", (datagram) => answers.push(datagram));
+  client.udp.send(writeCheck(ice.ufrag, ice.password), port, ip);
+  const isHandshake = ([kind]: Buffer) => kind === 22;
+  await until(() => answers.some(isHandshake));
+
+  const hello = answers.find(isHandshake)!;
+  for (let count = 0; count < 2000; count += 1) {
+    // Its own greeting, damaged in one place or followed by noise, and plain noise that looks like a record.
+    const datagram = Buffer.concat([hello, randomBytes(randomInt(20))]);
+    datagram[randomInt(1, datagram.length)] = randomInt(256);
+    if (count % 3 === 0) randomBytes(datagram.length - 13).copy(datagram, 13);
+    datagram[0] = 20 + (count % 4);
+    datagram[13] = [1, 2, 3, 11, 12, 13, 14, 20][count % 8];
+    client.udp.send(datagram, port, ip);
+    if (count % 50 === 0) await new Promise((resolve) => setTimeout(resolve, 1));
+  }
+
+  sendPicture(speaker, 1, KEY_FRAME_START);
+  await until(() => listener.packets.length === 1);
+  for (const each of [speaker, listener, client]) each.close();
+});
