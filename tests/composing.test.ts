@@ -94,7 +94,7 @@ test("a quote waits with the words for it while another chat is open", async ({
   await service.post("/test/send-text", { from: anna.userID, to: anna.userID, text: "备忘" });
   const { page } = anna;
   const field = await openChat(anna, "Ben");
-  const preview = page.getByText("Ben: 周六见？");
+  const preview = page.locator(".message-input").getByText("Ben: 周六见？");
 
   await page.getByRole("log").getByText("周六见？").click({ button: "right" });
   await page.getByText("引用", { exact: true }).click();
@@ -108,6 +108,7 @@ test("a quote waits with the words for it while another chat is open", async ({
   await expect(preview).toBeVisible();
   await expect(field).toHaveText("好");
   await field.press("Enter");
+  await expect(page.getByRole("log").getByText("Ben: 周六见？")).toBeVisible();
   await expect(preview).toBeHidden();
 });
 

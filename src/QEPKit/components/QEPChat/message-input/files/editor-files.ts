@@ -1,5 +1,3 @@
-import { drawFileCard } from "./file-card.ts";
-
 /** A file that stands in an editor, and is sent as a message of its own. */
 export interface EditorFile {
   /** Its address in this page, by which markup names it. */
@@ -14,10 +12,21 @@ const filesBySource = new Map<string, EditorFile>();
 
 export async function addEditorFile(file: File): Promise<EditorFile> {
   const source = URL.createObjectURL(file);
-  const picture = isPicture(file) ? source : await drawFileCard(file);
+  const picture = isPicture(file) ? source : await drawCard(file);
   const editorFile = { source, file, picture };
   filesBySource.set(source, editorFile);
   return editorFile;
+}
+
+/** Without a network the editor shows the file's name alone. */
+async function drawCard(file: File): Promise<string> {
+  try {
+    const { drawFileCard } = await import("./file-card.ts");
+    return await drawFileCard(file);
+  } catch (error) {
+    console.warn(`No card can be drawn for ${file.name}.`, error);
+    return "";
+  }
 }
 
 /** After a reload the files of a draft are gone. */
