@@ -52,6 +52,21 @@ export class MessageDataHandler {
     return true;
   }
 
+  /**
+   * Keeps a message that was sent once more. The service may have had it for long: then it goes to its place, or comes
+   * with the page of the history that it belongs to.
+   */
+  storeResentMessage(message: ChatMessage): void {
+    const conversationID = message.conversationID ?? "";
+    this.forgetFailedCopy(message);
+    const held = this.getLocalMessageList(conversationID);
+    const [first] = held;
+    if (!first || !isNewer(held.at(-1)!, message)) this.storeConversationMessage(message);
+    else if (isNewer(message, first)) {
+      this.prependLocalMessageList({ conversationID, messageList: [message] });
+    }
+  }
+
   deleteConversationMessage(message: ChatMessage): void {
     this.getList(message.conversationID)?.delete(getLocalKey(message));
   }

@@ -286,3 +286,21 @@ test("a change that is refused, or not answered, is reported", async () => {
   await expect(chat.modifyMessage(message)).rejects.toThrow("has not said");
   expect(modified).not.toHaveBeenCalled();
 });
+
+test("a message that the service had already taken goes back to its place when it is sent again", async () => {
+  const messages = Array.from({ length: 3 }, () => writeTo("bob"));
+  for (const [index, MsgTime] of [400, 900].entries()) {
+    answer = () => ({ MsgTime });
+    await chat.sendMessage(messages[index]);
+  }
+  const conversations = ChatCore.appStore.conversationStore.getConversationMap();
+  conversations.set("C2Cbob", { lastMessage: { lastTime: 900 } } as never);
+  announced.length = 0;
+
+  answer = () => ({ MsgTime: 500 });
+  messages[2].isResend = true;
+  await chat.sendMessage(messages[2]);
+  conversations.clear();
+  expect(listOf("C2Cbob").map(({ time }) => time)).toEqual([400, 500, 900]);
+  expect(announced).toMatchObject([{ lastMessage: "" }]);
+});

@@ -167,7 +167,8 @@ function settleMessage(
     return;
   }
 
-  messageDataHandler.storeConversationMessage(message);
+  if (message.isResend) messageDataHandler.storeResentMessage(message);
+  else messageDataHandler.storeConversationMessage(message);
   const { excludedFromLastMessage, excludedFromUnreadCount } = options.messageControlInfo ?? {};
   if (excludedFromLastMessage === true) message._isExcludedFromLastMessage = true;
   if (excludedFromUnreadCount === true) message._isExcludedFromUnreadCount = true;
@@ -177,7 +178,10 @@ function settleMessage(
 function announceMessage(message: ChatMessage): void {
   const { conversationType: type } = message;
   const conversationID = message.conversationID ?? "";
-  const lastMessage = message._isExcludedFromLastMessage ? "" : message;
+  // Only a message that was sent again can be older than what the list shows.
+  const shown = ChatCore.appStore.conversationStore.getConversation(conversationID)?.lastMessage;
+  const isOld = message.isResend && shown !== undefined && shown.lastTime > message.time;
+  const lastMessage = isOld || message._isExcludedFromLastMessage ? "" : message;
   ChatCore.notificationCenter.emitInnerEvent(
     isTopic(conversationID) ? InnerEvent.TOPIC_NEW_MESSAGE : InnerEvent.NEW_MESSAGE,
     {
