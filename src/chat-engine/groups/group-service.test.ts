@@ -101,6 +101,26 @@ test("members come, change and go with the tips of the open group", async () => 
   await vi.waitFor(() => expect(memberIDs()).toEqual(["bob", "gus"]));
 });
 
+test("the old and the new owner of the open group are listed as what they are now", async () => {
+  await service.switchGroup("choir");
+  const [bob] = store.getData("group", "currentGroupMemberList");
+  store.update("group", "currentGroupMemberList", [{ ...bob, role: "Owner" }]);
+
+  const payload = {
+    operationType: TYPES.GRP_TIP_GRP_PROFILE_UPDATED,
+    newGroupProfile: { ownerID: "eve" },
+  } as never;
+  const tip = sampleMessage({ type: TYPES.MSG_GRP_TIP, conversationID: "GROUPchoir", payload });
+  fake.emit(EVENT.MESSAGE_RECEIVED, [tip]);
+
+  await vi.waitFor(() =>
+    expect(store.getData("group", "currentGroupMemberList")).toEqual([
+      { userID: "bob", nick: "new bob" },
+      { userID: "eve", nick: "new eve" },
+    ]),
+  );
+});
+
 test("news of groups reach the list and the open group", async () => {
   await service.switchGroup("choir");
   fake.emit(EVENT.GROUP_LIST_UPDATED, [group("choir", "Big choir"), group("club")]);
