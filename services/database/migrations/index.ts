@@ -13,6 +13,7 @@ import streams from "./0012-streams.sql?raw";
 import endedFriendships from "./0013-ended-friendships.sql?raw";
 import usersInAnyCase from "./0014-users-in-any-case.sql?raw";
 import searchableTexts from "./0015-searchable-texts.sql?raw";
+import messagesForSome from "./0016-messages-for-some.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -31,4 +32,5 @@ export const migrations: readonly string[] = [
   endedFriendships,
   usersInAnyCase,
   searchableTexts,
+  messagesForSome,
 ];

@@ -85,10 +85,15 @@ export class MessageSearch implements Topic {
            SELECT 1 FROM group_members g WHERE g.group_id = c.target AND g.user_id = ?1)))
        WHERE newest < ?3 AND newest > clearedPosition ORDER BY newest DESC`,
     );
+    // Counting reads no message: a small index knows the few that are meant for some members alone.
     this.readPositions = database.prepare(
-      `SELECT m.position FROM message_words w JOIN messages m ON m.position = w.rowid
-       WHERE message_words MATCH ?1 AND w.rowid > ?2 AND w.rowid < ?3 AND ${isVisibleTo("?4")}
-         AND (?5 IS NULL OR m.sender IN (SELECT value FROM json_each(?5)))
+      `SELECT w.rowid AS position FROM message_words w
+       WHERE message_words MATCH ?1 AND w.rowid > ?2 AND w.rowid < ?3
+         AND NOT EXISTS (SELECT 1 FROM hidden_messages h WHERE h.user_id = ?4 AND h.position = w.rowid)
+         AND NOT EXISTS (SELECT 1 FROM messages m INDEXED BY messages_for_some
+           WHERE m.position = w.rowid AND m.visible_to IS NOT NULL AND NOT (${isVisibleTo("?4")}))
+         AND (?5 IS NULL OR (SELECT sender FROM messages WHERE position = w.rowid)
+           IN (SELECT value FROM json_each(?5)))
        ORDER BY w.rowid DESC LIMIT ?6`,
     );
     this.readMessage = database.prepare(
