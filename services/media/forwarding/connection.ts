@@ -81,7 +81,10 @@ export class Connection {
     if (check.isChosen || !this.way) this.way = way;
     if (!this.hasBegun) {
       this.hasBegun = true;
-      this.transport.start().catch(() => this.handleLost());
+      this.transport.start().then(
+        () => this.handleConnected(),
+        () => this.handleLost(),
+      );
     }
     return true;
   }
@@ -211,6 +214,10 @@ export class Connection {
     this.uplinks.clear();
     this.downlinks.clear();
     this.way = undefined;
+  }
+
+  private handleConnected(): void {
+    for (const downlink of this.downlinks.values()) downlink.askForKeyFrame();
   }
 
   private handleControl(packet: RtcpPacket, now: number): void {

@@ -48,6 +48,8 @@ export class Downlink {
     this.source = source;
     this.restart();
     source?.addDownlink(this);
+    // A key frame that comes before the connection would be lost, and the next one has to wait.
+    if (this.connection.isConnected) source?.askForKeyFrame();
   }
 
   /** The source goes on with other numbers. */

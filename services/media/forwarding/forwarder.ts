@@ -8,7 +8,6 @@ import { Uplink } from "./uplink.ts";
 
 const FEEDBACK_INTERVAL_MS = 50;
 const REPORT_INTERVAL_MS = 1000;
-const FIGURES_INTERVAL_MS = 2000;
 
 export interface ForwarderSettings {
   readonly host: string;
@@ -37,15 +36,8 @@ export class Forwarder {
       }
     });
     this.timers = [
-      setInterval(
-        () => this.forEach((connection, now) => connection.sendFeedback(now)),
-        FEEDBACK_INTERVAL_MS,
-      ),
-      setInterval(
-        () => this.forEach((connection, now) => connection.sendReports(now)),
-        REPORT_INTERVAL_MS,
-      ),
-      setInterval(() => this.tellFigures(), FIGURES_INTERVAL_MS),
+      setInterval(() => this.sendFeedback(), FEEDBACK_INTERVAL_MS),
+      setInterval(() => this.sendReports(), REPORT_INTERVAL_MS),
     ];
   }
 
@@ -72,6 +64,9 @@ export class Forwarder {
         return;
       case "remove-stream":
         this.connections.get(command.connection)?.removeDownlink(command.ssrc);
+        return;
+      case "count":
+        this.tellFigures();
         return;
       case "disturb":
         this.sockets.disturb(command.disturbance);
@@ -176,16 +171,20 @@ export class Forwarder {
     if (forgotten) this.connectionsByWay.delete(forgotten);
   }
 
-  private forEach(act: (connection: Connection, now: number) => void): void {
+  private sendFeedback(): void {
     const now = performance.now();
-    for (const connection of this.connections.values()) act(connection, now);
+    for (const connection of this.connections.values()) connection.sendFeedback(now);
   }
 
-  private tellFigures(): void {
+  private sendReports(): void {
     const now = performance.now();
     for (const [id, connection] of this.connections) {
       if (connection.isSilentSince(now)) this.lose(id);
+      else connection.sendReports(now);
     }
+  }
+
+  private tellFigures(): void {
     const figures = [...this.connections].map(([id, connection]) => connection.takeFigures(id));
     this.tell({ type: "figures", figures });
   }

@@ -75,6 +75,12 @@ export class Forwarding {
     this.send({ type: "remove-stream", connection, ssrc });
   }
 
+  /** `handleFigures` follows, also while there are no connections. */
+  count(): void {
+    if (this.runner) this.send({ type: "count" });
+    else this.handler.handleFigures([]);
+  }
+
   /** Lets tests try what a bad network does. */
   disturb(disturbance: Disturbance): void {
     this.send({ type: "disturb", disturbance });

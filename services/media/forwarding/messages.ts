@@ -62,6 +62,8 @@ export type ForwardingCommand =
   | { readonly type: "expect"; readonly source: number }
   | { readonly type: "show"; readonly showing: Showing }
   | { readonly type: "remove-stream"; readonly connection: number; readonly ssrc: number }
+  /** Asks for the figures since the last time. */
+  | { readonly type: "count" }
   | { readonly type: "disturb"; readonly disturbance: Disturbance };
 
 export type ForwardingNews =

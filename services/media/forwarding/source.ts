@@ -31,7 +31,6 @@ export class Source {
 
   addDownlink(downlink: Downlink): void {
     this.downlinks.add(downlink);
-    this.askForKeyFrame();
   }
 
   removeDownlink(downlink: Downlink): void {

@@ -58,7 +58,7 @@ export class Rooms implements ForwardingHandler {
   private readonly lostMembers = new Map<Member, NodeJS.Timeout>();
   private figures = new Map<number, ConnectionFigures>();
   private lastSource = 0;
-  private readonly pushTimer = setInterval(() => this.pushStatistics(), PUSH_INTERVAL_MS);
+  private readonly pushTimer = setInterval(() => this.forwarding.count(), PUSH_INTERVAL_MS);
 
   constructor(settings: ForwarderSettings) {
     this.forwarding = new Forwarding(settings, this);
@@ -149,6 +149,12 @@ export class Rooms implements ForwardingHandler {
 
   handleFigures(figures: readonly ConnectionFigures[]): void {
     this.figures = new Map(figures.map((entry) => [entry.connection, entry]));
+    for (const room of this.rooms.values()) {
+      for (const member of room.everybody) {
+        member.client?.push(SignalCommandCode.UPLINK_NETWORK_STATS, this.statisticsOf(member));
+      }
+      room.pushPublishers();
+    }
   }
 
   async stop(): Promise<void> {
@@ -166,16 +172,6 @@ export class Rooms implements ForwardingHandler {
   private createSources(): Record<MediaKind, number> {
     const next = () => ++this.lastSource;
     return { audio: next(), bigVideo: next(), smallVideo: next(), auxVideo: next() };
-  }
-
-  private pushStatistics(): void {
-    for (const room of this.rooms.values()) {
-      for (const member of room.everybody) {
-        member.client?.push(SignalCommandCode.UPLINK_NETWORK_STATS, this.statisticsOf(member));
-      }
-      room.pushPublishers();
-    }
-    this.figures.clear();
   }
 
   private statisticsOf(member: Member): NetworkStatisticsPush {
