@@ -1,10 +1,14 @@
 import { QEPStore, type MessageModel } from "#chat-engine";
 import { nextTick, onBeforeUnmount, onMounted, shallowRef, watch, type Ref } from "vue";
 
+import { partsLoaded } from "../../../shared/load-when-shown.ts";
 import { useStoreKey } from "../../../shared/use-store-key.ts";
 import { NewestMessage, PendingJump } from "./following.ts";
 import { ScrollPosition } from "./scroll-position.ts";
 import { ShownMessages, type MessageBlock } from "./shown-messages.ts";
+
+/** Nobody has scrolled on so soon after asking for older messages. */
+const SCROLL_PAUSE_MS = 300;
 
 interface ScrollingOptions {
   /** What scrolls, and what grows inside it. */
@@ -42,8 +46,19 @@ export function useMessageScrolling({ list, content, isReadingOlder, blink }: Sc
   watch(conversationID, () => jump.aimAt(undefined), { flush: "sync" });
   watch(blocks, (next, previous) => {
     const isPutInFront = previous.length > 0 && next.at(0)?.key !== previous[0].key;
-    if (isPutInFront && position) void nextTick(position.holdView());
+    if (isPutInFront && position) void keepInPlace(position.holdView());
   });
+
+  /** The first pictures grow once more, when the code that draws them has come. */
+  async function keepInPlace(hold: () => void): Promise<void> {
+    await nextTick();
+    hold();
+    const start = performance.now();
+    await partsLoaded();
+    requestAnimationFrame((now) => {
+      if (now - start < SCROLL_PAUSE_MS) hold();
+    });
+  }
 
   function handleMessages(messages: readonly MessageModel[]): void {
     blocks.value = shownMessages.update(messages, QEPStore.getInstance().takeChangedMessages());
