@@ -70,7 +70,8 @@ test("other kits' tools stand behind the own ones, and calls go to the peer or t
   }));
   const provider = { onGetExtension: () => items };
   QEPCore.getInstance().registerExtension(EXT_ID, provider);
-  const tools = () => [...document.querySelectorAll("button[title]")].map((tool) => tool.title);
+  const tools = () =>
+    [...document.querySelectorAll<HTMLElement>("button[title]")].map((tool) => tool.title);
 
   await show(MessageInputToolbar, "C2Cbob");
   expect(tools().slice(-3)).toEqual(["voiceCall", "board", "search"]);

@@ -1,0 +1,127 @@
+import { randomUUID } from "node:crypto";
+import type { Locator, Page } from "@playwright/test";
+
+import { expect, type Person, test } from "./fixtures.ts";
+
+test.beforeEach(async ({ anna, ben, service }) => {
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });
+});
+
+test("what the tools of a desktop send arrives on a phone", async ({ anna, ben }) => {
+  await openChat(ben, anna);
+  const field = await openChat(anna, ben);
+  const { page } = anna;
+  await field.pressSequentially("早");
+
+  await tool(page, "表情").click();
+  await page.getByRole("button", { name: "[微笑]" }).click();
+  await expect(page.getByRole("tabpanel")).toBeHidden();
+  await page.keyboard.type("安");
+  await page.keyboard.press("Enter");
+  await expect(messages(ben.page).last()).toHaveText("早安");
+  await expect(messages(ben.page).getByAltText("[微笑]")).toBeVisible();
+
+  await tool(page, "表情").click();
+  await page.getByRole("tab", { name: "贴纸 1" }).click();
+  await page.getByRole("button", { name: "贴纸 1", exact: true }).click();
+  await expect(messages(ben.page)).toHaveCount(3);
+
+  for (const count of [4, 5]) {
+    const chooser = page.waitForEvent("filechooser");
+    await tool(page, "文件").click();
+    const file = { name: "航线.txt", mimeType: "text/plain", buffer: Buffer.from("向北") };
+    await (await chooser).setFiles(file);
+    await expect(messages(ben.page)).toHaveCount(count);
+    await expect(messages(ben.page).last()).toContainText("航线.txt");
+  }
+
+  await tool(page, "评价").click();
+  await page.getByRole("button", { name: "3 星" }).click();
+  await page.getByRole("button", { name: "3 星" }).click();
+  await page.getByRole("dialog").getByRole("textbox").fill("很快");
+  await page.getByRole("button", { name: "提交评价" }).click();
+  await expect(messages(ben.page).last()).toContainText("很快");
+
+  await tool(page, "常用语").click();
+  await page.keyboard.press("Escape");
+  await expect(page.getByRole("dialog")).toBeHidden();
+  await tool(page, "常用语").click();
+  await page.getByRole("button", { name: "好的，就这么说定了。" }).click();
+  await expect(messages(ben.page).last()).toHaveText("好的，就这么说定了。");
+  await expect(field).toBeFocused();
+});
+
+test("on a phone several emoji are chosen in a row, until the keyboard or the messages are wanted", async ({
+  anna,
+  ben,
+}) => {
+  const { page } = ben;
+  const field = await openChat(ben, anna);
+  const picker = page.getByRole("tabpanel");
+
+  await tool(page, "表情").tap();
+  await picker.getByRole("button", { name: "[微笑]" }).tap();
+  await picker.getByRole("button", { name: "[大笑]" }).tap();
+  await expect(field.getByRole("img")).toHaveCount(2);
+  await expect(page.getByRole("log").getByText("在吗")).toBeInViewport();
+  await field.tap();
+  await expect(picker).toBeHidden();
+
+  await tool(page, "表情").tap();
+  await expect(picker).toBeVisible();
+  await page.getByRole("log").tap({ position: { x: 200, y: 20 } });
+  await expect(picker).toBeHidden();
+});
+
+test("chosen messages go on as one card, in the order in which they were written", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  const account = {
+    username: `carl-${randomUUID().slice(0, 8)}`,
+    nickname: "Carl",
+    password: "correct horse",
+  };
+  const carl = await service.post<{ userID: string }>("/api/auth/register", account);
+  for (const text of ["周六", "八点", "码头见"]) {
+    await service.post("/test/send-text", { from: carl.userID, to: anna.userID, text });
+  }
+  const field = await openChat(anna, { nickname: "Carl" });
+  await field.pressSequentially("还没写完");
+
+  await messages(page).getByText("码头见").click({ button: "right" });
+  await page.getByText("多选").click();
+  await page.getByRole("button", { name: "合并转发" }).click();
+  await expect(page.getByText("未选择消息")).toBeVisible();
+  for (const text of ["码头见", "八点", "周六"]) {
+    await page.getByRole("checkbox", { name: text }).click();
+  }
+  await page.getByRole("button", { name: "合并转发" }).click();
+  const dialog = page.getByRole("dialog", { name: "转发" });
+  await dialog.getByRole("checkbox", { name: "Ben" }).click();
+  await dialog.getByRole("button", { name: "完成" }).click();
+
+  await expect(dialog).toBeHidden();
+  await expect(field).toHaveText("还没写完");
+  await openChat(ben, anna);
+  const card = messages(ben.page).getByRole("button");
+  await expect(card).toContainText(/周六.*八点.*码头见/s);
+  await card.tap();
+  await expect(ben.page.getByRole("dialog")).toContainText(/周六.*八点.*码头见/s);
+});
+
+async function openChat(person: Person, peer: Pick<Person, "nickname">): Promise<Locator> {
+  await person.page.getByRole("listitem").getByRole("button", { name: peer.nickname }).click();
+  return person.page.getByRole("textbox", { name: "请输入消息" });
+}
+
+function tool(page: Page, name: string): Locator {
+  return page.getByRole("button", { name, exact: true });
+}
+
+function messages(page: Page): Locator {
+  return page.getByRole("log").locator(".message-bubble .content");
+}
