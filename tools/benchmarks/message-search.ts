@@ -14,9 +14,10 @@ import { createMessaging, type Messaging } from "../../services/messaging/messag
 import { SearchIndex } from "../../services/messaging/search/search-index.ts";
 
 const MESSAGE_COUNT = 2_000_000;
-const USER_COUNT = 500;
+const USER_COUNT = 100;
 const CONVERSATIONS_PER_USER = 50;
 const TEXT_COUNT = 50_000;
+const STORED_AT_ONCE = 50_000;
 const SEARCH_COUNT = 101;
 
 const SEARCHER = "user-0";
@@ -79,9 +80,9 @@ async function storeMessages(
     `INSERT INTO messages (position, chat, sender, receiver, sequence, random, client_time, body)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
   );
-  for (let start = 0; start < MESSAGE_COUNT; start += 10_000) {
+  for (let start = 0; start < MESSAGE_COUNT; start += STORED_AT_ONCE) {
     database.change(() => {
-      for (let number = start; number < start + 10_000; number++) {
+      for (let number = start; number < start + STORED_AT_ONCE; number++) {
         const isOwn = number % 10 === 0;
         const { chat, sender, receiver } = isOwn ? pick(ownChats) : chats[random(chats.length)];
         const Text = texts[random(TEXT_COUNT)] + searchedWord(random(RARE_WORD_INTERVAL));
