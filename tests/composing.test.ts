@@ -61,13 +61,12 @@ test("members are mentioned by keys or by touch, and addresses stay what they ar
 }) => {
   await expect(anna.page.getByRole("button", { name: "通讯录" })).toBeVisible();
   await service.post("/test/create-group", { name: "船社", userIDs: [ben.userID, anna.userID] });
-  // Whoever makes a group is not told of it.
-  await ben.page.reload();
-  for (const { page } of [anna, ben]) await openGroup(page, "船社");
+  await openGroup(anna.page, "船社");
   const field = anna.page.getByRole("textbox", { name: "请输入消息" });
 
   await field.pressSequentially("ben@example.com");
   await anna.page.keyboard.press("Enter");
+  await openChat(ben, "船社");
   await field.pressSequentially("@be");
   await expect(anna.page.getByRole("option")).toHaveText(["Ben"]);
   await anna.page.keyboard.press("Enter");
