@@ -3,6 +3,13 @@ import { payloadOf, QEPChatEngine, type ImageContent, type MessageModel } from "
 import { isPC } from "../../../page/layout-flags.ts";
 
 const { TYPES } = QEPChatEngine.getInstance();
+const GIF = 2;
+
+/** In the chat there can be hundreds, which would all be scaled while somebody scrolls. Small forms of GIFs stand still. */
+export function pictureInChat({ type = "", payload = {} }: Partial<MessageModel>): string {
+  const content = payloadOf({ type, payload }, TYPES.MSG_IMAGE) ?? {};
+  return content.imageFormat === GIF ? fullPicture(content) : smallPicture(content);
+}
 
 /** What fills a screen: a phone has no use for the full size. */
 export function shownPicture(message: MessageModel): string {
