@@ -103,8 +103,8 @@ export class ConversationUpdates {
       isAnyChanged = true;
     }
     const notices = groupTipList
-      .filter(({ Event: event }) => event === MENTION_EVENT)
-      .map(({ GroupTips = [] }): readonly MentionNotice[] => GroupTips)
+      .filter(({ Event: event, GroupTips }) => event === MENTION_EVENT && Array.isArray(GroupTips))
+      .map(({ GroupTips }): readonly MentionNotice[] => GroupTips)
       .filter(([first]) => first?.MsgBody?.TopicId === undefined)
       .flat();
     if (this.addMentions(notices) || isAnyChanged) this.list.emitConversationListUpdate();
@@ -123,7 +123,7 @@ export class ConversationUpdates {
   }
 
   private takeGroup(conversation: ChatConversation, group: GroupProfile): void {
-    const { nextMessageSeq = 0, _groupAtInfoList: mentions = [] } = group;
+    const { nextMessageSeq, _groupAtInfoList: mentions } = group;
     conversation.groupProfile = deepCopyWithMethods(group);
     conversation.subType ||= group.type;
     this.store.raiseLastSequence(conversation.conversationID, nextMessageSeq - 1);

@@ -1,14 +1,11 @@
-import { ChatError } from "../core/errors/chat-error.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import { EVENT } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
-import { type AccountResults, FriendApplicationType, FriendResponse } from "../protocol/index.ts";
+import { FriendApplicationType } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
-import { checkResult } from "./account-results.ts";
 
 const MOST_APPLICATIONS = 1000;
-const APPLICATION_NOT_FOUND = 2716;
 
 /** A friend request that waits for an answer. */
 export interface FriendApplication {
@@ -38,14 +35,14 @@ export class FriendApplicationHandler {
     const { helper } = core;
     const methodName = "getFriendApplicationListFromCache";
     helper.registerApi({ apiName: "getFriendApplicationList", context: this, methodName });
-    for (const apiName of [
-      "acceptFriendApplication",
-      "refuseFriendApplication",
-      "deleteFriendApplication",
-      "setFriendApplicationRead",
-    ]) {
-      helper.registerApi({ apiName, context: this });
-    }
+    helper.registerApi({ apiName: "setFriendApplicationRead", context: this });
+    helper.registerLateApi({
+      apiNames: ["acceptFriendApplication", "refuseFriendApplication", "deleteFriendApplication"],
+      load: async () => {
+        const { FriendApplicationAnswers } = await import("./application-answers.ts");
+        return new FriendApplicationAnswers(core, this);
+      },
+    });
     helper.registerWorkflowStep(
       WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
       WORKFLOW_STEP.FRIEND_APPLICATION_LIST_RECOVER,
@@ -93,45 +90,6 @@ export class FriendApplicationHandler {
     this.emitList();
   }
 
-  acceptFriendApplication({
-    userID,
-    remark,
-    type,
-  }: {
-    readonly userID: string;
-    readonly remark?: string;
-    readonly type?: string;
-  }): Promise<ChatResponse<object>> {
-    const { SNS_APPLICATION_AGREE, SNS_APPLICATION_AGREE_AND_ADD } = FriendResponse;
-    const action =
-      type === SNS_APPLICATION_AGREE ? SNS_APPLICATION_AGREE : SNS_APPLICATION_AGREE_AND_ADD;
-    return settle("acceptFriendApplication", () => this.respond(userID, action, remark));
-  }
-
-  refuseFriendApplication({ userID }: { readonly userID: string }): Promise<ChatResponse<object>> {
-    const action = FriendResponse.SNS_APPLICATION_REJECT;
-    return settle("refuseFriendApplication", () => this.respond(userID, action));
-  }
-
-  deleteFriendApplication({
-    userID,
-    type,
-  }: {
-    readonly userID: string;
-    readonly type: FriendApplicationType;
-  }): Promise<ChatResponse<object>> {
-    const { common } = this.core;
-    return settle("deleteFriendApplication", () => {
-      if (!this.applications.has(getKey(userID, type))) {
-        throw new ChatError({ code: APPLICATION_NOT_FOUND });
-      }
-      return common.buildAndSendPacket({
-        servcmd: "sns.pendency_delete",
-        data: { From_Account: common.getCurrentUserID(), To_Account: [userID], PendencyType: type },
-      });
-    });
-  }
-
   async setFriendApplicationRead(): Promise<ChatResponse<object>> {
     const { common } = this.core;
     try {
@@ -149,9 +107,13 @@ export class FriendApplicationHandler {
     return { code: 0, data: {} };
   }
 
+  has(userID: string, type: string): boolean {
+    return this.applications.has(getKey(userID, type));
+  }
+
   onApplicationAdded(added: readonly FriendApplication[]): void {
     for (const application of added) {
-      const isKnown = this.applications.has(getKey(application.userID, application.type));
+      const isKnown = this.has(application.userID, application.type);
       const isIncoming = application.type === FriendApplicationType.SNS_APPLICATION_SENT_TO_ME;
       if (isIncoming && !isKnown) this.unreadCount++;
       this.keep(application);
@@ -183,21 +145,6 @@ export class FriendApplicationHandler {
     return Math.max(this.core.timeManager.getServerTimeSeconds(), ...times);
   }
 
-  private respond(
-    userID: string,
-    ResponseAction: FriendResponse,
-    Remark?: string,
-  ): Promise<AccountResults> {
-    const { common } = this.core;
-    return common.buildAndSendPacket({
-      servcmd: "sns.friend_response",
-      data: {
-        From_Account: common.getCurrentUserID(),
-        ResponseFriendItem: [{ To_Account: userID, ResponseAction, Remark }],
-      },
-    });
-  }
-
   private keep(application: FriendApplication): void {
     this.applications.set(getKey(application.userID, application.type), application);
   }
@@ -212,19 +159,6 @@ export class FriendApplicationHandler {
   private emitList(): void {
     const name = EVENT.FRIEND_APPLICATION_LIST_UPDATED;
     this.core.notificationCenter.emitOuterEvent(name, { name, data: this.describeList() });
-  }
-}
-
-/** Only the push that follows changes the list. */
-async function settle(
-  operation: string,
-  request: () => Promise<AccountResults>,
-): Promise<ChatResponse<object>> {
-  try {
-    checkResult((await request()).ResultItem);
-    return { code: 0, data: {} };
-  } catch (error) {
-    throw toChatError(operation, error);
   }
 }
 

@@ -1,3 +1,4 @@
+import type { FriendApplicationAnswers } from "./application-answers.ts";
 import type { FriendApplicationHandler } from "./applications.ts";
 import type { BlacklistHandler } from "./blacklist.ts";
 import type { FriendGroupChanges } from "./friend-group-changes.ts";
@@ -11,12 +12,10 @@ export interface FriendOperations
     Pick<FriendListHandler, "getFriendProfile" | "updateFriend">,
     Pick<Friendships, "addFriend" | "deleteFriend" | "checkFriend">,
     Pick<
-      FriendApplicationHandler,
-      | "acceptFriendApplication"
-      | "refuseFriendApplication"
-      | "deleteFriendApplication"
-      | "setFriendApplicationRead"
+      FriendApplicationAnswers,
+      "acceptFriendApplication" | "refuseFriendApplication" | "deleteFriendApplication"
     >,
+    Pick<FriendApplicationHandler, "setFriendApplicationRead">,
     Pick<
       FriendGroupChanges,
       | "createFriendGroup"
