@@ -8,7 +8,7 @@ test.beforeEach(async ({ anna, ben, service }) => {
   await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });
 });
 
-test("what the tools of a desktop send arrives on a phone", async ({ anna, ben }) => {
+test("emoji are put between words, and stickers are sent at once", async ({ anna, ben }) => {
   await openChat(ben, anna);
   const field = await openChat(anna, ben);
   const { page } = anna;
@@ -26,8 +26,14 @@ test("what the tools of a desktop send arrives on a phone", async ({ anna, ben }
   await page.getByRole("tab", { name: "贴纸 1" }).click();
   await page.getByRole("button", { name: "贴纸 1", exact: true }).click();
   await expect(messages(ben.page)).toHaveCount(3);
+});
 
-  for (const count of [4, 5]) {
+test("files, ratings and ready phrases go out with a press", async ({ anna, ben }) => {
+  await openChat(ben, anna);
+  const field = await openChat(anna, ben);
+  const { page } = anna;
+
+  for (const count of [2, 3]) {
     const chooser = page.waitForEvent("filechooser");
     await tool(page, "文件").click();
     const file = { name: "航线.txt", mimeType: "text/plain", buffer: Buffer.from("向北") };
