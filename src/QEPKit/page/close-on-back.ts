@@ -1,41 +1,61 @@
-import { onBeforeUnmount, onMounted } from "vue";
+import { onScopeDispose, watch } from "vue";
 
 /** What the back key closes; the last one first. */
 const openPlaces: (() => void)[] = [];
-/** Places in the browser's history whose components are gone. */
-let leftPlaces = 0;
+/** The history goes back over places whose components are closed already. */
 let isGivingBack = false;
 
 /**
  * The back key or gesture of a phone closes the calling component, which covers the page, and not the app.
- * For this the component takes a place in the browser's history for as long as it is there.
+ * For this the component takes a place in the browser's history for as long as it is open.
  */
-export function closeOnBack(close: () => void): void {
-  onMounted(() => {
+export function closeOnBack(close: () => void, isOpen: () => boolean = () => true): void {
+  // The same listener counts once.
+  addEventListener("popstate", handleMove);
+  watch(isOpen, (isNowOpen) => (isNowOpen ? take(close) : leave(close)), { immediate: true });
+  onScopeDispose(() => leave(close));
+}
+
+function take(close: () => void): void {
+  openPlaces.push(close);
+  queueMicrotask(settleHistory);
+}
+
+function leave(close: () => void): void {
+  const place = openPlaces.indexOf(close);
+  if (place < 0) return;
+
+  openPlaces.splice(place, 1);
+  queueMicrotask(settleHistory);
+}
+
+function handleMove(): void {
+  if (!isGivingBack) closeLeftPlaces();
+  isGivingBack = false;
+  settleHistory();
+}
+
+function closeLeftPlaces(): void {
+  // What is being written there is kept, as with a press on the way back.
+  (document.activeElement as HTMLElement | null)?.blur();
+  while (openPlaces.length > countTakenPlaces()) openPlaces.pop()!();
+}
+
+/** One step for all that open or close together: browsers leave out the second of two steps back. */
+function settleHistory(): void {
+  if (isGivingBack) return;
+
+  const surplus = countTakenPlaces() - openPlaces.length;
+  if (surplus > 0) {
+    isGivingBack = true;
+    history.go(-surplus);
+  }
+  while (countTakenPlaces() < openPlaces.length) {
     // The router keeps notes in the state, and expects them at every place.
-    history.pushState(history.state, "");
-    // The same listener counts once.
-    addEventListener("popstate", handleBack);
-    openPlaces.push(close);
-  });
-  onBeforeUnmount(() => {
-    const place = openPlaces.indexOf(close);
-    if (place < 0) return;
-
-    openPlaces.splice(place, 1);
-    leftPlaces += 1;
-    if (leftPlaces === 1) queueMicrotask(giveBackPlaces);
-  });
+    history.pushState({ ...history.state, takenPlaces: countTakenPlaces() + 1 }, "");
+  }
 }
 
-function handleBack(): void {
-  if (isGivingBack) isGivingBack = false;
-  else openPlaces.pop()?.();
-}
-
-/** Those of components that go together are given back in one step: browsers leave out the second of two. */
-function giveBackPlaces(): void {
-  isGivingBack = true;
-  history.go(-leftPlaces);
-  leftPlaces = 0;
+function countTakenPlaces(): number {
+  return (history.state as { takenPlaces?: number } | null)?.takenPlaces ?? 0;
 }
