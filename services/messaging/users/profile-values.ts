@@ -1,4 +1,4 @@
-import { findPresetFile } from "#common";
+import { findPresetFile, MAX_NICKNAME_LENGTH } from "#common";
 import { Gender, ProfileTag, type ProfileValue } from "#messaging/protocol";
 import { isAvatarOf } from "../../accounts/avatars.ts";
 
@@ -13,6 +13,7 @@ const TEXT_TAGS: ReadonlySet<string> = new Set([
 /** Tells whether users may write this into their profile. */
 export function isAllowedValue(userId: string, tag: string, value: ProfileValue): boolean {
   if (TEXT_TAGS.has(tag) && typeof value !== "string") return false;
+  if (tag === ProfileTag.NICK) return String(value).length <= MAX_NICKNAME_LENGTH;
   return tag !== ProfileTag.AVATAR || isAllowedAvatar(userId, String(value));
 }
 

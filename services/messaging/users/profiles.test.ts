@@ -20,6 +20,7 @@ function write(tag: string, value: ProfileValue): number {
 
 it.each([
   ["a name that is no text", ProfileTag.NICK, 123],
+  ["a longer name than at the registration", ProfileTag.NICK, "名".repeat(33)],
   ["a signature that is no text", ProfileTag.SELF_SIGNATURE, 123],
   ["a picture on another machine", ProfileTag.AVATAR, "http://evil.example/avatars/1.png"],
   ["a file there that looks like ours", ProfileTag.AVATAR, `http://a.example/avatars/anna/${FILE}`],

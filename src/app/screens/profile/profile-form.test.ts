@@ -24,13 +24,14 @@ test("a profile that changes while somebody edits leaves alone what they have ty
   expect(fields).toMatchObject({ nick: "Alicia", avatar: "new.png", selfSignature: "hello" });
 });
 
-test("an emptied text is not saved and shows as it is stored again", () => {
-  const { fields, copyFilled, settle } = openForm();
-  fields.nick = "";
-  const saved = copyFilled();
-  expect(saved).toEqual({ selfSignature: "hello", birthday: 0 });
+test("an emptied text is saved, and what is typed meanwhile stays", () => {
+  const { fields, copy, settle } = openForm();
+  fields.selfSignature = "";
+  const saved = copy();
+  expect(saved).toMatchObject({ nick: "Alice", selfSignature: "", birthday: 0 });
 
-  fields.selfSignature = "typed while it is saved";
+  store.update("user", "userProfile", { ...stored, ...saved });
+  fields.nick = "typed while it is saved";
   settle(saved);
-  expect(fields).toMatchObject({ nick: "Alice", selfSignature: "typed while it is saved" });
+  expect(fields).toMatchObject({ nick: "typed while it is saved", selfSignature: "" });
 });

@@ -1,6 +1,6 @@
 import type { StoreState } from "#chat-engine";
 import { useStoreKey } from "#QEPKit";
-import { omitBy, pick, pickBy } from "es-toolkit";
+import { pick, pickBy } from "es-toolkit";
 import { reactive, watch, type Ref } from "vue";
 
 type OwnProfile = StoreState["user"]["userProfile"];
@@ -12,8 +12,8 @@ export interface ProfileForm {
   /** The profile as it is stored. */
   readonly profile: Readonly<Ref<OwnProfile>>;
   readonly fields: ProfileFields;
-  /** What to save. An emptied text is left out, and stays as it is stored. */
-  copyFilled(): ProfileFields;
+  /** What to save. */
+  copy(): ProfileFields;
   /** Shows what is stored again, except for what the user has changed since the copy was made. */
   settle(saved: ProfileFields): void;
 }
@@ -44,11 +44,12 @@ export function useProfileForm(): ProfileForm {
   return {
     profile,
     fields,
-    copyFilled: () => omitBy(fields, (value) => value === undefined || value === ""),
+    copy: () => pickBy(fields, (value) => value !== undefined),
     settle(saved) {
-      const isUnchanged = (_: unknown, name: keyof ProfileFields): boolean =>
-        fields[name] === saved[name] || !fields[name];
-      Object.assign(fields, pickBy(known, isUnchanged));
+      Object.assign(
+        fields,
+        pickBy(known, (_, name) => fields[name] === saved[name]),
+      );
     },
   };
 }

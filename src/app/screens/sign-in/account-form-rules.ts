@@ -1,3 +1,5 @@
+import { MAX_NICKNAME_LENGTH } from "#common";
+
 import type { LoginText } from "../../languages/app-texts.ts";
 
 export type AccountField = "username" | "nickname" | "password" | "confirmPassword";
@@ -9,7 +11,6 @@ interface Rule {
 }
 
 const USERNAME = /^[A-Za-z][\w-]{3,31}$/;
-const LONGEST_NICKNAME = 32;
 const SHORTEST_PASSWORD = 6;
 
 /** In the order in which they are checked. */
@@ -20,7 +21,7 @@ const rulesByField: Readonly<Record<AccountField, readonly Rule[]>> = {
   ],
   nickname: [
     { failureText: "请输入昵称", isMet: (value) => value.trim() !== "" },
-    { failureText: "昵称过长", isMet: (value) => value.trim().length <= LONGEST_NICKNAME },
+    { failureText: "昵称过长", isMet: (value) => value.trim().length <= MAX_NICKNAME_LENGTH },
   ],
   password: [
     { failureText: "请输入密码", isMet: Boolean },

@@ -1,0 +1,2 @@
+/** Holds at the registration and for every later name. */
+export const MAX_NICKNAME_LENGTH = 32;
