@@ -252,9 +252,10 @@ export interface Room extends Emits<RoomEvents> {
 
   readonly audioManager: AudioManager;
   readonly videoManager: VideoManager;
-  readonly keyPointManager: KeyPointManager;
-  readonly callDurationCalculator: { destroy(): void };
-  readonly badCaseDetector: BadCaseDetector;
+  readonly keyPointManager: KeyPointManager | undefined;
+  readonly callDurationCalculator: { destroy(): void } | undefined;
+  readonly badCaseDetector: BadCaseDetector | undefined;
+  readonly healthDetector: HealthDetector | undefined;
   readonly userManager: UserManager;
   readonly networkQuality: NetworkQualityMonitor | undefined;
   signalChannel: SignalChannel | null;
@@ -535,6 +536,15 @@ export interface SharedConnectionEvents {
   "sei-message": [message: SeiMessage];
   dump: [frame: DumpedFrame];
 }
+
+/** What rides on the shared connection: the room tells it of a new one that took the old one's place. */
+export interface SharedLink {
+  installEvents(): void;
+  onSinglePCReconnected(): Promise<void>;
+}
+
+export type SharedUplink = Uplink & SharedLink;
+export type SharedDownlink = Downlink & SharedLink;
 
 /** The one connection of a room; uplink and downlinks ride on it. */
 export interface SharedConnection extends Emits<SharedConnectionEvents> {
@@ -985,6 +995,11 @@ export interface StatsCollector {
 export interface BadCaseDetector {
   getMonitorFreeze(): FreezeMap;
   resetMonitor(): void;
+  destroy(): void;
+}
+
+/** "1" tells that a hardware encoder sends bad pictures. */
+export interface HealthDetector extends Emits<{ "1": [problem: { isAux: boolean }] }> {
   destroy(): void;
 }
 

@@ -1,0 +1,69 @@
+import type {
+  AudioManager,
+  BadCaseDetector,
+  Downlink,
+  HealthDetector,
+  KeyPointManager,
+  NetworkQualityMonitor,
+  RemoteAudioTrack,
+  RemoteVideoTrack,
+  Room,
+  RoomOptions,
+  SharedConnection,
+  SharedDownlink,
+  SharedUplink,
+  SignalChannel,
+  StatsCollector,
+  Uplink,
+  UserManager,
+  VideoManager,
+} from "../base/contracts.ts";
+import type { ScopedLogger } from "../base/reports/logger.ts";
+
+export interface UplinkOptions {
+  userId: string;
+  tinyId: string;
+  room: Room;
+}
+
+export interface DownlinkOptions extends UplinkOptions {
+  signalChannel: SignalChannel | null;
+  enableSEI: boolean;
+  flag: number;
+  isRobot?: boolean;
+}
+
+/** Tracks that outlive the connection that fed them. */
+export interface KeptTracks {
+  remoteAudioTrack: RemoteAudioTrack;
+  remoteVideoTrack: RemoteVideoTrack;
+  remoteAuxiliaryTrack: RemoteVideoTrack;
+}
+
+/**
+ * What a room is made of. The room decides when each part begins and ends; `create-room.ts` says which
+ * classes they are. A room does without the parts that are optional.
+ */
+export interface RoomParts {
+  createUserManager(userId: string, log: ScopedLogger): UserManager;
+  createAudioManager(room: Room): AudioManager;
+  createVideoManager(room: Room): VideoManager;
+  createStatsCollector(room: Room, log: ScopedLogger): StatsCollector;
+
+  createSharedConnection(options: { room: Room; signalChannel: SignalChannel }): SharedConnection;
+  createSharedUplink(options: UplinkOptions): SharedUplink;
+  createSharedDownlink(options: DownlinkOptions): SharedDownlink;
+  createOwnUplink(
+    options: UplinkOptions & { signalChannel: SignalChannel; enableSEI: boolean },
+  ): Uplink;
+  createOwnDownlink(options: DownlinkOptions & Partial<KeptTracks>): Downlink;
+  createHealthDetector?(room: Room): HealthDetector;
+
+  createNetworkQualityMonitor?(options: {
+    room: Room;
+    signalChannel: SignalChannel;
+  }): NetworkQualityMonitor;
+  createKeyPointManager?(room: Room, options: RoomOptions): KeyPointManager;
+  createCallDurationCalculator?(room: Room): { destroy(): void };
+  createBadCaseDetector?(room: Room): BadCaseDetector;
+}
