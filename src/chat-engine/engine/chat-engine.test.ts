@@ -77,39 +77,22 @@ describe("what the screens show", () => {
     return () => store.unwatch("conversation", { currentConversationID: heard });
   });
 
-  test("stays when the same user logs in again, and the open chat goes on", async () => {
-    await logIn();
-    expect(openedConversations).toEqual(["C2Cbob"]);
-    expect(heard.mock.calls).toEqual([["C2Cbob"]]);
-  });
-
-  test("keeps the messages that the same user could not send", async () => {
-    const failed = sampleMessage({ status: "fail" });
-    engine.QEPChat.updateMessageList([sampleMessage(), failed], "send");
+  test("stays as it is when the same user logs in again", async () => {
+    const quoted = sampleMessage();
+    store.update("chat", "quoteMessage", { message: quoted, type: "quote" });
+    store.update("group", "currentGroupID", "team");
+    store.update("user", "targetLanguage", "en");
+    const member = { userID: "bob" };
+    fake.answer("getGroupMemberList", { memberList: [member], offset: 0 });
 
     await logIn();
-    await vi.waitFor(() => {
-      const listed = store.getData("chat", "messageList");
-      expect(listed.map(({ ID }) => ID)).toEqual([failed.ID]);
-    });
-  });
-
-  test("asks the service again about messages that were under way", async () => {
-    const underWay = sampleMessage({ status: "unSend", time: 1 });
-    const later = sampleMessage({ time: 2 });
-    fake.fail("sendMessage", { code: 3005 });
-    await expect(engine.QEPChat.sendMessage(underWay)).rejects.toMatchObject({ code: 3005 });
-
-    await logIn();
-    engine.QEPChat.updateMessageList([later], "send");
-    await vi.waitFor(() => {
-      const listed = store.getData("chat", "messageList");
-      expect(listed.map(({ ID, status }) => [ID, status])).toEqual([
-        [underWay.ID, "success"],
-        [later.ID, "success"],
-      ]);
-    });
-    expect(fake.callsOf("resendMessage")).toHaveLength(1);
+    expect(heard).not.toHaveBeenCalled();
+    expect(store.getData("conversation", "currentConversationID")).toBe("C2Cbob");
+    expect(store.getData("chat", "quoteMessage").message).toBe(quoted);
+    expect(store.getData("user", "targetLanguage")).toBe("en");
+    await vi.waitFor(() =>
+      expect(store.getData("group", "currentGroupMemberList")).toEqual([member]),
+    );
   });
 
   test("is gone as soon as somebody else logs in", async () => {
@@ -146,9 +129,9 @@ describe("with a client of its own", () => {
 
     store.update("conversation", "currentConversationID", "C2Cbob");
     fake.setReady(false);
-    expect(store.getData("conversation", "currentConversationID")).toBe("");
     await engine.login({ SDKAppID: 1, userID: "alice", userSig: "signature" });
-    expect(openedConversations).toEqual(["C2Cbob"]);
+    expect(engine.isReady()).toBe(true);
+    expect(store.getData("conversation", "currentConversationID")).toBe("C2Cbob");
   });
 
   test("the login fails when the client is lost before it is ready", async () => {

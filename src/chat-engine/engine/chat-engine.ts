@@ -20,9 +20,9 @@ import type { QEPUserService } from "../users/user-service.ts";
 import { setEngine } from "./engine-reference.ts";
 import { EngineErrorCode } from "./error-codes.ts";
 import { EventCenter } from "./event-center.ts";
-import { InterruptedWork } from "./interrupted-work.ts";
 import { messagingPlugins } from "./messaging-plugins.ts";
 import { PlatformInfo } from "./platform-info.ts";
+import { RenewedLogin } from "./renewed-login.ts";
 import type { QEPReport } from "./usage-report.ts";
 
 /** The applications that demonstrate the app; their users are greeted with more words. */
@@ -88,7 +88,7 @@ export class QEPChatEngine implements EngineModules {
 
   /** A login that waits until the client is ready. */
   private pendingLogin?: { resolve(): void; reject(error: Error): void };
-  private readonly interruptedWork = new InterruptedWork();
+  private readonly renewedLogin = new RenewedLogin();
 
   constructor() {
     setEngine(this);
@@ -106,9 +106,9 @@ export class QEPChatEngine implements EngineModules {
   /** Starts the services for a user. With a client that is ready it ends at once. */
   async login(options: EngineLoginOptions): Promise<LoginAnswer | object> {
     const { SDKAppID, userID } = options;
-    // Nothing of somebody else may stay on the screen.
-    if (this.userID && this.userID !== userID) this.forgetUser();
-    this.interruptedWork.remember();
+    // Nothing of somebody else may stay on the screen. The same user's view goes on.
+    const isSameUser = this.userID === userID;
+    if (this.userID && !isSameUser) this.forgetUser();
 
     this.createChat(options);
     this.userID = userID;
@@ -119,8 +119,7 @@ export class QEPChatEngine implements EngineModules {
 
     this.eventCenter.bindIMEvents();
     this.eventCenter.removeEvents();
-    // The same user's screens keep what they show until the services bring something newer.
-    this.resetStore();
+    if (!isSameUser) this.resetStore();
     this.initService();
 
     if (options.chat && this.isReady()) {
@@ -151,8 +150,13 @@ export class QEPChatEngine implements EngineModules {
     this.chat = undefined;
     this.userID = "";
     this.isInited = false;
-    this.interruptedWork.forget();
+    this.renewedLogin.settle(false);
     this.resetStore(true);
+  }
+
+  /** For work of a user that a lost log-in has ended. Answers whether it can go on, as soon as that is known. */
+  async waitForRenewedLogin(userID: string): Promise<boolean> {
+    return userID === this.userID && (this.isReady() || this.renewedLogin.wait());
   }
 
   isReady(): boolean {
@@ -221,13 +225,13 @@ export class QEPChatEngine implements EngineModules {
   onSDKNotReady(): void {
     this.pendingLogin?.reject(new Error("sdk not ready"));
     this.pendingLogin = undefined;
-    this.interruptedWork.remember();
-    this.resetStore();
   }
 
   private handleReady(): void {
     void this.loadOwnProfile();
-    this.interruptedWork.restore();
+    void this.QEPChat.catchUp();
+    void this.QEPGroup.refreshCurrentGroup();
+    this.renewedLogin.settle(true);
   }
 
   private async loadOwnProfile(): Promise<void> {

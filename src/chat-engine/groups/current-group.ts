@@ -62,6 +62,19 @@ export class CurrentGroup extends ClientAccess {
     return this.store.getData("group", "currentGroup");
   }
 
+  /** Until the answers are there, the screens show what they have. */
+  async refresh(): Promise<void> {
+    const { groupID } = this;
+    if (!groupID) return;
+
+    this.store.reset("group", ["currentGroupMemberList", "offset", "isCompleted"]);
+    try {
+      await this.load(groupID);
+    } catch (error) {
+      console.warn(`The group ${groupID} could not be loaded anew.`, error);
+    }
+  }
+
   takeProfile(groupID: string, group: GroupProfile | undefined): void {
     if (group && this.isCurrent(groupID)) this.store.update("group", "currentGroup", group);
   }

@@ -48,6 +48,11 @@ export class QEPGroupService extends ClientAccess {
     return this.current.open(groupID);
   }
 
+  /** After each log-in: nobody has told the client what happened in the open group meanwhile. */
+  refreshCurrentGroup(): Promise<void> {
+    return this.current.refresh();
+  }
+
   readonly getGroupList = async () => this.client.getGroupList();
 
   readonly getGroupProfile: ChatInstance["getGroupProfile"] = async (options) => {

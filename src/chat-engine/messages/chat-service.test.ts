@@ -30,6 +30,7 @@ beforeEach(async () => {
 
 async function open(conversationID: string): Promise<void> {
   const type = conversationID.startsWith("GROUP") ? TYPES.CONV_GROUP : TYPES.CONV_C2C;
+  store.update("conversation", "currentConversationID", "");
   store.update("conversation", "currentConversationID", conversationID);
   store.update("conversation", "conversationList", [sampleConversation({ conversationID, type })]);
   const model = store.getConversationModel(conversationID);
@@ -239,6 +240,57 @@ describe("pages", () => {
       code: -100004,
       message: "Chat SDK is not ready.",
     });
+  });
+});
+
+describe("after a renewed log-in", () => {
+  const shown = Array.from({ length: 3 }, (_, index) => sampleMessage({ time: index + 1 }));
+  const missed = Array.from({ length: 2 }, (_, index) => sampleMessage({ time: index + 10 }));
+
+  beforeEach(async () => {
+    fake.answer("getMessageList", page(shown, "in front"));
+    await open("C2Cbob");
+  });
+
+  test("the chat goes on with what was missed, and further up from where it began", async () => {
+    const models = [...store.getData("chat", "messageList")];
+    fake.answer("getMessageList", ({ nextReqMessageID }: { nextReqMessageID: string }) =>
+      nextReqMessageID ? page([shown[2], missed[0]], "gap") : page([missed[1]], "next"),
+    );
+    chat.init();
+    await chat.catchUp();
+    expect(shownIDs()).toEqual([...shown, ...missed].map(({ ID }) => ID));
+    expect(store.getData("chat", "messageList").slice(0, 3)).toEqual(models);
+
+    const oldest = sampleMessage({ time: 0 });
+    fake.answer("getMessageListHopping", { messageList: [oldest], isCompleted: true });
+    await chat.getMessageList();
+    expect(fake.callsOf("getMessageListHopping").at(-1)).toMatchObject([{ time: shown[0].time }]);
+    expect(shownIDs()[0]).toBe(oldest.ID);
+  });
+
+  test("it begins anew when too much was missed", async () => {
+    fake.answer("getMessageList", () =>
+      page(
+        Array.from({ length: 20 }, () => sampleMessage()),
+        "next",
+      ),
+    );
+    await chat.catchUp();
+    expect(shownIDs()).toHaveLength(100);
+    expect(shownIDs()).not.toContain(shown[0].ID);
+  });
+
+  test("without an answer it is asked again as soon as there is a connection", async () => {
+    vi.spyOn(console, "warn").mockReturnValue();
+    fake.fail("getMessageList", new Error("offline"));
+    await chat.catchUp();
+    expect(shownIDs()).toHaveLength(3);
+
+    fake.answer("getMessageList", page([shown[2], missed[0]], "next"));
+    store.update("user", "netStateChange", TYPES.NET_STATE_CONNECTED);
+    await settle();
+    expect(shownIDs()).toHaveLength(4);
   });
 });
 

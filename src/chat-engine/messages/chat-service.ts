@@ -70,7 +70,6 @@ export class QEPChatService extends ClientAccess {
     eventCenter.addEvent(EVENT.MESSAGE_REACTIONS_UPDATED, (change) =>
       this.updateMessageReactionList([change]),
     );
-    this.sending.init();
     this.pages.init();
     this.readReceiptHandler.init();
   }
@@ -78,6 +77,11 @@ export class QEPChatService extends ClientAccess {
   /** The next older page of the open conversation. */
   getMessageList(options?: PageOptions): Answer<MessageListPage> {
     return this.pages.getMessageList(options);
+  }
+
+  /** After each log-in: the open chat goes on, with what was written in the meantime. */
+  catchUp(): Promise<void> {
+    return this.pages.catchUp();
   }
 
   updateMessageList(
@@ -222,11 +226,6 @@ export class QEPChatService extends ClientAccess {
 
   revokeMessage(message: ChatMessage): Answer<SentMessage> {
     return this.sending.revokeMessage(message);
-  }
-
-  /** Those that were on their way when the login was lost. */
-  getInterruptedMessages(): ChatMessage[] {
-    return this.sending.getInterrupted();
   }
 
   resendMessage(message: ChatMessage): Answer<SentMessage> {

@@ -1,5 +1,11 @@
 import { LatestCall } from "#common";
-import { TYPES, type ChatInstance, type ChatResponse, type MessageListPage } from "#messaging";
+import {
+  TYPES,
+  type ChatInstance,
+  type ChatMessage,
+  type ChatResponse,
+  type MessageListPage,
+} from "#messaging";
 
 import { ClientAccess } from "../engine/client-access.ts";
 import { EngineErrorCode } from "../engine/error-codes.ts";
@@ -20,6 +26,9 @@ export interface PageOptions {
 
 const NEWER_MESSAGES = 1;
 
+/** When so many messages have come while nobody was logged in, the list begins anew with the newest. */
+const MAX_MISSED_MESSAGES = 100;
+
 /**
  * Fills the list of the open conversation page by page: from the newest message backwards, or from the target
  * of a jump.
@@ -27,11 +36,11 @@ const NEWER_MESSAGES = 1;
 export class MessagePages extends ClientAccess {
   /** Each time the list begins anew. An answer to a question from an earlier run comes too late. */
   private readonly runs = new LatestCall();
-  private newestPage: "unasked" | "loading" | "loaded" | "failed" = "unasked";
+  private newestPage: "unasked" | "loading" | "loaded" | "outdated" | "failed" = "unasked";
   private isJumping = false;
-  /** Where the older messages begin while the list shows the target of a jump. */
-  private positionBeforeTarget: PagePosition | undefined;
-  private lastConversationID = "";
+  /** Where the older messages begin when the list does not reach up from the newest page without a gap. */
+  private positionInFront: PagePosition | undefined;
+  private conversationID = "";
 
   constructor(
     private readonly messageList: MessageList,
@@ -43,7 +52,7 @@ export class MessagePages extends ClientAccess {
     super();
   }
 
-  /** At every login of the engine; the store knows the watchers and keeps each once. */
+  /** At every login of the engine; the store keeps each watcher once, and tells it what there is. */
   init(): void {
     this.store.watch("conversation", { currentConversationID: this.handleConversationOpened });
     this.store.watch("chat", { messageSource: this.handleJump });
@@ -62,7 +71,7 @@ export class MessagePages extends ClientAccess {
     if (isOpen && this.store.getData("chat", "isCompleted")) {
       return { code: 0, data: { messageList: [], nextReqMessageID: "", isCompleted: true } };
     }
-    if (isOpen && this.positionBeforeTarget) return this.getMessagesBeforeTarget();
+    if (isOpen && this.positionInFront) return this.getMessagesInFront();
 
     const isSameRun = this.runs.join();
     const answer = await this.client.getMessageList(request);
@@ -72,12 +81,17 @@ export class MessagePages extends ClientAccess {
     this.messageList.update(messageList, "unshift");
     this.store.update("chat", "nextReqMessageID", nextReqMessageID);
     this.store.update("chat", "isCompleted", isCompleted);
-    // The service tells nothing more about a group that the user has lost.
-    if (!this.store.getConversationModel(openID)?.operationType) {
-      void this.reactions.getMessageReactions({ messageList });
-      void this.readReceiptHandler.getMessageReadReceiptList(messageList);
-    }
+    this.loadReactionsAndReaders(messageList);
     return answer;
+  }
+
+  /** With a new login the client begins without messages. The list stays, and gets those that it has missed. */
+  async catchUp(): Promise<void> {
+    // At the target of a jump it holds no newest messages.
+    if (!this.conversationID || this.isJumping) return;
+
+    if (this.newestPage === "loaded") this.newestPage = "outdated";
+    if (this.newestPage !== "loading") await this.loadNewestPage();
   }
 
   /** The list begins anew, without messages and with everything left to load. */
@@ -91,10 +105,14 @@ export class MessagePages extends ClientAccess {
   private startRun(): void {
     this.runs.cancel();
     this.newestPage = "unasked";
-    this.positionBeforeTarget = undefined;
+    this.positionInFront = undefined;
   }
 
   private readonly handleConversationOpened = (conversationID: string): void => {
+    // The same user has logged in again and looks at the same chat.
+    if (conversationID === this.conversationID) return;
+
+    this.conversationID = conversationID;
     this.typingHandler.clearTypingStatus();
     this.typingHandler.sendTypingEnd();
     // Watchers aren't told: the screens still need the quote and the draft of the conversation that they leave.
@@ -103,10 +121,8 @@ export class MessagePages extends ClientAccess {
     this.isJumping = false;
     if (!conversationID) return;
 
-    // Another conversation's messages must not stay on screen. Those of the same one, opened again after a
-    // new login, may until the page is there.
-    if (conversationID !== this.lastConversationID) this.messageList.announce();
-    this.lastConversationID = conversationID;
+    // The last conversation's messages must not stay on screen.
+    this.messageList.announce();
     void this.loadNewestPage();
   };
 
@@ -130,19 +146,21 @@ export class MessagePages extends ClientAccess {
   /** A conversation that was opened without a connection would stay empty. */
   private readonly handleNetworkState = (state: string): void => {
     const isConnected = state === TYPES.NET_STATE_CONNECTED;
-    if (isConnected && this.newestPage === "failed") void this.loadNewestPage();
+    const isMissing = this.newestPage === "failed" || this.newestPage === "outdated";
+    if (isConnected && isMissing) void this.loadNewestPage();
   };
 
   private async loadNewestPage(): Promise<void> {
     const isSameRun = this.runs.join();
+    const wasLoaded = this.newestPage === "outdated";
     this.newestPage = "loading";
     const openID = this.store.getData("conversation", "currentConversationID");
     this.messageList.update(this.sending.getOnTheWay(openID), "send");
-    let result: "loaded" | "failed" = "loaded";
+    let result: "loaded" | "failed" | "outdated" = "loaded";
     try {
-      await this.getMessageList();
+      await (wasLoaded ? this.loadMissedMessages() : this.getMessageList());
     } catch (error) {
-      result = "failed";
+      result = wasLoaded ? "outdated" : "failed";
       console.warn("QEPChatService.getMessageList failed:", error);
     }
     if (!isSameRun()) return;
@@ -150,6 +168,50 @@ export class MessagePages extends ClientAccess {
     this.newestPage = result;
     const target = this.store.getData("chat", "messageSource");
     if (target && this.isJumping) void this.loadTarget(target);
+  }
+
+  /** Pages back from the newest message until the list goes on. */
+  private async loadMissedMessages(): Promise<void> {
+    const { conversationID } = this;
+    const isSameRun = this.runs.join();
+    const missed: ChatMessage[] = [];
+    let page: MessageListPage;
+    let isJoined: boolean;
+    do {
+      const nextReqMessageID = missed.length > 0 ? page!.nextReqMessageID : "";
+      page = (await this.client.getMessageList({ conversationID, nextReqMessageID })).data;
+      if (!isSameRun()) return;
+
+      missed.unshift(...page.messageList);
+      isJoined = page.isCompleted || page.messageList.some(({ ID }) => this.isListed(ID));
+    } while (!isJoined && missed.length < MAX_MISSED_MESSAGES);
+
+    if (!isJoined) this.store.update("chat", "messageList", []);
+    const oldest = this.store.getData("chat", "messageList").find(isSent);
+    // The client has new objects for them.
+    this.messageList.update(missed, "edit");
+    this.messageList.update(missed, "unshift");
+    this.loadReactionsAndReaders(missed);
+    if (oldest && !missed.some(({ ID }) => ID === oldest.ID)) {
+      this.positionInFront = { sequence: oldest.sequence, time: oldest.time };
+    } else {
+      this.positionInFront = undefined;
+      this.store.update("chat", "nextReqMessageID", page.nextReqMessageID);
+      this.store.update("chat", "isCompleted", page.isCompleted);
+    }
+  }
+
+  private isListed(messageID: string): boolean {
+    const listed = this.store.getMessageModel(messageID);
+    return listed !== undefined && isSent(listed);
+  }
+
+  /** The service tells nothing more about a group that the user has lost. */
+  private loadReactionsAndReaders(messageList: readonly ChatMessage[]): void {
+    if (this.store.getConversationModel(this.conversationID)?.operationType) return;
+
+    void this.reactions.getMessageReactions({ messageList });
+    void this.readReceiptHandler.getMessageReadReceiptList(messageList);
   }
 
   /** The target and what was written after it. */
@@ -160,7 +222,7 @@ export class MessagePages extends ClientAccess {
     const isSameRun = this.runs.join();
     const { sequence, time } = target;
     // From now on older messages are those before the target, also for a screen that asks for them at once.
-    this.positionBeforeTarget = { sequence, time };
+    this.positionInFront = { sequence, time };
     try {
       const answer = await this.client.getMessageListHopping({
         conversationID: this.store.getData("conversation", "currentConversationID"),
@@ -179,14 +241,14 @@ export class MessagePages extends ClientAccess {
     }
   }
 
-  private async getMessagesBeforeTarget(): Promise<ChatResponse<MessageListPage>> {
+  private async getMessagesInFront(): Promise<ChatResponse<MessageListPage>> {
     const isSameRun = this.runs.join();
     const { data } = await this.client.getMessageListHopping({
       conversationID: this.store.getData("conversation", "currentConversationID"),
-      ...this.positionBeforeTarget,
+      ...this.positionInFront,
     });
     if (isSameRun()) {
-      this.positionBeforeTarget = {
+      this.positionInFront = {
         sequence: data.nextMessageSeq || undefined,
         time: data.nextMessageTime || undefined,
       };
@@ -195,4 +257,8 @@ export class MessagePages extends ClientAccess {
     }
     return { code: 0, data: { ...data, nextReqMessageID: "" } };
   }
+}
+
+function isSent({ status }: { readonly status: string }): boolean {
+  return status === "success";
 }

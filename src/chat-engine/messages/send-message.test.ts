@@ -69,6 +69,63 @@ describe("sending", () => {
     expect(shownStatuses()).toEqual(["success", "success"]);
   });
 
+  describe("while nobody is logged in", () => {
+    const lostLogin = { code: 2024 };
+
+    beforeEach(() => {
+      chat.init();
+      fake.setReady(false);
+      fake.fail("sendMessage", lostLogin);
+    });
+
+    test.each([
+      ["a text", "before", () => chat.sendTextMessage({ payload: { text: "hi" } })],
+      [
+        "what cannot even be made",
+        "behind",
+        () => {
+          fake.answer("createCustomMessage", () => {
+            throw lostLogin;
+          });
+          return chat.sendCustomMessage({ payload: { data: "{}" } });
+        },
+      ],
+    ])("%s waits for the renewed log-in, %s later ones", async (_, place, send) => {
+      const sent = send();
+      const later = sampleMessage({ time: 9_999_999_999 });
+      await Promise.resolve();
+      expect(shownStatuses()).not.toContain("fail");
+      chat.updateMessageList([later], "send");
+
+      for (const name of ["sendMessage", "createCustomMessage"] as const) fake.resume(name);
+      await engine.login({ chat: fake.client, SDKAppID: 1, userID: "alice", userSig: "" });
+      await sent;
+      const index = place === "before" ? 1 : 0;
+      expect(store.getData("chat", "messageList")[index].ID).toBe(later.ID);
+      expect(shownStatuses()).toEqual(["success", "success"]);
+    });
+
+    test("it counts as failed when the log-in does not come back", async () => {
+      vi.useFakeTimers();
+      const sent = chat.sendTextMessage({ payload: { text: "hi" } });
+      const refusal = expect(sent).rejects.toBe(lostLogin);
+      await vi.advanceTimersByTimeAsync(29_000);
+      expect(shownStatuses()).toEqual(["unSend"]);
+      await vi.advanceTimersByTimeAsync(1000);
+      await refusal;
+      expect(shownStatuses()).toEqual(["fail"]);
+      vi.useRealTimers();
+    });
+
+    test("nothing goes out in the name of the next user", async () => {
+      const sent = chat.sendTextMessage({ payload: { text: "hi" } });
+      await Promise.resolve();
+      engine.forgetUser();
+      await expect(sent).rejects.toBe(lostLogin);
+      expect(fake.callsOf("resendMessage")).toEqual([]);
+    });
+  });
+
   test("a client without the plug-in for it sends a failed message again, too", async () => {
     const { createTextMessage, isReady, sendMessage } = fake.client;
     engine.chat = { createTextMessage, isReady, sendMessage } as typeof fake.client;

@@ -13,8 +13,11 @@ type FileOperation =
   | "createVideoMessage"
   | "createFileMessage";
 
-/** The client's code for requests that a lost login has ended. */
-const LOGGED_OUT = 3005;
+/** The client's codes for what needs a log-in, and for requests that a lost one has ended. */
+const LOST_LOGIN_CODES: readonly unknown[] = [2024, 3005];
+
+/** So often a message waits for a new log-in. */
+const MAX_LOST_LOGINS = 3;
 
 /** Smaller steps of an upload are not shown. */
 const PROGRESS_STEP = 0.1;
@@ -22,27 +25,18 @@ const PROGRESS_STEP = 0.1;
 /** Sends messages and changes sent ones, and shows in the list what becomes of them. */
 export class MessageSending extends ClientAccess {
   private readonly onTheWay = new Set<ChatMessage>();
-  /** They count as failed, but the service may have taken them. */
-  private readonly interrupted = new Set<ChatMessage>();
 
   constructor(private readonly messageList: MessageList) {
     super();
   }
 
-  /** At every login of the engine: what is still on its way belongs to the login before. */
-  init(): void {
-    this.onTheWay.clear();
-    this.interrupted.clear();
-  }
-
-  /** Those that were on their way when the login was lost. */
-  getInterrupted(): ChatMessage[] {
-    return [...this.interrupted];
-  }
-
   /** The client knows nothing of them until the service has answered. */
   getOnTheWay(conversationID: string): ChatMessage[] {
-    return [...this.onTheWay].filter((message) => message.conversationID === conversationID);
+    // Those of the last user may not have ended yet.
+    const userID = this.getEngine().getMyUserID();
+    return [...this.onTheWay].filter(
+      (message) => message.conversationID === conversationID && message.from === userID,
+    );
   }
 
   /** The peer or group of the open conversation. */
@@ -64,7 +58,17 @@ export class MessageSending extends ClientAccess {
     create: (options: CreateMessageOptions<Payload>) => ChatMessage,
     sendOptions?: SendOptions,
   ): Answer<SentMessage> {
-    return this.sendMessage(create({ ...this.getCurrentConvInfo(), ...options }), sendOptions);
+    const complete = { ...this.getCurrentConvInfo(), ...options };
+    const userID = this.getEngine().getMyUserID();
+    let message: ChatMessage;
+    try {
+      message = create(complete);
+    } catch (error) {
+      // Some kinds of messages can only be made by somebody who is logged in.
+      if (!(await this.canGoOn(userID, error))) throw error;
+      message = create(complete);
+    }
+    return this.sendMessage(message, sendOptions);
   }
 
   /** Sends with the message that the user has chosen to quote or to reply to. */
@@ -145,20 +149,45 @@ export class MessageSending extends ClientAccess {
     let answer: ChatResponse<SentMessage>;
     this.onTheWay.add(message);
     try {
-      answer = await send();
+      answer = await this.sendThroughLogins(message, send);
     } catch (error) {
       // A refusal without the message would leave it on its way for ever.
-      const failed = getFailedMessage(error) ?? Object.assign(message, { status: "fail" });
+      const failed = Object.assign(getFailedMessage(error) ?? message, { status: "fail" });
       this.messageList.update([failed], "edit");
-      if ((error as { code?: unknown } | undefined)?.code === LOGGED_OUT) {
-        this.interrupted.add(message);
-      }
       throw error;
     } finally {
       this.onTheWay.delete(message);
     }
     this.messageList.update([answer.data.message], "edit");
     return answer;
+  }
+
+  /**
+   * Should the log-in be lost, the message waits until it is renewed. The service may have taken it already: it takes
+   * each message once, and says when it did.
+   */
+  private async sendThroughLogins(
+    message: ChatMessage,
+    send: () => Answer<SentMessage>,
+  ): Answer<SentMessage> {
+    const userID = this.getEngine().getMyUserID();
+    for (let loginsLeft = MAX_LOST_LOGINS; ; loginsLeft -= 1) {
+      try {
+        const hasWaited = loginsLeft < MAX_LOST_LOGINS;
+        const answer = await (hasWaited ? this.sendAgain(message) : send());
+        // It stands where the service has it.
+        if (hasWaited) this.messageList.update([answer.data.message], "unshift");
+        return answer;
+      } catch (error) {
+        message.status = "unSend";
+        if (loginsLeft === 0 || !(await this.canGoOn(userID, error))) throw error;
+      }
+    }
+  }
+
+  private async canGoOn(userID: string, error: unknown): Promise<boolean> {
+    const { code } = (error ?? {}) as { code?: unknown };
+    return LOST_LOGIN_CODES.includes(code) && this.getEngine().waitForRenewedLogin(userID);
   }
 
   private handleProgress(messageID: string, progress: number): void {

@@ -42,6 +42,19 @@ describe("watchers", () => {
     expect(calls).toEqual(["first", "second", "second"]);
   });
 
+  test("hear of an update although one before them fails", () => {
+    const log = vi.spyOn(console, "error").mockReturnValue();
+    const seen: string[] = [];
+    const fail = (state: string) => {
+      if (state) throw new Error("fault");
+    };
+    store.watch("user", { netStateChange: fail });
+    store.watch("user", { netStateChange: (state) => seen.push(state) });
+    store.update("user", "netStateChange", "connected");
+    expect(seen).toEqual(["", "connected"]);
+    expect(log).toHaveBeenCalledOnce();
+  });
+
   test("all get the value of their notice, also when one of them updates the key again", () => {
     const seen: string[] = [];
     store.watch("user", {

@@ -192,7 +192,14 @@ export class QEPStore {
     if (!watchers?.size) return;
 
     const value = this.read(subStore, key);
-    for (const watcher of watchers) watcher(value);
+    for (const watcher of watchers) {
+      try {
+        watcher(value);
+      } catch (error) {
+        // Those behind it must hear of the change all the same.
+        console.error(`QEPStore: a watcher of ${subStore}.${key} failed.`, error);
+      }
+    }
   }
 }
 

@@ -96,7 +96,10 @@ export class FakeChatClient {
       return scripted ? scripted(...(args as never[])) : immediate(...(args as never[]));
 
     const elementType = elementTypeByCreation[name];
-    if (elementType) return this.createMessage(elementType, args[0] as Partial<ChatMessage>);
+    if (elementType) {
+      scripted?.(...(args as never[]));
+      return this.createMessage(elementType, args[0] as Partial<ChatMessage>);
+    }
 
     const waiting = this.heldCalls.get(name);
     if (waiting) {

@@ -69,12 +69,11 @@ export class UserStatusHandler extends ClientAccess {
   private readonly startToSubscribe = (): void => {
     if (!this.store.getData("user", "displayOnlineStatus") || !this.getEngine().isReady()) return;
 
-    const statuses = this.store.getData("user", "userStatusList");
     const newUserIDs = this.store
       .getData("conversation", "conversationList")
       .filter(({ type }) => type === TYPES.CONV_C2C)
       .map(({ conversationID }) => conversationID.slice(TYPES.CONV_C2C.length))
-      .filter((userID) => !statuses.has(userID) && !this.followedUserIDs.has(userID));
+      .filter((userID) => !this.followedUserIDs.has(userID));
     for (const userIDList of chunk(newUserIDs, USERS_PER_SUBSCRIPTION))
       void this.follow(userIDList);
   };

@@ -51,6 +51,22 @@ test("a text message is complete before it is sent", () => {
   expect(next.clientSequence).toBe(message.clientSequence + 1);
 });
 
+test("whose log-in is being renewed goes on writing", () => {
+  const { store } = ChatCore;
+  factory.handleLogin({ userId: "alice", tinyID: "12" });
+  const options = { to: "bob", conversationType: "C2C", payload: { text: "hi" } } as const;
+  store.clear("login");
+  const whileLoggedOut = chat.createTextMessage(options);
+  store.set("login", { userId: "alice" });
+  const whileLoggingIn = chat.createTextMessage(options);
+  store.set("login", { userId: "carol" });
+  const bySomebodyElse = chat.createTextMessage(options);
+
+  const own = { from: "alice", conversationID: "C2Cbob", flow: "out", senderTinyID: "12" };
+  expect([whileLoggedOut, whileLoggingIn]).toMatchObject([own, own]);
+  expect(bySomebodyElse).toMatchObject({ from: "carol", senderTinyID: "" });
+});
+
 test("a group message gets the sender's name card and waits for its sequence", () => {
   const options = { conversationType: "GROUP", payload: { data: "1" }, nameCard: "Somebody" };
 

@@ -10,8 +10,16 @@ import { TextElement } from "./elements/text-element.ts";
 type TextMessageOptions = MessageOptions & { payload: string | Partial<TextContent> };
 type CustomMessageOptions = MessageOptions & { payload: Partial<CustomContent> };
 
+interface Author {
+  readonly userId: string;
+  /** The service's number for the user, a part of each message's ID. */
+  readonly tinyID: string;
+}
+
 /** Makes all messages, and knows the class of each element type. Plug-ins register the classes of theirs. */
 export class MessageFactory {
+  /** Who has logged in last. */
+  private lastAuthor?: Author;
   private readonly elementClasses = new Map<string, MessageElementClass>([
     [TYPES.MSG_TEXT, TextElement],
     [TYPES.MSG_CUSTOM, CustomElement],
@@ -20,6 +28,10 @@ export class MessageFactory {
   init(): void {
     registerApi({ apiName: "createTextMessage", context: this });
     registerApi({ apiName: "createCustomMessage", context: this });
+  }
+
+  handleLogin(author: Author): void {
+    this.lastAuthor = author;
   }
 
   registerElementClass(type: string, elementClass: MessageElementClass): void {
@@ -34,12 +46,14 @@ export class MessageFactory {
 
   /** Fills the options in place, so a caller hands over a record that is nobody else's. */
   createMessage(options: MessageOptions): ChatMessage {
-    const currentUser = ChatCore.store.get("login")?.userId;
-    if (options.from === currentUser) {
+    const author = this.getAuthor();
+    // Nobody else writes while nobody is logged in.
+    if (!ChatCore.store.get("login")?.userId) options.from ||= author.userId;
+    if (options.from === author.userId) {
       if (options.flow === "in") options.flow = "out";
-      else this.fillInSender(options);
+      else this.fillInSender(options, author);
     }
-    options.currentUser = currentUser;
+    options.currentUser = author.userId;
     return new ChatMessage(options);
   }
 
@@ -62,15 +76,21 @@ export class MessageFactory {
   }
 
   private createOwnMessage(options: MessageOptions): ChatMessage {
-    return this.createMessage({ ...options, from: ChatCore.store.get("login")?.userId });
+    return this.createMessage({ ...options, from: this.getAuthor().userId });
   }
 
-  private fillInSender(options: MessageOptions): void {
-    const login = ChatCore.store.get("login");
-    const profile = ChatCore.appStore.userStore.getUserProfile(login?.userId ?? "");
+  /** While a log-in is renewed, its user goes on writing. The number comes with the service's answer. */
+  private getAuthor(): Partial<Author> {
+    const { userId, tinyID } = ChatCore.store.get("login") ?? {};
+    const isRenewed = !tinyID && (!userId || userId === this.lastAuthor?.userId);
+    return (isRenewed && this.lastAuthor) || { userId, tinyID };
+  }
+
+  private fillInSender(options: MessageOptions, { userId, tinyID }: Partial<Author>): void {
+    const profile = ChatCore.appStore.userStore.getUserProfile(userId ?? "");
     options.nick ||= profile?.nick ?? "";
     options.avatar ||= profile?.avatar ?? "";
-    options.tinyID ||= login?.tinyID ?? "";
+    options.tinyID ||= tinyID ?? "";
     options.status = "unSend";
     options.flow = "out";
     if (options.conversationType === TYPES.CONV_GROUP) {

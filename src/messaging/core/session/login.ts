@@ -145,7 +145,7 @@ export class LoginAction {
   }
 
   private startSession(answer: LoginCommandAnswer): void {
-    const { notificationCenter, store, user } = ChatCore;
+    const { message, notificationCenter, store, user } = ChatCore;
     takeServerTime(answer);
     store.set("login", {
       a2Key: answer.A2Key,
@@ -154,6 +154,8 @@ export class LoginAction {
       authKey: answer.RichMsgAuthKey,
       isLoggedIn: true,
     });
+    const { userId = "" } = store.get("login") ?? {};
+    message.messageFactory.handleLogin({ userId, tinyID: answer.TinyId });
     user.userStatus.setCustomStatus(answer.CustomStatus);
     void WorkflowManager.getInstance().executeWorkflow(WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN);
     startPresence(answer.HelloInterval);

@@ -1,0 +1,24 @@
+/** Mostly it takes a few seconds. After this time people should know that something is wrong. */
+const LIMIT_MS = 30_000;
+
+/** Lets work wait for a log-in that was lost and is being renewed. */
+export class RenewedLogin {
+  private readonly waiting = new Set<(isThere: boolean) => void>();
+
+  /** Answers false when the log-in does not come back in time, or not for this user. */
+  wait(): Promise<boolean> {
+    return new Promise((resolve) => {
+      const end = (isThere: boolean): void => {
+        clearTimeout(timer);
+        this.waiting.delete(end);
+        resolve(isThere);
+      };
+      const timer = setTimeout(end, LIMIT_MS, false);
+      this.waiting.add(end);
+    });
+  }
+
+  settle(isThere: boolean): void {
+    for (const end of this.waiting) end(isThere);
+  }
+}
