@@ -1,0 +1,44 @@
+import type { Page } from "@playwright/test";
+
+import { expect, test } from "./fixtures.ts";
+
+test("a phone's way back closes the topmost page or sheet, and never the app", async ({ ben }) => {
+  const { page } = ben;
+  await page.getByRole("button", { name: "个人中心" }).click();
+  await page.getByRole("button", { name: "编辑资料" }).click();
+  await page.getByRole("button", { name: "昵称" }).click();
+  await expectToClose(page, "设置昵称");
+  await expectToClose(page, "编辑资料");
+  await page.getByRole("button", { name: "关于" }).click();
+  await page.getByRole("button", { name: "注销账户" }).click();
+  await expectToClose(page, "注销后");
+  await expectToClose(page, "SDK版本");
+});
+
+test("a remark on a phone is kept, however its field is left", async ({ ben, anna, service }) => {
+  const { page } = ben;
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "我的好友" }).click();
+
+  const ways = [() => page.getByRole("heading", { name: "好友资料" }).click(), () => page.goBack()];
+  let name = anna.nickname;
+  for (const [index, leave] of ways.entries()) {
+    await page.getByRole("listitem").getByRole("button", { name }).click();
+    await page.getByRole("button", { name: "备注名" }).click();
+    name = `船长${index}`;
+    await page.getByRole("textbox", { name: "备注名" }).fill(name);
+    await leave();
+    if (index === 0) await page.goBack();
+    await expect(page.getByRole("listitem").getByRole("button", { name })).toBeVisible();
+  }
+});
+
+/** Only what is on top goes. */
+async function expectToClose(page: Page, text: string): Promise<void> {
+  const top = page.getByRole("dialog").last().getByText(text).first();
+  await expect(top).toBeVisible();
+  await page.goBack();
+  await expect(top).toBeHidden();
+  await expect(page.getByRole("navigation")).toBeVisible();
+}
