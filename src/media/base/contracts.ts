@@ -3,6 +3,7 @@
  * says so with `import type * as contracts`, and a test needs no more than a fake of the members used.
  */
 import type {
+  BackupRelay,
   ClientAbility,
   DownlinkSsrcs,
   FallbackCodecPush,
@@ -230,6 +231,9 @@ export interface Room extends Emits<RoomEvents> {
   useStringRoomId: boolean;
   joinParams: JoinParameters | null;
   proxy_ws: string;
+  readonly sdpSemantics: string;
+  /** Media go through a relay only, whatever the policy says. */
+  forceRelay: boolean;
   readonly isJoining: boolean;
   readonly isJoined: boolean;
   readonly isLeft: boolean;
@@ -290,6 +294,8 @@ export interface Room extends Emits<RoomEvents> {
   destroy(): void;
   switchRole(role: UserRole): Promise<void>;
   switchRoom(options: SwitchRoomOptions): Promise<void>;
+  /** While the room changes: settles once the service has told whose media come without being asked for. */
+  readonly switchRoomSubedReq: Promise<void> | undefined;
   isSwitchRoomSupported(): boolean;
   schedule(params: JoinParameters, frameWorkType: number): Promise<void>;
   setProxyServer(proxy: string | ProxyOptions): void;
@@ -297,7 +303,8 @@ export interface Room extends Emits<RoomEvents> {
     servers: RTCIceServer | RTCIceServer[],
     iceTransportPolicy?: RTCIceTransportPolicy,
   ): void;
-  getIceServers(): RTCIceServer[];
+  /** The room's own ones go before the given ones. */
+  getIceServers(servers?: RTCIceServer[]): RTCIceServer[];
   getIceTransportPolicy(): RTCIceTransportPolicy;
   getSignalChannelUrl(): { mainUrl: string; backupUrl: string };
   getSignalInfo(): Partial<SignalInfo> & Pick<SignalInfo, "clientIp" | "relayIp">;
@@ -381,7 +388,7 @@ export interface SignalInfo {
   relayInnerIp: string;
   relayPort: number;
   endReportExtend?: string;
-  bakRelayIps: unknown[];
+  bakRelayIps: BackupRelay[];
   /** Never logged. */
   reportToken?: string;
 }
@@ -431,7 +438,7 @@ export interface SignalChannel extends Emits<SignalChannelEvents> {
   startReconnection(): Promise<void>;
   getCurrentState(): ConnectionState;
   getSignalInfo(): SignalInfo;
-  getBackupRelayIpPair(): unknown;
+  getBackupRelayIpPair(): BackupRelay | undefined;
   clearBakRelayIps(): void;
   stopKeepAliveIn(seconds?: number): void;
   close(): void;

@@ -63,6 +63,18 @@ export const SignalResponseEvent = {
 } as const satisfies Record<keyof typeof SignalCommandCode, string>;
 export type SignalResponseEvent = ValueOf<typeof SignalResponseEvent>;
 
+const eventsByCode: ReadonlyMap<number, SignalResponseEvent> = new Map(
+  Object.entries(SignalCommandCode).map(([name, code]) => [
+    code,
+    SignalResponseEvent[name as keyof typeof SignalCommandCode],
+  ]),
+);
+
+/** A number without a name is passed on as a text. */
+export function getSignalEvent(code: number): string {
+  return eventsByCode.get(code) ?? String(code);
+}
+
 /** They come so often that their receipt is not logged. */
 export const quietSignalCodes: ReadonlySet<number> = new Set([
   SignalCommandCode.UPDATE_REMOTE_MUTE_STAT,

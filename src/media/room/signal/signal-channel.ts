@@ -1,0 +1,585 @@
+import { parseRecord } from "#common";
+
+import type * as contracts from "../../base/contracts.ts";
+import { Emitter } from "../../base/emitter.ts";
+import { ConnectionState } from "../../base/enums.ts";
+import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
+import { CoreErrorCode } from "../../base/errors/error-codes.ts";
+import { composeErrorMessage } from "../../base/errors/error-message.ts";
+import { runWithRetry } from "../../base/calls/retry.ts";
+import { setServerTimeOffset } from "../../base/network-clock.ts";
+import type { ScopedLogger } from "../../base/reports/logger.ts";
+import { extraSignalParams } from "../../base/settings.ts";
+import { getStringByteLength } from "../../base/text-forms.ts";
+import {
+  AnswerCode,
+  CloseCode,
+  SIGNAL_PATH,
+  SignalCommand,
+  SignalCommandCode,
+  type BackupRelay,
+  type IncomingSignalFrame,
+  type JoinAnswer,
+  type OutgoingSignalFrame,
+  type ReconnectRequest,
+  type SetupPush,
+} from "../../protocol/index.ts";
+import { setIsNeedToSchedule } from "../schedule.ts";
+import {
+  getSignalEvent,
+  quietSignalCodes,
+  SignalChannelEvent,
+  SignalResponseEvent,
+  type SignalResponse,
+} from "./commands.ts";
+import { createSetupError, openFirstSocket } from "./first-socket.ts";
+
+const CONNECT_TIMEOUT_MS = 10_000;
+const CONNECT_PAUSE_MS = 2000;
+/** After so many failed attempts the addresses may have changed. */
+const ATTEMPTS_PER_ADDRESS = 3;
+/** The service speaks every 2 s. */
+const MAX_SILENCE_MS = 12_000;
+const ANSWER_TIMEOUT_MS = 5000;
+const MAX_IDLE_SECONDS = 3600;
+
+type SignalRoom = Pick<
+  contracts.Room,
+  | "enableSPC"
+  | "proxy_ws"
+  | "scheduleResult"
+  | "joinParams"
+  | "roomId"
+  | "useStringRoomId"
+  | "isJoining"
+  | "isJoined"
+  | "isLeft"
+  | "isDestroyed"
+  | "getLogger"
+  | "schedule"
+  | "getSignalChannelUrl"
+  | "syncUserList"
+  | "checkConnectionsToReconnect"
+  | "reJoin"
+>;
+
+export interface SignalChannelOptions {
+  room: SignalRoom;
+  sdkAppId: number;
+  userId: string;
+  userSig: string;
+  /** Scheme and host of the service and of its stand-in. */
+  url: string;
+  backupUrl: string;
+  /** The host that a proxy for everything is to reach. */
+  signalDomainWhenUnifiedProxy?: string;
+}
+
+const NO_SIGNAL_INFO: Readonly<contracts.SignalInfo> = {
+  clientIp: "",
+  signalIp: "",
+  relayIp: "",
+  relayInnerIp: "",
+  relayPort: 0,
+  bakRelayIps: [],
+};
+
+/** A room's line to the service: requests and answers, pushes as events, and a new socket whenever one is lost. */
+export class SignalChannel
+  extends Emitter<contracts.SignalChannelEvents>
+  implements contracts.SignalChannel
+{
+  /** Those of the page that stay open between two calls. */
+  private static readonly keptAliveChannels = new Set<SignalChannel>();
+
+  readonly sdkAppId: number;
+  readonly userId: string;
+  keepAlive = false;
+  rtt = 0;
+  bytesSent = 0;
+  bytesReceived = 0;
+
+  private readonly room: SignalRoom;
+  private readonly userSig: string;
+  private url: string;
+  private backupUrl: string;
+  private readonly signalDomain: string | undefined;
+  private readonly log: ScopedLogger;
+
+  private socket: WebSocket | undefined;
+  private state: contracts.ConnectionStateChange["state"] = ConnectionState.DISCONNECTED;
+  private signalInfo = { ...NO_SIGNAL_INFO };
+  private lastSeq = 0;
+  private lastMessageTime = -Infinity;
+  private connectStartTime = 0;
+  /** Ends whatever tries to connect. */
+  private connecting = new AbortController();
+  private isReconnecting = false;
+  private isDestroyed = false;
+  private idleTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(options: SignalChannelOptions) {
+    super();
+    this.room = options.room;
+    this.sdkAppId = options.sdkAppId;
+    this.userId = options.userId;
+    this.userSig = options.userSig;
+    this.url = options.url;
+    this.backupUrl = options.backupUrl;
+    this.signalDomain = options.signalDomainWhenUnifiedProxy;
+    this.log = this.room
+      .getLogger()
+      .createChild({ id: "ws", userId: this.userId, sdkAppId: this.sdkAppId });
+    this.decideKeepAlive();
+  }
+
+  get isConnected(): boolean {
+    return this.state === ConnectionState.CONNECTED;
+  }
+
+  get isConnecting(): boolean {
+    return this.state === ConnectionState.CONNECTING;
+  }
+
+  get isOnline(): boolean {
+    return this.isConnected && Date.now() - this.lastMessageTime < MAX_SILENCE_MS;
+  }
+
+  getCurrentState(): contracts.ConnectionStateChange["state"] {
+    return this.state;
+  }
+
+  getSignalInfo(): contracts.SignalInfo {
+    return this.signalInfo;
+  }
+
+  /** The next relay to try, once. */
+  getBackupRelayIpPair(): BackupRelay | undefined {
+    const relay = this.signalInfo.bakRelayIps.shift();
+    return relay && { ...relay, relayPort: relay.relayPort || this.signalInfo.relayPort };
+  }
+
+  clearBakRelayIps(): void {
+    this.signalInfo.bakRelayIps = [];
+  }
+
+  /** Tries until a socket is open; only closing the channel ends that. */
+  async connect(timeout = CONNECT_TIMEOUT_MS): Promise<void> {
+    if (this.isConnected) return;
+
+    const { signal } = this.connecting;
+    this.log.info(
+      `connect to [${this.url}, ${this.backupUrl}]${this.isRacing ? " race" : ""} timeout: ${timeout} keepAlive: ${Number(this.keepAlive)}`,
+    );
+    this.setState(ConnectionState.CONNECTING);
+    this.connectStartTime = performance.now();
+    for (let retries = 1; !(await this.tryToConnect(timeout, signal)); retries++) {
+      await this.pause(signal);
+      if (signal.aborted || this.isDestroyed || this.room.isDestroyed) {
+        throw createAbortError("connect");
+      }
+      this.log.warn(`retrying to connect ${retries}`);
+      if (retries % ATTEMPTS_PER_ADDRESS === 0) void this.renewAddresses();
+    }
+  }
+
+  send(command: SignalCommand, data: object = {}): number | undefined {
+    if (!this.socket || !this.isConnected || this.room.isLeft) return undefined;
+
+    const frame: OutgoingSignalFrame = {
+      cmd: command,
+      data,
+      userId: this.userId,
+      tinyId: this.signalInfo.tinyId,
+      seq: ++this.lastSeq,
+    };
+    const text = JSON.stringify(frame);
+    this.socket.send(text);
+    this.bytesSent += getStringByteLength(text);
+    return frame.seq;
+  }
+
+  sendWaitForResponse<Event extends SignalResponseEvent>({
+    command,
+    data,
+    responseCommand,
+    timeout = ANSWER_TIMEOUT_MS,
+    commandDesc,
+    enableLog = true,
+    addReceiveTime = false,
+  }: contracts.SignalRequest<Event>): Promise<SignalResponse<Event>> {
+    return new Promise((resolve, reject) => {
+      const settle = () => {
+        clearTimeout(timer);
+        this.off(SignalChannelEvent.CLOSED, handleClose);
+        this.off(responseCommand, handleResponse);
+      };
+      const handleClose = () => {
+        settle();
+        reject(createAbortError(command));
+      };
+      const handleTimeout = () => {
+        settle();
+        const message = composeErrorMessage({
+          key: "API_CALL_TIMEOUT",
+          data: { commandDesc, command },
+        });
+        const error = new CoreRtcError({ code: CoreErrorCode.API_CALL_TIMEOUT, message });
+        if (enableLog) this.log.warn(error);
+        reject(error);
+      };
+      // Others may wait for the answer to the same command.
+      const handleResponse = (response: SignalResponse) => {
+        if (response.data.seq !== seq) return;
+
+        settle();
+        if (addReceiveTime) response.data.receiveTime = Date.now();
+        resolve(response as SignalResponse<Event>);
+      };
+
+      const timer = setTimeout(handleTimeout, timeout);
+      this.on(SignalChannelEvent.CLOSED, handleClose);
+      this.on(responseCommand, handleResponse);
+      const seq = this.send(command, data);
+    });
+  }
+
+  /** While the line is down, the next attempt waits for it. */
+  sendWaitForResponseWithRetry<Event extends SignalResponseEvent>({
+    retries = 0,
+    retryTimeout = 0,
+    ...request
+  }: contracts.SignalRequest<Event> & { retries?: number; retryTimeout?: number }): Promise<
+    SignalResponse<Event>
+  > {
+    const { command, commandDesc } = request;
+    const send = runWithRetry({
+      retryFunction: () => this.sendWaitForResponse(request),
+      settings: { retries, timeout: retryTimeout },
+      onError: ({ error, retry, reject, retriedCount }) => {
+        const isAborted =
+          error instanceof CoreRtcError && error.code === CoreErrorCode.API_CALL_ABORTED;
+        if (!this.room.isJoined || this.isDestroyed || isAborted) reject(error);
+        else if (this.isOnline || retriedCount >= retries) retry();
+        else {
+          this.log.warn(`retry ${command} when connected`);
+          this.once(SignalChannelEvent.ONLINE, retry);
+        }
+      },
+      onRetrying: (count) =>
+        this.log.warn(`${commandDesc ?? command} timeout observed, retrying [${count}/${retries}]`),
+    });
+    return send();
+  }
+
+  /** For a socket that is open and yet silent. */
+  async startReconnection(): Promise<void> {
+    if (!this.socket) return;
+
+    this.dropSocket(CloseCode.SILENT);
+    this.setState(ConnectionState.DISCONNECTED);
+    await this.reconnect();
+  }
+
+  /** Keeps an open line for the next call; without one it closes after a while. */
+  stopKeepAliveIn(seconds = MAX_IDLE_SECONDS): void {
+    if (!this.keepAlive) return;
+
+    this.log.info(`stopKeepAlive in ${seconds}s`);
+    clearTimeout(this.idleTimer);
+    const stopWaiting = () => {
+      clearTimeout(this.idleTimer);
+      this.off(SignalResponseEvent.JOIN_ROOM_RESULT, handleJoin);
+    };
+    const handleJoin = ({ data }: SignalResponse<"join-room-result">) => {
+      if (data.code !== AnswerCode.OK) return;
+
+      this.log.info("stopKeepAlive clear timeout");
+      stopWaiting();
+    };
+    this.on(SignalResponseEvent.JOIN_ROOM_RESULT, handleJoin);
+    this.idleTimer = setTimeout(() => {
+      this.keepAlive = false;
+      this.log.info(`close due to not used ${seconds}s`);
+      this.close();
+      stopWaiting();
+    }, seconds * 1000);
+  }
+
+  close(): void {
+    this.log.info("closed");
+    clearTimeout(this.idleTimer);
+    SignalChannel.keptAliveChannels.delete(this);
+    this.connecting.abort();
+    this.connecting = new AbortController();
+    this.isReconnecting = false;
+    this.signalInfo = { ...NO_SIGNAL_INFO };
+    this.bytesSent = 0;
+    this.bytesReceived = 0;
+    this.dropSocket(CloseCode.NORMAL);
+    this.setState(ConnectionState.DISCONNECTED);
+    this.emit(SignalChannelEvent.CLOSED);
+  }
+
+  destroy(): void {
+    this.close();
+    this.isDestroyed = true;
+  }
+
+  private get isRacing(): boolean {
+    return this.room.enableSPC && !this.room.proxy_ws;
+  }
+
+  private decideKeepAlive(): void {
+    const { scheduleResult, joinParams, enableSPC } = this.room;
+    const capacity = scheduleResult.config?.keepAliveClient || Number(joinParams?.keepAlive ?? 0);
+    if (!enableSPC || SignalChannel.keptAliveChannels.size >= capacity) return;
+
+    this.keepAlive = true;
+    SignalChannel.keptAliveChannels.add(this);
+  }
+
+  private async tryToConnect(timeout: number, signal: AbortSignal): Promise<boolean> {
+    const hosts = this.isRacing ? [this.url, this.backupUrl] : [this.url];
+    const addresses = [...new Set(hosts)].map((host) => this.getAddress(host));
+    try {
+      await openFirstSocket({
+        addresses,
+        timeout,
+        signal,
+        take: (socket) => this.takeSocket(socket),
+      });
+      return true;
+    } catch {
+      if (!signal.aborted) this.handleFailedAttempt();
+      return false;
+    }
+  }
+
+  private handleFailedAttempt(): void {
+    this.log.error("no signal address could be reached");
+    if (this.room.isJoining) {
+      this.emit(SignalChannelEvent.SETUP_FAILED, createSetupError("websocket onerror"));
+    }
+  }
+
+  /** Holds the signature: it never gets into a log. */
+  private getAddress(host: string): string {
+    const { isRacing, signalDomain } = this;
+    const query = [
+      ["sdkAppId", this.sdkAppId],
+      ["userId", this.userId],
+      ["userSig", this.userSig],
+      ["keepAlive", Number(this.keepAlive)],
+      ["signalDomain", signalDomain],
+      ...Object.entries(extraSignalParams),
+      ["race", isRacing ? 1 : undefined],
+    ]
+      .filter(([, value]) => value !== undefined)
+      .map(([name, value]) => `${name}=${encodeURIComponent(value!)}`)
+      .join("&");
+    return `${host}${isRacing ? SIGNAL_PATH : ""}?${query}`;
+  }
+
+  private takeSocket(socket: WebSocket): void {
+    this.socket = socket;
+    socket.onmessage = ({ data }) => this.handleMessage(data);
+    socket.onerror = () => this.handleLoss("websocket onerror");
+    socket.onclose = ({ code, reason, wasClean }) => {
+      this.log.warn(`is closed code:${code} ${reason}`);
+      if (wasClean && code === CloseCode.NORMAL) this.handleGoodbye();
+      else this.handleLoss("websocket onclose");
+    };
+    this.setState(ConnectionState.CONNECTED);
+  }
+
+  private handleGoodbye(): void {
+    this.dropSocket(CloseCode.NORMAL);
+    this.setState(ConnectionState.DISCONNECTED);
+    this.failJoin("websocket onclose");
+  }
+
+  private handleLoss(message: string): void {
+    void this.startReconnection();
+    this.failJoin(message);
+  }
+
+  private failJoin(message: string): void {
+    if (!this.room.isJoining) return;
+    this.emit(SignalChannelEvent.SETUP_FAILED, createSetupError(message));
+  }
+
+  private dropSocket(code: number): void {
+    const { socket } = this;
+    if (!socket) return;
+
+    this.socket = undefined;
+    socket.onmessage = socket.onclose = null;
+    socket.onerror = () => {};
+    socket.close(code);
+  }
+
+  /** The browser's notice of a new network ends the pause: somebody may be waiting in a call. */
+  private pause(signal: AbortSignal): Promise<void> {
+    return new Promise((resolve) => {
+      const end = () => {
+        clearTimeout(timer);
+        signal.removeEventListener("abort", end);
+        globalThis.removeEventListener?.("online", end);
+        resolve();
+      };
+      const timer = setTimeout(end, CONNECT_PAUSE_MS);
+      signal.addEventListener("abort", end);
+      globalThis.addEventListener?.("online", end);
+      if (signal.aborted) end();
+    });
+  }
+
+  private async renewAddresses(): Promise<void> {
+    const { room } = this;
+    if (!room.joinParams) return;
+
+    setIsNeedToSchedule(true);
+    try {
+      await room.schedule(room.joinParams, room.joinParams.frameWorkType ?? 0);
+    } catch {
+      return; // The addresses that are known stay in use.
+    }
+    const { mainUrl, backupUrl } = room.getSignalChannelUrl();
+    this.url = mainUrl;
+    this.backupUrl = backupUrl;
+  }
+
+  /** Takes the member's place in the room again; when the service has given it away, the room joins anew. */
+  private async reconnect(): Promise<void> {
+    if (this.isReconnecting) return;
+    if (!this.room.isJoined && this.keepAlive) {
+      this.close();
+      return;
+    }
+
+    this.isReconnecting = true;
+    const { signal } = this.connecting;
+    this.log.warn("reconnect");
+    const isBack = await this.resume();
+    if (signal.aborted) return;
+
+    if (isBack) {
+      this.isReconnecting = false;
+      void this.room.syncUserList();
+      this.room.checkConnectionsToReconnect();
+    } else {
+      void this.room.reJoin();
+    }
+  }
+
+  private async resume(): Promise<boolean> {
+    const { roomId, useStringRoomId } = this.room;
+    const { relayInnerIp, relayIp: relayOuterIp, relayPort } = this.signalInfo;
+    const data: ReconnectRequest = {
+      roomId,
+      useStringRoomId,
+      relayInnerIp,
+      relayOuterIp,
+      relayPort,
+    };
+    try {
+      await this.connect();
+      const answer = await this.sendWaitForResponse({
+        command: SignalCommand.RECONNECT,
+        data,
+        responseCommand: SignalResponseEvent.CHANNEL_RECONNECT_RESULT,
+      });
+      const { code, message } = answer.data;
+      const isBack = code === AnswerCode.OK;
+      this.log.warn(isBack ? "reconnect success" : `reconnect failed, ${code} ${message}`);
+      return isBack;
+    } catch (error) {
+      this.log.error("reconnect failed", error);
+      return false;
+    }
+  }
+
+  private handleMessage(text: unknown): void {
+    if (!this.isConnected || typeof text !== "string") return;
+
+    const wasOnline = this.isOnline;
+    this.lastMessageTime = Date.now();
+    if (!wasOnline) this.emit(SignalChannelEvent.ONLINE);
+    this.bytesReceived += getStringByteLength(text);
+
+    const frame = parseRecord(text);
+    if (frame) this.handleFrame(frame as unknown as IncomingSignalFrame);
+    else this.log.warn("ignored a frame that is no record");
+  }
+
+  private handleFrame(frame: IncomingSignalFrame): void {
+    const event = getSignalEvent(frame.cmd);
+    if (!quietSignalCodes.has(frame.cmd)) {
+      this.log.debug(`received ${frame.cmd} msg:`, frame);
+      this.log.info(`Received event: [ ${event} ]`);
+    }
+
+    if (frame.cmd === SignalCommandCode.CHANNEL_SETUP_RESULT) {
+      this.handleSetup(frame as IncomingSignalFrame<SetupPush>);
+      return;
+    }
+    if (frame.cmd === SignalCommandCode.JOIN_ROOM_RESULT && frame.code === AnswerCode.OK) {
+      this.handleJoin(frame as IncomingSignalFrame<JoinAnswer>);
+    }
+    this.deliver(event, [{ data: frame }]);
+  }
+
+  private handleSetup({ code, message, data }: IncomingSignalFrame<SetupPush>): void {
+    if (code !== AnswerCode.OK) {
+      const text = composeErrorMessage({
+        key: "SIGNAL_CHANNEL_SETUP_FAILED",
+        data: { errorCode: code, errorMsg: message },
+      });
+      this.log.error(`${code}, ${message}`);
+      this.close();
+      this.emit(SignalChannelEvent.SETUP_FAILED, createSetupError(text, code));
+      return;
+    }
+
+    this.signalInfo.clientIp = data.clientIp;
+    this.signalInfo.signalIp = data.signalInnerIp;
+    if (data.svrTime) setServerTimeOffset(data.svrTime - Date.now(), this.log);
+    this.log.info(`ChannelSetup Success ${Math.round(performance.now() - this.connectStartTime)}`);
+    this.emit(SignalChannelEvent.SETUP_SUCCESS, { signalInfo: this.signalInfo });
+  }
+
+  private handleJoin({ tinyId, data }: IncomingSignalFrame<JoinAnswer>): void {
+    const { relayOuterIp, relayInnerIp, relayPort, bakRelayIps, endReportExtend, reportToken } =
+      data;
+    Object.assign(this.signalInfo, {
+      tinyId,
+      relayIp: relayOuterIp,
+      relayInnerIp,
+      relayPort,
+      bakRelayIps: [...bakRelayIps],
+      endReportExtend,
+      reportToken,
+    });
+    const { signalIp, clientIp, relayIp } = this.signalInfo;
+    this.log.info(`signalIp:${signalIp} clientIp:${clientIp} relayIp: ${relayIp}`);
+  }
+
+  private setState(state: contracts.ConnectionStateChange["state"]): void {
+    const prevState = this.state;
+    if (state === prevState) return;
+
+    this.log.info(`${prevState} -> ${state}`);
+    this.state = state;
+    this.emit(SignalChannelEvent.STATE_CHANGED, { prevState, state });
+    if (state === ConnectionState.CONNECTED) this.emit(SignalChannelEvent.CONNECTED);
+    if (state === ConnectionState.DISCONNECTED) this.emit(SignalChannelEvent.DISCONNECTED);
+  }
+}
+
+function createAbortError(action: string): CoreRtcError {
+  return new CoreRtcError({
+    code: CoreErrorCode.API_CALL_ABORTED,
+    message: `${action} aborted due to connection closed`,
+  });
+}
