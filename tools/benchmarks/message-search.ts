@@ -17,7 +17,9 @@ const MESSAGE_COUNT = 2_000_000;
 const USER_COUNT = 100;
 const CONVERSATIONS_PER_USER = 50;
 const TEXT_COUNT = 50_000;
-const STORED_AT_ONCE = 50_000;
+/** A change becomes slow when it is large. */
+const STORED_AT_ONCE = 100;
+const WRITTEN_AT_ONCE = 20_000;
 const SEARCH_COUNT = 101;
 
 const SEARCHER = "user-0";
@@ -91,7 +93,7 @@ async function storeMessages(
         insert.run(positions.next(), chat, sender, receiver, number, number, number, body);
       }
     });
-    await database.saved();
+    if (start % WRITTEN_AT_ONCE === 0) await database.saved();
   }
 }
 
