@@ -15,7 +15,7 @@ test("on a phone a notice tells of a message and leads to its chat, as push noti
   await service.post("/test/send-text", { ...from, text: "在吗" });
   await expect(page.locator("html")).toHaveAttribute("data-notice", "Zorvik|Anna: 在吗");
 
-  const chat = page.getByRole("textbox");
+  const chat = page.getByRole("textbox", { name: "请输入消息" });
   await expect(chat).toBeHidden();
   await clickNotice(page, `C2C${anna.userID}`);
   await expect(chat).toBeVisible();

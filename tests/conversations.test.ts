@@ -62,7 +62,7 @@ test("the Tab key passes the conversations in one step, and the arrows lead thro
   }
   await expect(page.getByRole("listitem")).toHaveText([/Emil/, /Dora/, /Carl/]);
 
-  await page.getByRole("button", { name: "发起群聊" }).focus();
+  await page.getByRole("button", { name: "发起会话" }).focus();
   await page.keyboard.press("Tab");
   await expect(rowOf(page, "Emil")).toBeFocused();
   await page.keyboard.press("Tab");

@@ -11,7 +11,8 @@ test("a group is created, talks, gets an administrator, loses a member and is di
   const conversationOfBen = ben.page.getByRole("listitem").getByRole("button", { name: "徒步" });
   await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
 
-  await page.getByRole("button", { name: "发起群聊" }).click();
+  await page.getByRole("button", { name: "发起会话" }).click();
+  await page.getByRole("menuitem", { name: "发起群聊" }).click();
   await chooseMember(page, "Ben");
   await page.getByRole("textbox", { name: "群名称" }).fill("徒步");
   await page.getByRole("radio", { name: "陌生人社交群" }).click();

@@ -8,6 +8,7 @@ export { default as ChatScreen } from "./components/QEPChat/ChatScreen.vue";
 export { default as ConversationScreen } from "./components/QEPConversation/ConversationScreen.vue";
 export { default as ContactScreen } from "./components/QEPContact/ContactScreen.vue";
 export { default as GroupScreen } from "./components/QEPGroup/GroupScreen.vue";
+export { default as SearchScreen } from "./components/QEPSearch/SearchScreen.vue";
 export { default as CommonAvatar } from "./common/CommonAvatar.vue";
 export { default as CommonBottomPopup } from "./common/CommonBottomPopup.vue";
 export { default as CommonDialog } from "./common/CommonDialog.vue";

@@ -33,6 +33,13 @@ export type {
   SubStoreName,
 } from "./store/store.ts";
 export type { JumpTarget, SenderInfo } from "./store/chat-store.ts";
+export type {
+  FoundMessages,
+  SearchParams,
+  SearchTimeEntry,
+  SearchType,
+  SearchTypeEntry,
+} from "./store/search-store.ts";
 export type { ShownUserStatus } from "./store/user-store.ts";
 
 export { ConversationModel } from "./models/conversation-model.ts";

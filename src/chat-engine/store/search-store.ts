@@ -16,11 +16,39 @@ export interface SearchState {
   searchGroupParams: SearchParams;
   error: unknown;
 
-  currentSearchInputValue?: string;
-  currentSearchMessageTime?: unknown;
-  currentSearchMessageType?: unknown;
-  currentSearchingStatus?: unknown;
+  /** What the pieces of the search screens tell each other. */
+  currentSearchInputValue?: ForSearch<string>;
+  currentSearchMessageType?: ForSearch<SearchTypeEntry>;
+  currentSearchMessageTime?: ForSearch<SearchTimeEntry>;
+  currentSearchingStatus?: { readonly isSearching: boolean; readonly searchType: SearchType };
   isShowInConversationSearch?: boolean;
+}
+
+/** "global" looks through all conversations, "conversation" through the open one. */
+export type SearchType = "global" | "conversation";
+
+interface ForSearch<Value> {
+  readonly value: Value;
+  readonly searchType: SearchType;
+}
+
+/** Messages of some kinds. The label is a key of the "QEPSearch" namespace. */
+export interface SearchTypeEntry {
+  readonly key: string;
+  readonly label: string;
+  readonly value: readonly string[];
+}
+
+/** A time to search in; both numbers are in seconds. */
+export interface SearchTimeEntry {
+  readonly key: string;
+  readonly label: string;
+  readonly value: {
+    /** The end; 0 for now. */
+    readonly timePosition: number;
+    /** How long before the end it begins; 0 for no limit. */
+    readonly timePeriod: number;
+  };
 }
 
 export interface SearchResult<Entry> {
@@ -45,6 +73,8 @@ export interface SearchParams {
 /** The messages found in one conversation, newest first. */
 export interface FoundMessages {
   readonly conversation?: ConversationModel;
+  /** There can be more than are listed. */
+  readonly messageCount: number;
   readonly messageList: readonly MessageModel[];
   readonly [field: string]: unknown;
 }

@@ -5,19 +5,45 @@ import {
   QEPGroupService,
   QEPUserService,
   type CallableService,
+  type ExtensionItem,
+  type ExtensionProvider,
 } from "#chat-engine";
 
+import searchIcon from "../../assets/icons/toolbar/search-light.svg";
+import { searchView } from "./search-view.ts";
+
 const { NAME, METHOD } = KitConstants.QEPSearch.SERVICE;
+const { EXT_ID: INPUT_MORE } = KitConstants.QEPChat.EXTENSION.INPUT_MORE;
+
+const TOOL_WEIGHT = 3000;
 
 interface SearchedIDs {
   readonly userID?: string;
   readonly groupID?: string;
 }
 
-/** Finds people and groups by their exact IDs, for every part of the app. Failures reach the caller. */
-export class SearchScreenService implements CallableService {
+/**
+ * Finds people and groups by their exact IDs, for every part of the app; failures reach the caller. Adds the search
+ * in the open conversation to the chat's toolbar.
+ */
+export class SearchScreenService implements CallableService, ExtensionProvider {
   constructor() {
-    QEPCore.getInstance().registerService(NAME, this);
+    const core = QEPCore.getInstance();
+    core.registerService(NAME, this);
+    core.registerExtension(INPUT_MORE, this);
+  }
+
+  onGetExtension(extensionID: string): ExtensionItem[] {
+    if (extensionID !== INPUT_MORE) return [];
+    return [
+      {
+        weight: TOOL_WEIGHT,
+        text: "搜索",
+        icon: searchIcon,
+        data: { name: "search" },
+        listener: { onClicked: () => searchView.showInConversation(true) },
+      },
+    ];
   }
 
   onCall(method: string, params?: unknown): unknown {

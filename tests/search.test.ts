@@ -1,0 +1,37 @@
+import { expect, test } from "./fixtures.ts";
+
+test("a search finds an old message and leads to its place in the chat", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  const write = (text: string) =>
+    service.post("/test/send-text", { from: ben.userID, to: anna.userID, text });
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await write("The key is under the blue flower pot");
+  for (let number = 1; number <= 60; number++) await write(`Message ${number}`);
+  await write("Where was the KEY again?");
+
+  // In all conversations: the conversation, what was found in it, and the message in its chat.
+  const field = page.getByRole("textbox", { name: "搜索" });
+  await field.fill("  key   THE ");
+  await field.press("Enter");
+  await page.getByRole("button", { name: /Ben.*2条相关结果/ }).click();
+  await expect(page.getByText("Where was the KEY again?")).toHaveCount(2);
+  await page.getByText("is under").click();
+  const old = page.getByRole("log").getByText("The key is under the blue flower pot");
+  await expect(old).toBeInViewport();
+  await expect(page.getByRole("tablist")).toBeHidden();
+
+  // In the open conversation, by keyboard.
+  await page.getByRole("button", { name: "搜索", exact: true }).click();
+  const search = page.getByRole("region", { name: "搜索会话内容" });
+  await expect(search.getByText("Message 60")).toBeVisible();
+  await page.keyboard.type("again");
+  await page.keyboard.press("Enter");
+  await expect(search.getByText("Message 60")).toBeHidden();
+  await search.getByRole("button", { name: "定位到聊天位置" }).press("Enter");
+  await expect(search).toBeHidden();
+  await expect(page.getByRole("log").getByText("Where was the KEY again?")).toBeInViewport();
+});
