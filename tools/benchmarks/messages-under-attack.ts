@@ -2,8 +2,11 @@
  * How long messages between two people take while somebody else does the worst that a client can: the messages are sent
  * and timed here, the attacks come from a thread of their own.
  */
+import { once } from "node:events";
 import { isMainThread, Worker, workerData } from "node:worker_threads";
 
+import { SIGNAL_PATH } from "#media/protocol";
+import { WebSocket } from "ws";
 import { TestClient } from "../../services/test-client.ts";
 import { LocalService } from "../../tests/service.ts";
 
@@ -98,6 +101,21 @@ const ATTACKS: Record<string, (scene: Scene) => Promise<void>> = {
         AddWording: String(number),
       })),
     });
+  },
+
+  "fills 20 media sockets with long reports": async ({ port }) => {
+    const lists = Array.from({ length: 20_000 }, () => [{}]);
+    const frame = JSON.stringify({ cmd: "quality_report", seq: 1, data: lists });
+    const end = performance.now() + ATTACK_MS;
+    const flood = async () => {
+      const socket = new WebSocket(`ws://127.0.0.1:${port}${SIGNAL_PATH}`);
+      await once(socket, "open");
+      while (performance.now() < end) {
+        if (socket.bufferedAmount === 0) socket.send(frame);
+        await pause(1);
+      }
+    };
+    await Promise.all(Array.from({ length: 20 }, flood));
   },
 
   "logs in again and again with half a million unread messages": async ({ port, victim }) => {

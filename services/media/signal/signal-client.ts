@@ -10,6 +10,7 @@ import {
 } from "#media/protocol";
 import { WebSocket } from "ws";
 import { Refusal } from "../../messaging/refusal.ts";
+import type { Turns } from "../../messaging/turns.ts";
 import type { MemberClient } from "../rooms/member.ts";
 import type { Rooms, Seat } from "../rooms/rooms.ts";
 
@@ -20,6 +21,9 @@ const MAX_SILENCE_MS = 15_000;
 const MAX_WAIT_FOR_ENTRANCE_MS = 30_000;
 
 const MAX_FRAMES_PER_SECOND = 200;
+
+/** While more wait, nothing more is read from the socket. */
+const MAX_WAITING_FRAMES = 3;
 
 /** A client that doesn't read loses its socket; it comes back and is told everything anew. */
 const MAX_WAITING_BYTES = 1024 * 1024;
@@ -42,6 +46,7 @@ export class SignalClient implements MemberClient {
   readonly closed: Promise<unknown>;
   private ownSeat: Seat | undefined;
   private work: Promise<void> = Promise.resolve();
+  private waitingFrames = 0;
   private framesThisSecond = 0;
   private pingedAt = 0;
   private heardAt = performance.now();
@@ -52,9 +57,10 @@ export class SignalClient implements MemberClient {
     private readonly socket: WebSocket,
     private readonly rooms: Rooms,
     private readonly handleCommand: CommandHandler,
+    private readonly turns: Turns,
   ) {
     this.closed = new Promise((resolve) => socket.on("close", resolve));
-    socket.on("message", (bytes: Buffer) => this.handleFrame(bytes.toString()));
+    socket.on("message", (bytes: Buffer) => this.handleFrame(bytes));
     socket.on("pong", () => this.handlePong());
     socket.on("close", (code) => this.handleClosed(code));
     // A frame that breaks the protocol or a limit closes the socket; there is nobody left to tell.
@@ -96,14 +102,27 @@ export class SignalClient implements MemberClient {
     this.socket.terminate();
   }
 
-  private handleFrame(text: string): void {
+  private handleFrame(bytes: Buffer): void {
     this.heardAt = performance.now();
     this.framesThisSecond += 1;
     if (this.framesThisSecond > MAX_FRAMES_PER_SECOND) {
       this.close(CloseCode.POLICY_VIOLATED);
       return;
     }
-    this.work = this.work.then(() => this.answer(text));
+
+    this.waitingFrames += 1;
+    if (this.waitingFrames > MAX_WAITING_FRAMES) this.socket.pause();
+    this.work = this.work.then(() => this.answerInTurn(bytes));
+  }
+
+  private async answerInTurn(bytes: Buffer): Promise<void> {
+    // Strangers share their time.
+    const who = this.seat?.member.userId ?? "";
+    await new Promise<void>((resolve) => {
+      this.turns.take(who, bytes.length, () => resolve(this.answer(bytes.toString())));
+    });
+    this.waitingFrames -= 1;
+    if (this.waitingFrames === 0 && this.socket.isPaused) this.socket.resume();
   }
 
   private async answer(text: string): Promise<void> {

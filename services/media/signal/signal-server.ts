@@ -3,6 +3,7 @@ import type { Duplex } from "node:stream";
 import type { Socket } from "node:net";
 import { CloseCode, SIGNAL_PATH } from "#media/protocol";
 import { WebSocketServer } from "ws";
+import { Turns } from "../../messaging/turns.ts";
 import type { Rooms } from "../rooms/rooms.ts";
 import { SignalClient, type CommandHandler } from "./signal-client.ts";
 
@@ -20,6 +21,7 @@ export class SignalServer {
     maxPayload: MAX_FRAME_BYTES,
     perMessageDeflate: false,
   });
+  private readonly turns = new Turns();
   private readonly clients = new Set<SignalClient>();
 
   constructor(
@@ -44,7 +46,13 @@ export class SignalServer {
       serviceAddress: localAddress,
     };
     this.server.handleUpgrade(request, socket, firstBytes, (webSocket) => {
-      const client = new SignalClient(caller, webSocket, this.rooms, this.handleCommand);
+      const client = new SignalClient(
+        caller,
+        webSocket,
+        this.rooms,
+        this.handleCommand,
+        this.turns,
+      );
       this.clients.add(client);
       void client.closed.then(() => this.clients.delete(client));
     });
