@@ -15,7 +15,7 @@ export function readChosenMessages(): ChosenMessages {
   const chosen = new Set(several?.messageIDList ?? [single]);
   const messages = store
     .getData("chat", "messageList")
-    .filter((message) => chosen.has(message.ID) && isStillThere(message));
+    .filter((message) => chosen.has(message.ID) && canBeForwarded(message));
   return { messages, isMerged: several?.isMergeForward ?? false };
 }
 
@@ -25,7 +25,11 @@ export function forgetChosenMessages(): void {
   store.update("custom", "multipleForwardMessageID", undefined);
 }
 
-/** Others may take a message back while the user is still choosing to whom it goes. */
-export function isStillThere({ isDeleted, isRevoked }: MessageModel): boolean {
-  return !isDeleted && !isRevoked;
+/**
+ * As in the message menu: the files of an unsent message are on this device alone. Others may take a message back while
+ * the user is still choosing to whom it goes.
+ */
+export function canBeForwarded(message: MessageModel): boolean {
+  const { status, hasRiskContent, isDeleted, isRevoked } = message;
+  return status === "success" && !hasRiskContent && !isDeleted && !isRevoked;
 }

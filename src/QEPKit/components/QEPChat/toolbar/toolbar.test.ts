@@ -96,7 +96,7 @@ test("other kits' tools stand behind the own ones, and calls go to the peer or t
 
   aiRobotManager.initAiRobotChat();
   await show(MessageInputToolbar, "C2C@RBT#1");
-  expect(tools()).toEqual(["清空历史消息", "board"]);
+  await vi.waitFor(() => expect(tools()).toEqual(["清空历史消息", "board"]));
   QEPCore.getInstance().unregisterExtension(EXT_ID, provider);
 });
 
