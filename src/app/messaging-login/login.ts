@@ -64,6 +64,8 @@ export async function leaveMessaging(nextUserID = ""): Promise<void> {
   if (userID && userID !== nextUserID) engine.forgetUser();
 
   const bridge = QEPLogin.getInstance();
+  // Also when the service has ended the login already, or never answers.
+  if (bridge.getContext().userID !== nextUserID) bridge.forgetUser();
   try {
     if (bridge.isLoggingIn()) await bridge.destroy();
     else if (getCurrentImUserID()) await bridge.logout();

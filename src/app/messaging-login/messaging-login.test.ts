@@ -215,12 +215,11 @@ describe("a kick-out", () => {
   });
 
   test("is answered with a new signature, and the open chat goes on", async () => {
-    const open = vi.spyOn(engine.QEPConversation, "switchConversation").mockResolvedValue({});
     store.update("conversation", "currentConversationID", "C2Ccarol");
     chat.kickOut("userSigExpired");
     await vi.advanceTimersByTimeAsync(1000);
     expect(chat.logins).toEqual([alice.userSig, "renewed signature"]);
-    expect(open).toHaveBeenCalledWith("C2Ccarol");
+    expect(store.getData("conversation", "currentConversationID")).toBe("C2Ccarol");
     expect(openLoginScreen).not.toHaveBeenCalled();
   });
 
@@ -283,8 +282,13 @@ test.each([
   expect(isRepeatLoginError(error)).toBe(expected);
 });
 
-test("the bridge keeps no credentials of somebody who has left", async () => {
-  await measure(loginImShared(alice));
-  await logOut();
-  expect(QEPLogin.getInstance().getContext()).toMatchObject({ userID: "", userSig: "" });
-});
+test.each(["logged in", "thrown out"])(
+  "the bridge keeps no credentials of somebody who leaves while %s",
+  async (state) => {
+    await measure(loginImShared(alice));
+    if (state === "thrown out") chat.client.setReady(false);
+    chat.client.answer("getLoginUser", () => (state === "thrown out" ? "" : "alice"));
+    await logOut();
+    expect(QEPLogin.getInstance().getContext()).toMatchObject({ userID: "", userSig: "" });
+  },
+);

@@ -121,6 +121,18 @@ test("a slow log-out does not take the next user's credentials away", async () =
   expect(login.getContext()).toMatchObject({ userID: "", userSig: "", chat: fake.client });
 });
 
+test("everybody hears of a log-out at once and once, whatever the service says", async () => {
+  fake.setReady(true);
+  await login.login(alice);
+  fake.fail("logout", new Error("no network"));
+  const loggedOut = login.logout();
+  expect(notices).toEqual(["userLogoutSuccess"]);
+  await expect(loggedOut).rejects.toThrow("no network");
+
+  login.forgetUser();
+  expect(notices).toHaveLength(1);
+});
+
 test.each([
   ["vue3", undefined, "30"],
   ["vue3", {}, "32"],

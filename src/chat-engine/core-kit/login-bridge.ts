@@ -122,6 +122,14 @@ export class QEPLogin {
     return new Promise((resolve) => this.waitingForNews.push(resolve));
   }
 
+  /** For whoever gives a user up, whatever becomes of the log-out. Everybody hears of it at once. */
+  forgetUser(): void {
+    if (!this.context.userID) return;
+
+    this.context = { ...this.context, userID: "", userSig: "" };
+    this.announce(USER_LOGOUT_SUCCESS);
+  }
+
   logout(): Promise<ChatResponse<object>> {
     return this.endLogin((chat) => chat.logout());
   }
@@ -188,13 +196,11 @@ export class QEPLogin {
     this.announce(isExpired ? USER_SIG_EXPIRED : USER_KICKED_OFFLINE);
   };
 
-  private async endLogin<Answer>(end: (chat: ChatInstance) => Promise<Answer>): Promise<Answer> {
-    const ended = this.context;
-    const answer = await end(this.requireClient());
-    // On a slow network somebody else may be logging in by now.
-    if (this.context === ended) this.context = { ...ended, userID: "", userSig: "" };
-    this.announce(USER_LOGOUT_SUCCESS);
-    return answer;
+  /** On a slow network somebody else may be logging in when the answer comes. */
+  private endLogin<Answer>(end: (chat: ChatInstance) => Promise<Answer>): Promise<Answer> {
+    const ending = end(this.requireClient());
+    this.forgetUser();
+    return ending;
   }
 
   private announce(subKey: string): void {
