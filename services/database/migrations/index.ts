@@ -14,6 +14,7 @@ import endedFriendships from "./0013-ended-friendships.sql?raw";
 import usersInAnyCase from "./0014-users-in-any-case.sql?raw";
 import searchableTexts from "./0015-searchable-texts.sql?raw";
 import messagesForSome from "./0016-messages-for-some.sql?raw";
+import toldReadPositions from "./0017-told-read-positions.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -33,4 +34,5 @@ export const migrations: readonly string[] = [
   usersInAnyCase,
   searchableTexts,
   messagesForSome,
+  toldReadPositions,
 ];

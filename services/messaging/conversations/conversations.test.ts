@@ -194,6 +194,18 @@ describe("reading", () => {
     expect(read("ben", "anna", START).pushes).toEqual([]);
   });
 
+  it("can be kept from the peer, then and later", () => {
+    messaging.say("anna", "ben", "1");
+    const C2CMsgReadedItem = [{ To_Account: "anna", LastedMsgTime: START, Receipt: 0 as const }];
+    const { pushes } = messaging.ask("ben", "openim.msgreaded", {
+      C2CMsgReaded: { C2CMsgReadedItem },
+    });
+    expect(pushes.map(({ to }) => to)).toEqual(["ben"]);
+    expect(unreadOf("ben")).toEqual([]);
+    expect(read("ben", "anna", START).pushes).toEqual([]);
+    expect(listOf("anna").SessionItem).toMatchObject([{ C2cPeerReadTime: 0 }]);
+  });
+
   it("leaves what comes after it unread, though the client's clock runs ahead", () => {
     messaging.say("anna", "ben", "1");
     read("ben", "anna", START + 3600);

@@ -24,6 +24,8 @@ export interface Conversation {
   readonly chat: number;
   readonly changedPosition: number;
   readonly readPosition: number;
+  /** How far the peer may know of it. */
+  readonly toldReadPosition: number;
   readonly clearedPosition: number;
   readonly removedPosition: number;
   readonly isPinned: Flag;
@@ -33,7 +35,12 @@ export interface Conversation {
 type ConversationChange = Partial<
   Pick<
     Conversation,
-    "readPosition" | "clearedPosition" | "removedPosition" | "isPinned" | "remindType"
+    | "readPosition"
+    | "toldReadPosition"
+    | "clearedPosition"
+    | "removedPosition"
+    | "isPinned"
+    | "remindType"
   >
 >;
 
@@ -49,7 +56,7 @@ export const isConversationKind = isOneOf<Kind>(ConversationKind.C2C, Conversati
 
 /** Columns of the conversations "c" for a select. */
 export const CONVERSATION_COLUMNS = `c.user_id AS userId, c.kind, c.target, c.chat, c.changed_position AS changedPosition,
-  c.read_position AS readPosition, c.cleared_position AS clearedPosition, c.removed_position AS removedPosition,
+  c.read_position AS readPosition, c.told_read_position AS toldReadPosition, c.cleared_position AS clearedPosition, c.removed_position AS removedPosition,
   c.is_pinned AS isPinned, c.remind_type AS remindType`;
 
 /** Of all conversations that somebody asks for together: counting takes longer the more there are. */
@@ -88,7 +95,7 @@ export class Conversations {
       `SELECT ${CONVERSATION_COLUMNS} FROM conversations c WHERE user_id = ? AND kind = ?`,
     );
     this.update = database.prepare(
-      `UPDATE conversations SET changed_position = ?, read_position = ?, cleared_position = ?, removed_position = ?,
+      `UPDATE conversations SET changed_position = ?, read_position = ?, told_read_position = ?, cleared_position = ?, removed_position = ?,
          is_pinned = ?, remind_type = ? WHERE user_id = ? AND kind = ? AND target = ?`,
     );
     this.remove = database.prepare(
@@ -163,9 +170,9 @@ export class Conversations {
     return this.readAll.all(userId, ConversationKind.C2C);
   }
 
-  /** Up to when a user has read what a peer wrote; 0 for never. */
+  /** Up to when a user has read what a peer wrote, as far as the peer may know; 0 for never. */
   readTimeOf(userId: string, peerId: string): number {
-    return timeOf(this.findWithPeer(userId, peerId)?.readPosition ?? 0);
+    return timeOf(this.findWithPeer(userId, peerId)?.toldReadPosition ?? 0);
   }
 
   /** Call it within a change. */
@@ -175,6 +182,7 @@ export class Conversations {
     this.update.run(
       this.positions.next(),
       state.readPosition,
+      state.toldReadPosition,
       state.clearedPosition,
       state.removedPosition,
       state.isPinned,

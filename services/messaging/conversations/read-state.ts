@@ -39,13 +39,17 @@ export class ReadState implements Topic {
       {
         C2CMsgReaded: isRecordOf({
           C2CMsgReadedItem: isListOf(
-            isRecordOf({ To_Account: isId, LastedMsgTime: isWholeNumber }),
+            isRecordOf({
+              To_Account: isId,
+              LastedMsgTime: isWholeNumber,
+              Receipt: isOptional(isFlag),
+            }),
           ),
         }),
       },
       ({ C2CMsgReaded }, call) => {
-        for (const { To_Account, LastedMsgTime } of C2CMsgReaded.C2CMsgReadedItem) {
-          this.readOneToOne(To_Account, LastedMsgTime, call);
+        for (const { To_Account, LastedMsgTime, Receipt } of C2CMsgReaded.C2CMsgReadedItem) {
+          this.readOneToOne(To_Account, LastedMsgTime, Receipt !== 0, call);
         }
         return {};
       },
@@ -89,15 +93,15 @@ export class ReadState implements Topic {
   ) {}
 
   /** The time may stem from the client's own clock: what comes later than this request stays unread all the same. */
-  private readOneToOne(peerId: string, time: number, call: Call): void {
+  private readOneToOne(peerId: string, time: number, isPeerTold: boolean, call: Call): void {
     const conversation = this.conversations.findWithPeer(call.userId, peerId);
     if (!conversation) return;
 
     const newest = this.messages.newestOf(conversation.chat, firstPositionAt(time + 1));
-    if (!this.read(conversation, newest.position)) return;
+    if (!this.read(conversation, newest.position, isPeerTold)) return;
 
     const readTime = timeOf(newest.position);
-    this.tellPeer(peerId, readTime, call);
+    if (isPeerTold) this.tellPeer(peerId, readTime, call);
     call.pushToOwnOthers({
       C2cNotifyMsgArray: [
         {
@@ -146,10 +150,11 @@ export class ReadState implements Topic {
   }
 
   /** Answers whether there was anything to read. */
-  private read(conversation: Conversation, position: number): boolean {
+  private read(conversation: Conversation, position: number, isPeerTold = true): boolean {
     if (position <= conversation.readPosition) return false;
 
-    this.conversations.change(conversation, { readPosition: position });
+    const toldReadPosition = isPeerTold ? position : conversation.toldReadPosition;
+    this.conversations.change(conversation, { readPosition: position, toldReadPosition });
     return true;
   }
 

@@ -48,6 +48,10 @@ function openID(): string {
   return store.getData("conversation", "currentConversationID");
 }
 
+function readIDs(): string[] {
+  return fake.callsOf("setMessageRead").map(([{ conversationID }]) => conversationID);
+}
+
 describe("the list", () => {
   test("is there after the log-in, without the service's own notices", () => {
     expect(listedIDs()).toEqual(["C2Cbob", "GROUPteam", "C2Ccarol"]);
@@ -117,11 +121,7 @@ describe("opening a conversation", () => {
     expect(store.getData("conversation", "currentConversation")).toBe(opened);
     expect(store.getData("chat", "messageList")).toEqual([]);
     await nextFrame();
-    expect(fake.callsOf("setMessageRead").map(([options]) => options)).toEqual([
-      { conversationID: "C2Cbob" },
-      { conversationID: "C2Cbob" },
-      { conversationID: "GROUPteam" },
-    ]);
+    expect(readIDs()).toEqual(["C2Cbob", "C2Cbob", "GROUPteam"]);
 
     expect(await service.switchConversation("")).toEqual({});
     expect(openID()).toBe("");
@@ -190,6 +190,15 @@ test("what the client finds unread in the open conversation is read, unless the 
   store.update("chat", "messageSource", undefined);
   await nextFrame();
   expect(reports()).toBe(before + 2);
+});
+
+test.each([true, false])("the peer learns what was read: %s", async (isShared) => {
+  engine.QEPUser.switchMessageReadStatus(isShared);
+  await service.switchConversation("C2Cbob");
+  await nextFrame();
+  await service.clearHistoryMessage("C2Cbob");
+  const options = { conversationID: "C2Cbob", isPeerTold: isShared };
+  expect(fake.callsOf("setMessageRead")).toEqual([[options], [options]]);
 });
 
 test("a deleted conversation is closed, also as the first of several", async () => {

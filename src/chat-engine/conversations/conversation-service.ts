@@ -188,13 +188,17 @@ export class QEPConversationService extends ClientAccess {
   }
 
   async clearHistoryMessage(conversationID: string): Answer<object> {
+    // The client would say so itself, to the peer as well.
+    await this.setMessageRead(conversationID);
     const answer = await this.getEngine().QEPChat.clearHistoryMessage(conversationID);
     if (conversationID === this.currentID) this.store.update("chat", "isCompleted", true);
     return answer;
   }
 
+  /** The peer hears of it only while the user shares read states. */
   async setMessageRead(conversationID: string): Answer<unknown> {
-    return this.client.setMessageRead({ conversationID });
+    const isPeerTold = this.store.getData("user", "displayMessageReadReceipt");
+    return this.client.setMessageRead({ conversationID, isPeerTold });
   }
 
   /** What the user has written there and not sent; the empty text without any. */

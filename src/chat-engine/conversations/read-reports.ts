@@ -17,7 +17,7 @@ export class ReadReports extends ClientAccess {
       // What has come is drawn first. One report covers all that a frame brings.
       await nextFrame();
       this.conversationsWithNews.delete(conversationID);
-      do await this.client.setMessageRead({ conversationID });
+      do await this.getEngine().QEPConversation.setMessageRead(conversationID);
       while (this.conversationsWithNews.delete(conversationID));
     } catch (error) {
       // The next message, or opening the conversation again, reports anew.

@@ -69,7 +69,7 @@ describe("the list of the open conversation", () => {
     expect(shownIDs()).toEqual([early.ID, late.ID]);
     expect(store.getData("chat", "newMessageList")).toEqual([late]);
     await vi.waitFor(() =>
-      expect(fake.callsOf("setMessageRead")).toEqual([[{ conversationID: "C2Cbob" }]]),
+      expect(fake.callsOf("setMessageRead")).toMatchObject([[{ conversationID: "C2Cbob" }]]),
     );
   });
 

@@ -28,7 +28,7 @@ export const CONVERSATION_RULES: ValidateConfig = {
   },
   params: {
     getConversationProfile: [{ key: "conversationID", ...conversationID }],
-    setMessageRead: { conversationID },
+    setMessageRead: { conversationID, isPeerTold: { rules: ["boolean"] } },
     pinConversation: { conversationID, isPinned: { required: true, rules: ["boolean"] } },
     deleteConversation: [
       {

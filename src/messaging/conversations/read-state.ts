@@ -55,8 +55,11 @@ export class SetMessageRead {
 
   async setMessageRead({
     conversationID,
+    isPeerTold = true,
   }: {
     conversationID: string;
+    /** Of a one-to-one conversation, whether the peer may know that it was read. */
+    isPeerTold?: boolean;
   }): Promise<ChatResponse<object>> {
     const conversation = this.list.getLocalConversation(conversationID);
     if (conversation?.type === TYPES.CONV_GROUP && conversation.groupAtInfoList.length > 0) {
@@ -70,7 +73,7 @@ export class SetMessageRead {
       this.core.appStore.conversationStore.setUnreadCount(conversationID, 0, { emit: false });
     } else {
       try {
-        await this.report(conversation, mark);
+        await this.report(conversation, mark, isPeerTold);
       } catch (error) {
         throw toChatError("setMessageRead", error, { moreMessage: text });
       }
@@ -210,6 +213,7 @@ export class SetMessageRead {
   private async report(
     { conversationID, type }: ChatConversation,
     { time = 0, sequence = 0 }: ReadMark,
+    isPeerTold: boolean,
   ): Promise<void> {
     const { buildAndSendPacket } = this.core.common;
     const partnerID = conversationID.slice(type.length);
@@ -220,7 +224,7 @@ export class SetMessageRead {
       });
       return;
     }
-    const item = { To_Account: partnerID, LastedMsgTime: time, Receipt: 1 };
+    const item = { To_Account: partnerID, LastedMsgTime: time, Receipt: isPeerTold ? 1 : 0 };
     await buildAndSendPacket({
       servcmd: "openim.msgreaded",
       data: { C2CMsgReaded: { Cookie: "", C2CMsgReadedItem: [item] } },

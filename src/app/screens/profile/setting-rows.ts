@@ -1,4 +1,4 @@
-import { QEPChatEngine, QEPChatService, QEPStore, QEPUserService } from "#chat-engine";
+import { QEPChatEngine, QEPChatService, QEPUserService } from "#chat-engine";
 import { showToast, ToastType, useStoreKey } from "#QEPKit";
 import { computed, type ComputedRef } from "vue";
 
@@ -49,11 +49,7 @@ export function useSettingRows(): ComputedRef<readonly SettingRow[]> {
       children: receiptSwitch,
       selectedChild: receiptSwitch[areReceiptsShown.value ? 0 : 1].value,
       choose: (value) =>
-        QEPStore.getInstance().update(
-          "user",
-          "displayMessageReadReceipt",
-          value === receiptSwitch[0].value,
-        ),
+        QEPUserService.getInstance().switchMessageReadStatus(value === receiptSwitch[0].value),
     },
     {
       value: "displayOnlineStatus",
