@@ -20,6 +20,10 @@ export const missingTexts = {
       普通群成员之间不能私聊: "普通群成员之间不能私聊",
       "加载好友列表失败，请稍后重试": "加载好友列表失败，请稍后重试",
     },
+    presence: {
+      在线: "在线",
+      离线: "离线",
+    },
     toolbar: {
       表情: "表情",
       图片: "图片",
@@ -54,6 +58,10 @@ export const missingTexts = {
       普通群成员之间不能私聊: "Regular group members cannot start a private chat",
       "加载好友列表失败，请稍后重试": "Friends could not be loaded, please try again later",
     },
+    presence: {
+      在线: "online",
+      离线: "offline",
+    },
     toolbar: {
       表情: "Emoji",
       图片: "Picture",
@@ -84,6 +92,10 @@ export const missingTexts = {
       请先添加好友并等待对方同意: "請先添加好友並等待對方同意",
       普通群成员之间不能私聊: "普通群成員之間不能私聊",
       "加载好友列表失败，请稍后重试": "載入好友列表失敗，請稍後重試",
+    },
+    presence: {
+      在线: "在線",
+      离线: "離線",
     },
     toolbar: {
       表情: "表情",
