@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { Allowance } from "./allowance.ts";
 import { ArrivalTimes } from "./arrival-times.ts";
 import type { Downlink } from "./downlink.ts";
 import type { ClientEnd, CodecNumbers, ConnectionFigures, PacketCount } from "./messages.ts";
@@ -25,6 +26,14 @@ const MAX_SILENCE_MS = 30_000;
 /** A browser has a few addresses of its own; whoever knows its password could name any number of others. */
 const MAX_WAYS = 16;
 
+/** Screen and camera in the best quality take half of it. Whoever sends more would keep the thread from all others. */
+const MAX_PACKETS_PER_SECOND = 2000;
+const MAX_PACKETS_AT_ONCE = 1000;
+
+/** A request of a few bytes can ask for thousands. */
+const MAX_REPAIRS_PER_SECOND = 1000;
+const MAX_REPAIRS_AT_ONCE = 500;
+
 /** The report has five bits for their number. */
 const MAX_REPORT_BLOCKS = 31;
 
@@ -42,6 +51,8 @@ export class Connection {
   private readonly uplinksByRtx = new Map<number, Uplink>();
   private readonly downlinks = new Map<number, Downlink>();
   private readonly arrivalTimes = new ArrivalTimes();
+  private readonly packetAllowance = new Allowance(MAX_PACKETS_PER_SECOND, MAX_PACKETS_AT_ONCE);
+  private readonly repairAllowance = new Allowance(MAX_REPAIRS_PER_SECOND, MAX_REPAIRS_AT_ONCE);
 
   private way: Way | undefined;
   private hasBegun = false;
@@ -104,7 +115,7 @@ export class Connection {
   }
 
   handleRtp(datagram: Buffer, now: number): void {
-    if (!this.isConnected) return;
+    if (!this.isConnected || !this.packetAllowance.take()) return;
     const head = readRtp(this.transport.decryptRtp(datagram));
     if (!head) return;
 
@@ -131,10 +142,15 @@ export class Connection {
   }
 
   handleRtcp(datagram: Buffer, now: number): void {
-    if (!this.isConnected) return;
+    if (!this.isConnected || !this.packetAllowance.take()) return;
     for (const packet of readRtcp(this.transport.decryptRtcp(datagram))) {
       this.handleControl(packet, now);
     }
+  }
+
+  /** Answers whether the receiver may get one more packet again. */
+  takeRepair(): boolean {
+    return this.repairAllowance.take();
   }
 
   sendRtp(header: Buffer, payload: Buffer): void {
@@ -150,9 +166,10 @@ export class Connection {
   }
 
   addUplink(uplink: Uplink): void {
+    // Before, since the uplink that it takes the place of may have had the same numbers.
+    uplink.source.attach(uplink);
     this.uplinks.set(uplink.ssrc, uplink);
     if (uplink.rtxSsrc) this.uplinksByRtx.set(uplink.rtxSsrc, uplink);
-    uplink.source.attach(uplink);
   }
 
   removeUplink(uplink: Uplink): void {

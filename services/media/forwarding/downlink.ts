@@ -92,6 +92,7 @@ export class Downlink {
       const sequence = unwrapSequence(wireSequence, this.lastSequence) - this.sequenceShift;
       const packet = sequence < this.firstSequence ? undefined : this.source?.findPacket(sequence);
       if (!packet) continue;
+      if (!this.connection.takeRepair()) return;
       const payload = Buffer.allocUnsafe(2 + packet.payload.length);
       payload.writeUInt16BE(wireSequence, 0);
       packet.payload.copy(payload, 2);

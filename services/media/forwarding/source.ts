@@ -20,6 +20,7 @@ export class Source {
 
   /** Those who receive it go on with the new uplink. */
   attach(uplink: Uplink): void {
+    this.uplink?.end();
     this.uplink = uplink;
     this.keyFrameAskedAt = -Infinity;
     for (const downlink of this.downlinks) downlink.restart();

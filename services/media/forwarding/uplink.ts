@@ -73,6 +73,11 @@ export class Uplink {
     this.source.handlePacket(packet);
   }
 
+  /** Something else carries the source now. */
+  end(): void {
+    this.connection.removeUplink(this);
+  }
+
   handleSenderReport(report: SenderReport, now: number): void {
     this.lastReport = { middle: middleOfTime(report), arrivedAt: now };
     this.source.handleSenderReport(report.ntpSeconds, report.ntpFraction, report.timestamp);

@@ -2,9 +2,9 @@ import {
   AnswerCode,
   BannedReason,
   PeerLeaveReason,
+  SceneNumber,
   SignalCommandCode,
   type NetworkStatisticsPush,
-  SceneNumber,
   type UserRoleNumber,
 } from "#media/protocol";
 import { Refusal } from "../../messaging/refusal.ts";
@@ -141,9 +141,8 @@ export class Rooms implements ForwardingHandler {
   /** The client notices it, too, asks for a new connection and publishes again. */
   handleLost(connection: number): void {
     for (const { room, member } of this.seats.values()) {
-      if (member.sharedConnection !== connection && member.uplinkConnection !== connection)
-        continue;
-      room.setPublished(member, NOTHING_PUBLISHED);
+      const isItsUplink = [member.sharedConnection, member.uplinkConnection].includes(connection);
+      if (isItsUplink) room.setPublished(member, NOTHING_PUBLISHED);
     }
   }
 

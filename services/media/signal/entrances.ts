@@ -38,7 +38,7 @@ export class Entrances {
   ): Promise<JoinAnswer> {
     this.checkSignature(client, request.userSig);
     const { connection, service, media } = await this.openConnection(request.ability);
-    const { room, member } = this.enter(client, request);
+    const { room, member } = this.enterWith(connection, client, request);
     // Those who are inside are told; this client reads it from the answer.
     if (!canUseH264(media.video.decoders)) room.turnToVp8();
     member.sharedConnection = connection;
@@ -142,6 +142,15 @@ export class Entrances {
     const media = chooseMedia(ability);
     const opened = await this.rooms.forwarding.open(toClientEnd(ability, media));
     return { ...opened, media };
+  }
+
+  private enterWith(connection: number, client: SignalClient, request: Entry): Seat {
+    try {
+      return this.enter(client, request);
+    } catch (error) {
+      this.rooms.forwarding.close(connection);
+      throw error;
+    }
   }
 
   private enter(client: SignalClient, request: Entry): Seat {

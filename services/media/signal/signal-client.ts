@@ -4,9 +4,9 @@ import {
   ANSWER_OF_COMMAND,
   CloseCode,
   PeerLeaveReason,
+  SignalCommand,
   SignalCommandCode,
   type IncomingSignalFrame,
-  SignalCommand,
 } from "#media/protocol";
 import { WebSocket } from "ws";
 import { Refusal } from "../../messaging/refusal.ts";
@@ -48,7 +48,7 @@ export class SignalClient implements MemberClient {
   private work: Promise<void> = Promise.resolve();
   private waitingFrames = 0;
   private framesThisSecond = 0;
-  private pingedAt = 0;
+  private pingedAt: number | undefined;
   private heardAt = performance.now();
   private readonly timers: NodeJS.Timeout[];
 
@@ -160,13 +160,14 @@ export class SignalClient implements MemberClient {
       this.socket.terminate();
       return;
     }
-    this.pingedAt = performance.now();
+    this.pingedAt ??= performance.now();
     this.socket.ping();
   }
 
   private handlePong(): void {
     this.heardAt = performance.now();
-    this.roundTrip = Math.round(this.heardAt - this.pingedAt);
+    if (this.pingedAt !== undefined) this.roundTrip = Math.round(this.heardAt - this.pingedAt);
+    this.pingedAt = undefined;
   }
 
   private closeUnused(): void {

@@ -1,0 +1,27 @@
+/** Lets something happen so many times a second, and some more at once. */
+export class Allowance {
+  private left: number;
+  private countedAt = performance.now();
+
+  constructor(
+    private readonly perSecond: number,
+    private readonly atOnce: number,
+  ) {
+    this.left = atOnce;
+  }
+
+  /** Answers whether it may happen once more. */
+  take(): boolean {
+    if (this.left < 1) this.refill();
+    if (this.left < 1) return false;
+
+    this.left -= 1;
+    return true;
+  }
+
+  private refill(): void {
+    const now = performance.now();
+    this.left = Math.min(this.atOnce, ((now - this.countedAt) * this.perSecond) / 1000);
+    this.countedAt = now;
+  }
+}
