@@ -201,6 +201,20 @@ test.each([true, false])("the peer learns what was read: %s", async (isShared) =
   expect(fake.callsOf("setMessageRead")).toEqual([[options], [options]]);
 });
 
+test("what comes while nobody looks stays unread until the user is back", async () => {
+  await service.switchConversation("C2Cbob");
+  await nextFrame();
+  service.handleEndInView(false);
+  fake.emit(EVENT.MESSAGE_RECEIVED, [sampleMessage()]);
+  fake.emit(EVENT.CONVERSATION_LIST_UPDATED, [conversation("C2Cbob", { unreadCount: 1 })]);
+  await nextFrame();
+  expect(readIDs()).toEqual(["C2Cbob"]);
+
+  service.handleEndInView(true);
+  await nextFrame();
+  expect(readIDs()).toEqual(["C2Cbob", "C2Cbob"]);
+});
+
 test("a deleted conversation is closed, also as the first of several", async () => {
   await service.switchConversation("C2Cbob");
   await service.deleteConversation({ conversationIDList: ["C2Ccarol", "C2Cbob"] });

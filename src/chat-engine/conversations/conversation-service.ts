@@ -11,6 +11,7 @@ import {
 import { ClientAccess } from "../engine/client-access.ts";
 import { EngineErrorCode, type EngineError } from "../engine/error-codes.ts";
 import { ConversationModel } from "../models/conversation-model.ts";
+import { Attention } from "./attention.ts";
 import { KeptDrafts } from "./kept-drafts.ts";
 import { LostGroups } from "./lost-groups.ts";
 import { OncePerFrame } from "./once-per-frame.ts";
@@ -32,6 +33,10 @@ export class QEPConversationService extends ClientAccess {
   private readonly drafts = new KeptDrafts();
   private readonly listUpdates = new OncePerFrame();
   private readonly readReports = new ReadReports();
+  private readonly attention = new Attention(
+    () => this.store,
+    () => this.markCurrentRead(),
+  );
   /** The conversation that was asked for last may still be on its way when the next one is. */
   private readonly switches = new LatestCall();
 
@@ -57,7 +62,13 @@ export class QEPConversationService extends ClientAccess {
       this.onTotalUnreadCountUpdated(count),
     );
     eventCenter.addEvent(EVENT.MESSAGE_RECEIVED, (messages) => this.onMessageReceived(messages));
+    this.attention.update();
     void this.loadList();
+  }
+
+  /** Whoever draws the messages says whether the newest is in view: only then it counts as read. */
+  handleEndInView(isInView: boolean): void {
+    this.attention.handleEndInView(isInView);
   }
 
   /**
@@ -138,14 +149,15 @@ export class QEPConversationService extends ClientAccess {
     if (hasNews && !this.store.getData("chat", "messageSource")) this.markCurrentRead();
   }
 
-  /** The user sees the open conversation, unless the app has chosen to say so itself. */
+  /** For all that comes into the open conversation, unless the app has chosen to say itself what is read. */
   markCurrentRead(): void {
     if (this.store.getData("application", "enableAutoMessageRead")) this.reportCurrentRead();
   }
 
-  /** Nobody waits for the report. */
+  /** Nobody waits for the report. What the user does not see yet is reported when that changes. */
   reportCurrentRead(): void {
-    if (this.currentID) void this.readReports.report(this.currentID);
+    const isSeen = this.store.getData("application", "isOpenChatSeen");
+    if (this.currentID && isSeen) void this.readReports.report(this.currentID);
   }
 
   async getConversationList(): ReturnType<ChatInstance["getConversationList"]> {

@@ -5,6 +5,10 @@ export interface ApplicationState {
   enableConversationDraft: boolean;
   /** Whether messages that arrive in the open conversation count as read. */
   enableAutoMessageRead: boolean;
+  /** The page is in sight and takes what the user types. */
+  isUserPresent: boolean;
+  /** And the newest message of the open conversation is in view. */
+  isOpenChatSeen: boolean;
   isOfficial: boolean;
   /** The messaging client's version. */
   SDKVersion: string;
@@ -30,6 +34,8 @@ export class ApplicationStore extends SubStore<ApplicationState> {
       enableTyping: true,
       enableConversationDraft: true,
       enableAutoMessageRead: true,
+      isUserPresent: true,
+      isOpenChatSeen: true,
       isOfficial: false,
       SDKVersion: "3.0.0",
       tasks: {

@@ -8,11 +8,15 @@ const END_TOLERANCE_PX = 2;
 export class ScrollPosition {
   private isAtEnd = true;
   private lastTop = 0;
-  private readonly sizes = new ResizeObserver(() => this.keepEnd());
+  private readonly sizes = new ResizeObserver(() => {
+    this.keepEnd();
+    this.tellEnd();
+  });
 
   constructor(
     private readonly list: HTMLElement,
     private readonly content: HTMLElement,
+    private readonly handleEndInView: (isInView: boolean) => void,
   ) {
     list.addEventListener("scroll", this.handleScroll, { passive: true });
     this.sizes.observe(list);
@@ -22,22 +26,28 @@ export class ScrollPosition {
   stop(): void {
     this.list.removeEventListener("scroll", this.handleScroll);
     this.sizes.disconnect();
+    this.handleEndInView(true);
   }
 
   /** Goes to the end with the next frame, in which new messages are there. */
   followEnd(): void {
     this.isAtEnd = true;
-    requestAnimationFrame(() => this.keepEnd());
+    requestAnimationFrame(() => {
+      this.keepEnd();
+      this.tellEnd();
+    });
   }
 
   goToEnd(): void {
     this.isAtEnd = true;
     this.keepEnd();
+    this.tellEnd();
   }
 
   /** Moves as little as needed. */
   showMessage(messageID: string): void {
     this.isAtEnd = false;
+    this.tellEnd();
     const item = document.getElementById(`qep-${messageID}`);
     const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches;
     item?.scrollIntoView({ behavior: isCalm ? "auto" : "smooth", block: "nearest" });
@@ -67,5 +77,11 @@ export class ScrollPosition {
     if (scrollTop < this.lastTop) this.isAtEnd = false;
     if (scrollTop + clientHeight >= scrollHeight - END_TOLERANCE_PX) this.isAtEnd = true;
     this.lastTop = scrollTop;
+    this.tellEnd();
   };
+
+  /** A list that another tab of the screen covers has no height. */
+  private tellEnd(): void {
+    this.handleEndInView(this.isAtEnd && this.list.clientHeight > 0);
+  }
 }

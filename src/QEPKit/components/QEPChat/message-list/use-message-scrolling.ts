@@ -1,4 +1,4 @@
-import { QEPStore, type MessageModel } from "#chat-engine";
+import { QEPConversationService, QEPStore, type MessageModel } from "#chat-engine";
 import { nextTick, onBeforeUnmount, onMounted, shallowRef, watch, type Ref } from "vue";
 
 import { partsLoaded } from "../../../shared/load-when-shown.ts";
@@ -32,7 +32,10 @@ export function useMessageScrolling({ list, content, isReadingOlder, blink }: Sc
 
   onMounted(() => {
     if (!list.value || !content.value) return;
-    position = new ScrollPosition(list.value, content.value);
+    const service = QEPConversationService.getInstance();
+    position = new ScrollPosition(list.value, content.value, (isInView) =>
+      service.handleEndInView(isInView),
+    );
     position.followEnd();
   });
   onBeforeUnmount(() => position?.stop());

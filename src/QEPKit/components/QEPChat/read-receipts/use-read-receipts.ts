@@ -15,9 +15,11 @@ export interface ReadReceipts {
 export function useReadReceipts(list: Readonly<Ref<HTMLElement | null>>): ReadReceipts {
   const conversation = useStoreKey("conversation", "currentConversation");
   const areWanted = useStoreKey("user", "displayMessageReadReceipt");
+  const isUserPresent = useStoreKey("application", "isUserPresent");
   const areSent = computed(() => {
     const conversationID = conversation.value?.conversationID ?? "";
-    return areWanted.value && canTellReceipts() && hasReadStates(conversationID);
+    const isReading = areWanted.value && isUserPresent.value;
+    return isReading && canTellReceipts() && hasReadStates(conversationID);
   });
   const seen = new ReadReceiptWatch((messageID) => void sendReceipt(messageID));
 
