@@ -23,6 +23,7 @@ import type {
   SignalResponse,
   SignalResponseEvent,
 } from "../room/signal/commands.ts";
+import type { MediaSections } from "../room/transport/media-sections.ts";
 import type { Emits } from "./emitter.ts";
 import type {
   ConnectionState,
@@ -37,6 +38,7 @@ import type {
 import type { CoreRtcError } from "./errors/core-rtc-error.ts";
 import type { RemoteMuteState } from "./mute-state.ts";
 import type { AudioProfile, VideoProfile } from "./profiles.ts";
+import type { TurnServerOptions } from "./relay-servers.ts";
 import type { ScopedLogger } from "./reports/logger.ts";
 import type { StateEvents } from "./state-machine.ts";
 
@@ -230,7 +232,9 @@ export interface Room extends Emits<RoomEvents> {
   role: UserRole;
   useStringRoomId: boolean;
   joinParams: JoinParameters | null;
-  proxy_ws: string;
+  readonly proxy_ws: string;
+  privateMapKey: string;
+  latencyLevel: number | undefined;
   readonly sdpSemantics: string;
   /** Media go through a relay only, whatever the policy says. */
   forceRelay: boolean;
@@ -300,7 +304,7 @@ export interface Room extends Emits<RoomEvents> {
   schedule(params: JoinParameters, frameWorkType: number): Promise<void>;
   setProxyServer(proxy: string | ProxyOptions): void;
   setTurnServer(
-    servers: RTCIceServer | RTCIceServer[],
+    servers: TurnServerOptions | TurnServerOptions[],
     iceTransportPolicy?: RTCIceTransportPolicy,
   ): void;
   /** The room's own ones go before the given ones. */
@@ -516,6 +520,7 @@ export interface Downlink extends Link {
   readonly subscribeState: SubscribeState;
   readonly ssrc: { audio: number; video: number; auxiliary: number };
   videoCodec: string;
+  readonly audioReceiver: RTCRtpReceiver | undefined;
   readonly remoteAudioTrack: RemoteAudioTrack;
   readonly remoteVideoTrack: RemoteVideoTrack;
   readonly remoteAuxiliaryTrack: RemoteVideoTrack;
@@ -567,6 +572,9 @@ export interface SharedConnection extends Emits<SharedConnectionEvents> {
   readonly isUsingRelay: boolean;
   enableInsertableStreams: boolean;
   readonly scriptTransformWorker: Worker | undefined;
+  /** Who sends and who is received in which part of the connection. */
+  readonly sections: MediaSections;
+  readonly receiverRemoteTrackMap: WeakMap<RTCRtpReceiver, RemoteTrack>;
   readonly autoSubscribedSsrcGroups: Map<string, DownlinkSsrcs[]>;
   readonly autoSubscribedUserMap: Map<string, { groupIndex: number }>;
   initialize(iceServers: RTCIceServer[]): Promise<ClientAbility>;

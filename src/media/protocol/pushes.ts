@@ -31,6 +31,8 @@ export interface RemoteDelay {
 export interface PublishedUsersPush {
   userList: PublishedUserRecord[];
   mixRobotList: MixRobotRecord[];
+  /** Stands for a mixed stream; our own service names none. */
+  fakeMixUser?: MixRobotRecord;
 }
 
 export interface PublishedUserRecord {

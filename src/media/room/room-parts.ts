@@ -14,11 +14,13 @@ import type {
   SharedUplink,
   SignalChannel,
   StatsCollector,
+  SystemCheckResult,
   Uplink,
   UserManager,
   VideoManager,
 } from "../base/contracts.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
+import type { HeartbeatEvent } from "../quality/heartbeat-record.ts";
 
 export interface UplinkOptions {
   userId: string;
@@ -58,6 +60,17 @@ export interface RoomParts {
   ): Uplink;
   createOwnDownlink(options: DownlinkOptions & Partial<KeptTracks>): Downlink;
   createHealthDetector?(room: Room): HealthDetector;
+
+  /** One that the page has never handed out before. */
+  generateUniqueSsrc(): number;
+  /** Whether any media connection of the page has ever worked. */
+  hasEverBeenConnected(): boolean;
+  isVolumeMeterRunning(): boolean;
+  /** The user's key moments since the last call, as the heartbeat tells them. */
+  takeMonitorEvents(userId: string): HeartbeatEvent[];
+
+  /** What this browser can do, found out while the join goes on. */
+  checkSystem?(frameWorkType: number): Promise<SystemCheckResult>;
 
   createNetworkQualityMonitor?(options: {
     room: Room;

@@ -394,14 +394,14 @@ export class SignalChannel
   }
 
   private handleGoodbye(): void {
+    this.failJoin("websocket onclose");
     this.dropSocket(CloseCode.NORMAL);
     this.setState(ConnectionState.DISCONNECTED);
-    this.failJoin("websocket onclose");
   }
 
   private handleLoss(message: string): void {
-    void this.startReconnection();
     this.failJoin(message);
+    void this.startReconnection();
   }
 
   private failJoin(message: string): void {
@@ -537,8 +537,8 @@ export class SignalChannel
         data: { errorCode: code, errorMsg: message },
       });
       this.log.error(`${code}, ${message}`);
-      this.close();
       this.emit(SignalChannelEvent.SETUP_FAILED, createSetupError(text, code));
+      this.close();
       return;
     }
 

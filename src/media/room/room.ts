@@ -1,0 +1,708 @@
+import type * as contracts from "../base/contracts.ts";
+import { SDP_SEMANTICS_UNIFIED_PLAN, Scene as SceneName } from "../base/constants.ts";
+import {
+  CONNECTION_CLOSED_REASON,
+  MediaType,
+  RemoteStreamType,
+  SMALL_MODE,
+  UserRole,
+  UserRoleNumber,
+  VideoCodec,
+} from "../base/enums.ts";
+import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
+import { CoreErrorCode } from "../base/errors/error-codes.ts";
+import { composeErrorMessage } from "../base/errors/error-message.ts";
+import type { ErrorMessageKey } from "../base/errors/error-texts.ts";
+import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
+import { environment } from "../base/platform/environment.ts";
+import { defaultSmallVideoProfile } from "../base/profiles.ts";
+import { setRetryCount } from "../base/reconnection-pause.ts";
+import type { TurnServerOptions } from "../base/relay-servers.ts";
+import { loggerManager, type ScopedLogger } from "../base/reports/logger.ts";
+import { setLoggerProxy } from "../base/settings.ts";
+import { INIT, StateMachine, TransitionError } from "../base/state-machine.ts";
+import { stringify } from "../base/text-forms.ts";
+import { version } from "../base/version.ts";
+import {
+  SignalCommand,
+  type MuteState,
+  type PublishState,
+  type ScheduleResult,
+} from "../protocol/index.ts";
+import { RoomAddresses } from "./addresses.ts";
+import { AudioVolumes } from "./audio-volumes.ts";
+import { writeBusinessInfo } from "./business-info.ts";
+import { CallStatistics } from "./call-statistics.ts";
+import { CustomMessages } from "./custom-messages.ts";
+import { Heartbeat } from "./heartbeat.ts";
+import { Joining } from "./joining.ts";
+import { NetworkTime } from "./network-time.ts";
+import { People } from "./people.ts";
+import { findTrack, getMuteState, getPublishState } from "./publishing/local-state.ts";
+import { LocalPublishing } from "./publishing/local-publishing.ts";
+import { Subscriptions } from "./publishing/subscriptions.ts";
+import { askForRole } from "./role.ts";
+import type { RoomParts } from "./room-parts.ts";
+import { RoomSwitch } from "./room-switch.ts";
+import { scheduleProxy, sendScheduleRequest } from "./schedule.ts";
+import { SignalResponseEvent, type SignalResponse } from "./signal/commands.ts";
+import { connectSignals } from "./signal/room-signals.ts";
+import { SignalChannel } from "./signal/signal-channel.ts";
+
+const LEFT = "left";
+const JOINED = "joined";
+/** The first one whose shared connection, and whose encoded streams, can be relied on. */
+const FIRST_CAPABLE_CHROME = 86;
+
+/** One client's place in one room: it owns the lines to the service and knows who does what. */
+export class Room extends StateMachine<contracts.RoomEvents> implements contracts.Room {
+  private static count = 0;
+
+  readonly seq = ++Room.count;
+  userId = "";
+  sdkAppId = 0;
+  userSig = "";
+  privateMapKey = "";
+  latencyLevel: number | undefined;
+  scene: contracts.Scene | undefined;
+  roomId = "";
+  tinyId = "";
+  role: UserRole = UserRole.ANCHOR;
+  useStringRoomId: boolean;
+  joinParams: contracts.JoinParameters | null = null;
+  isDestroyed = false;
+
+  enableAutoPlayDialog: boolean;
+  autoReceiveAudio: boolean;
+  autoReceiveVideo: boolean;
+  enableVolumeControlInIOS: boolean | undefined;
+  enableSEI: boolean;
+  enableSPC: boolean;
+  enableChorus = false;
+  preferHW: boolean;
+  playoutDelay: contracts.Room["playoutDelay"];
+  jitterBufferDelay: contracts.Room["jitterBufferDelay"];
+  smallMode: contracts.Room["smallMode"] = SMALL_MODE.CANVAS;
+  videoDecodeFallbackType: string | undefined;
+  checkSystemResult: contracts.SystemCheckResult = createHopefulCheck();
+  isUsingCachedSchedule = false;
+  readonly sdpSemantics: string;
+  readonly sdkType: number | undefined;
+  readonly businessInfo: string | undefined;
+  readonly smallStreamConfig = defaultSmallVideoProfile;
+
+  readonly addresses: RoomAddresses;
+  readonly keyPointManager: contracts.KeyPointManager | undefined;
+  readonly callDurationCalculator: { destroy(): void } | undefined;
+  readonly badCaseDetector: contracts.BadCaseDetector | undefined;
+  readonly healthDetector: contracts.HealthDetector | undefined;
+  readonly audioManager: contracts.AudioManager;
+  readonly videoManager: contracts.VideoManager;
+  readonly statsCollector: contracts.StatsCollector;
+  readonly userManager: contracts.UserManager;
+  networkQuality: contracts.NetworkQualityMonitor | undefined;
+  signalChannel: SignalChannel | null = null;
+  uplinkConnection: contracts.Uplink | null = null;
+  singlePC: contracts.SharedConnection | null = null;
+  readonly localTracks = new Set<contracts.LocalTrack>();
+  localPublishFlag = 0;
+
+  readonly people: People;
+  readonly publishing = new LocalPublishing(this);
+  readonly subscriptions = new Subscriptions(this);
+  readonly roomSwitch = new RoomSwitch(this);
+  private readonly heartbeat = new Heartbeat(this);
+  private readonly joining = new Joining(this);
+  private readonly audioVolumes = new AudioVolumes(this);
+  private readonly networkTime = new NetworkTime(this);
+  private readonly statistics = new CallStatistics(this);
+  private customMessages: CustomMessages | undefined;
+  private readonly log: ScopedLogger;
+
+  constructor(
+    options: contracts.RoomOptions,
+    readonly parts: RoomParts,
+  ) {
+    super("room");
+    this.log = loggerManager.createLogger({ id: `r${this.seq}`, parent: options.logger });
+    this.useStringRoomId = Boolean(options.useStringRoomId);
+    this.autoReceiveAudio = options.autoReceiveAudio ?? true;
+    this.autoReceiveVideo = options.autoReceiveVideo ?? true;
+    this.enableAutoPlayDialog = options.enableAutoPlayDialog ?? true;
+    this.enableVolumeControlInIOS = options.enableVolumeControlInIOS;
+    this.enableSEI = Boolean(options.enableSEI) && isSharedConnectionSupported();
+    this.enableSPC = (options.enableSPC ?? true) && isSharedConnectionSupported();
+    this.preferHW = Boolean(options.preferHW);
+    this.sdkType = options.sdkType;
+    this.sdpSemantics = options.sdpSemantics ?? SDP_SEMANTICS_UNIFIED_PLAN;
+    this.businessInfo = writeBusinessInfo(options);
+    this.addresses = new RoomAddresses(options.iceTransportPolicy);
+
+    this.keyPointManager = parts.createKeyPointManager?.(this, options);
+    this.callDurationCalculator = parts.createCallDurationCalculator?.(this);
+    this.badCaseDetector = parts.createBadCaseDetector?.(this);
+    this.audioManager = parts.createAudioManager(this);
+    this.videoManager = parts.createVideoManager(this);
+    this.statsCollector = parts.createStatsCollector(this, this.log);
+    this.userManager = parts.createUserManager(this.userId, this.log);
+    this.people = new People(this, this.userManager);
+    this.healthDetector = parts.createHealthDetector?.(this);
+  }
+
+  get isJoining(): boolean {
+    return this.state === "joining";
+  }
+
+  get isJoined(): boolean {
+    return this.state === JOINED;
+  }
+
+  get isLeft(): boolean {
+    return this.state === LEFT;
+  }
+
+  get proxy_ws(): string {
+    return this.addresses.websocketProxy;
+  }
+
+  get forceRelay(): boolean {
+    return this.addresses.forceRelay;
+  }
+
+  set forceRelay(isForced: boolean) {
+    this.addresses.forceRelay = isForced;
+  }
+
+  get scheduleResult(): ScheduleResult {
+    return this.addresses.scheduleResult;
+  }
+
+  get heartbeatCount(): number {
+    return this.heartbeat.count;
+  }
+
+  get heartbeatReport(): contracts.HeartbeatReport | undefined {
+    return this.heartbeat.report;
+  }
+
+  get scriptTransformWorker(): Worker | undefined {
+    return this.singlePC?.scriptTransformWorker;
+  }
+
+  get videoCodec(): string {
+    return this.singlePC?.videoCodec ?? VideoCodec.H264;
+  }
+
+  get downlinkVideoCodec(): string {
+    return this.singlePC?.downlinkVideoCodec ?? VideoCodec.H264;
+  }
+
+  get enableCodecPipeline(): boolean {
+    return [this.audioManager, this.videoManager].some(
+      ({ encodePipeline, decodePipeline }) => encodePipeline.length + decodePipeline.length > 0,
+    );
+  }
+
+  get localMainAudioTrack(): contracts.LocalAudioTrack | undefined {
+    return findTrack(this.localTracks, MediaType.AUDIO) as contracts.LocalAudioTrack | undefined;
+  }
+
+  get localMainVideoTrack(): contracts.LocalVideoTrack | undefined {
+    return findTrack(this.localTracks, MediaType.BIG_VIDEO) as
+      | contracts.LocalVideoTrack
+      | undefined;
+  }
+
+  get localAuxVideoTrack(): contracts.LocalVideoTrack | undefined {
+    return findTrack(this.localTracks, MediaType.AUX_VIDEO) as
+      | contracts.LocalVideoTrack
+      | undefined;
+  }
+
+  get publishState(): PublishState {
+    return getPublishState(this.localTracks);
+  }
+
+  get muteState(): MuteState {
+    return getMuteState(this.localTracks);
+  }
+
+  get isMainStreamPublished(): boolean {
+    return this.uplinkConnection?.isMainStreamPublished ?? false;
+  }
+
+  get isAuxStreamPublished(): boolean {
+    return this.uplinkConnection?.isAuxStreamPublished ?? false;
+  }
+
+  get hasAuxStream(): boolean {
+    return [...this.remotePublishedUserMap.values()].some(({ hasAuxStream }) => hasAuxStream);
+  }
+
+  get userMap(): ReadonlyMap<string, contracts.RoomUser> {
+    return this.userManager.userMap;
+  }
+
+  get remotePublishedUserMap(): ReadonlyMap<string, contracts.Downlink> {
+    return this.userManager.remotePublishedUserMap;
+  }
+
+  get tinyIdToUserIdMap(): ReadonlyMap<string, string> {
+    return new Map([...this.userMap.values()].map(({ tinyId, userId }) => [tinyId, userId]));
+  }
+
+  get switchRoomSubedReq(): Promise<void> | undefined {
+    return this.roomSwitch.subscriptionsKnown;
+  }
+
+  getLogger(): ScopedLogger {
+    return this.log;
+  }
+
+  // Coming and going
+
+  async join(
+    params: contracts.JoinParameters,
+    scene: contracts.Scene,
+    frameWorkType: number,
+  ): Promise<void> {
+    try {
+      await this.changeState(
+        {
+          action: "join",
+          from: [INIT, LEFT],
+          to: JOINED,
+          // Only a joined room takes a list of publishers.
+          success: (publishers) => this.people.handlePublishers({ userList: publishers }),
+        },
+        () => this.joining.join(params, scene, frameWorkType),
+      );
+    } catch (error) {
+      throw getCause(error);
+    }
+  }
+
+  /** Never fails: a room that can't be entered again tells it as an error. */
+  reJoin(): Promise<void> {
+    return this.joining.reJoin();
+  }
+
+  async leave(): Promise<void> {
+    try {
+      await this.changeState({ action: "leave", from: [JOINED], to: LEFT }, () =>
+        this.sayGoodbye(),
+      );
+    } catch (error) {
+      throw getCause(error);
+    }
+    innerEmitter.emit(INNER_EVENT.LEAVE_SUCCESS, { room: this, roomId: this.roomId });
+    this.reset(true);
+  }
+
+  /** Ends all connections. A line that is to stay open waits for the next join. */
+  reset(keepAlive = false): void {
+    this.heartbeat.reset();
+    this.networkTime.stop();
+    this.people.clear();
+    this.networkQuality?.stop();
+    this.networkQuality = undefined;
+    this.publishing.closeUplink(CONNECTION_CLOSED_REASON.LOCAL_LEAVE);
+    if (keepAlive && this.signalChannel?.keepAlive && this.signalChannel.isConnected) {
+      this.signalChannel.stopKeepAliveIn();
+    } else this.dropSignalChannel();
+    this.localPublishFlag = 0;
+    this.statsCollector.reset();
+    this.closeSharedConnection();
+    this.addresses.forgetSchedule();
+  }
+
+  destroy(): void {
+    if (this.isDestroyed) return;
+    if (this.isJoined) {
+      this.log.warn("please call leave() before destroy().");
+      throw createMisuseError("INVALID_DESTROY");
+    }
+
+    this.log.info("destroy room");
+    this.isDestroyed = true;
+    this.joining.abort(createMisuseError("CLIENT_DESTROYED", { funName: "join" }));
+    this.reset();
+    this.audioManager.destroy();
+    this.videoManager.destroy();
+    this.keyPointManager?.destroy();
+    this.callDurationCalculator?.destroy();
+    this.badCaseDetector?.destroy();
+    this.healthDetector?.destroy();
+    this.audioVolumes.stop();
+    innerEmitter.emit(INNER_EVENT.ROOM_DESTROY, { room: this });
+    this.removeAllListeners();
+  }
+
+  checkDestroy(): void {
+    if (this.isDestroyed) throw createMisuseError("CLIENT_DESTROYED", { funName: "join" });
+  }
+
+  async switchRole(role: UserRole): Promise<void> {
+    if (role === this.role) return;
+
+    if (role === UserRole.AUDIENCE) {
+      this.publishing.closeUplink(CONNECTION_CLOSED_REASON.SWITCH_ROLE);
+    }
+    await askForRole(this, role);
+    this.role = role;
+  }
+
+  isSwitchRoomSupported(): boolean {
+    return this.roomSwitch.isSupported();
+  }
+
+  switchRoom(options: contracts.SwitchRoomOptions): Promise<void> {
+    return this.roomSwitch.switchTo(options);
+  }
+
+  // What the join is made of
+
+  identify(params: contracts.JoinParameters, scene: contracts.Scene): void {
+    this.userId = params.userId;
+    this.sdkAppId = params.sdkAppId;
+    this.userSig = params.userSig;
+    this.scene = scene;
+    this.role = params.role === UserRoleNumber.AUDIENCE ? UserRole.AUDIENCE : UserRole.ANCHOR;
+    this.log.setUserId(params.userId);
+    this.log.setSdkAppId(params.sdkAppId);
+  }
+
+  async schedule(params: contracts.JoinParameters, frameWorkType: number): Promise<void> {
+    const { userId, sdkAppId, userSig, useStringRoomId } = this;
+    const { isCached, result, detailCost } = await sendScheduleRequest({
+      userId,
+      sdkAppId,
+      userSig,
+      useStringRoomId,
+      roomId: String(useStringRoomId ? params.strRoomId : params.roomId),
+      version,
+      frameWorkType,
+      role: this.scene === SceneName.LIVE ? params.role : undefined,
+      latencyLevel: params.latencyLevel,
+    });
+    this.isUsingCachedSchedule = isCached;
+    const shownResult = stringify(result, { keysToExclude: ["username", "credential"] });
+    this.log.info(`schedule cache:${Number(isCached)} ${shownResult}`);
+    if (isCached) this.reportAfterJoin({ scheduleCache: 1 });
+
+    const schedule = { ...this.scheduleResult, ...result };
+    this.addresses.scheduleResult = schedule;
+    const { retryCount, loggerDomain, videoDecodeFallback, smallMode, singlePC } =
+      schedule.config ?? {};
+    if (retryCount !== undefined) setRetryCount(retryCount);
+    if (loggerDomain) setLoggerProxy(loggerDomain);
+    this.videoDecodeFallbackType = videoDecodeFallback ?? this.videoDecodeFallbackType;
+    this.smallMode = smallMode ?? this.smallMode;
+    if (singlePC !== undefined) this.enableSPC = singlePC && isSharedConnectionSupported();
+    innerEmitter.emit(INNER_EVENT.JOIN_SCHEDULE_SUCCESS, { room: this, schedule, detailCost });
+  }
+
+  async checkSystem(frameWorkType: number): Promise<void> {
+    const result = await this.parts.checkSystem?.(frameWorkType);
+    if (result) this.checkSystemResult = result;
+  }
+
+  /** The kept channel of the last call, when it is this user's; else a new one. */
+  prepareSignalChannel(): SignalChannel {
+    const { signalChannel: known, userId, sdkAppId } = this;
+    const isOwn = known?.userId === userId && known.sdkAppId === sdkAppId;
+    if (known && !isOwn) this.dropSignalChannel();
+    const channel = known && isOwn ? known : this.createSignalChannel();
+    this.signalChannel = channel;
+
+    if (!this.networkQuality) {
+      this.networkQuality = this.parts.createNetworkQualityMonitor?.({
+        room: this,
+        signalChannel: channel,
+      });
+      this.networkQuality?.on("0", (quality) => this.emit("network-quality", quality));
+    }
+    return channel;
+  }
+
+  requireSignalChannel(): SignalChannel {
+    if (this.signalChannel) return this.signalChannel;
+    throw new CoreRtcError({ code: CoreErrorCode.INVALID_OPERATION, message: "not join" });
+  }
+
+  createSharedConnection(signalChannel: contracts.SignalChannel): contracts.SharedConnection {
+    const connection = this.parts.createSharedConnection({ room: this, signalChannel });
+    connection.on("sei-message", (message) => this.emit("sei-message", message));
+    connection.on("dump", (frame) => this.emit("dump", frame));
+    connection.once("error", () => void this.joining.fallBack());
+    this.singlePC = connection;
+    return connection;
+  }
+
+  closeSharedConnection(): void {
+    this.singlePC?.close();
+    this.singlePC = null;
+  }
+
+  startBeating(): void {
+    this.heartbeat.start();
+    this.people.startSync();
+    if (this.enableChorus) this.networkTime.start();
+  }
+
+  // Lines
+
+  getSignalInfo(): ReturnType<contracts.Room["getSignalInfo"]> {
+    return this.signalChannel?.getSignalInfo() ?? { clientIp: "", relayIp: "" };
+  }
+
+  getSignalChannelUrl(): { mainUrl: string; backupUrl: string } {
+    return this.addresses.getSignalAddresses();
+  }
+
+  getIceServers(servers?: RTCIceServer[]): RTCIceServer[] {
+    return this.addresses.getIceServers(servers);
+  }
+
+  getIceTransportPolicy(): RTCIceTransportPolicy {
+    return this.addresses.getIceTransportPolicy();
+  }
+
+  setTurnServer(
+    servers: TurnServerOptions | TurnServerOptions[],
+    iceTransportPolicy?: RTCIceTransportPolicy,
+  ): void {
+    const urls = [servers].flat().map(({ url }) => url);
+    this.log.info("set turn server:", urls, iceTransportPolicy ?? "");
+    this.addresses.setTurnServers(servers, iceTransportPolicy);
+  }
+
+  setProxyServer(proxy: string | contracts.ProxyOptions): void {
+    this.addresses.setProxies(proxy);
+    const { websocketProxy, webtransportProxy } = this.addresses;
+    this.reportAfterJoin({
+      sched_domain: scheduleProxy.main,
+      sched_back_domain: scheduleProxy.backup,
+      signal_domain: websocketProxy || webtransportProxy,
+    });
+  }
+
+  /** The downlinks first, then the uplink. */
+  getAllConnections(): contracts.Link[] {
+    const downlinks = [...this.remotePublishedUserMap.values()];
+    return this.uplinkConnection ? [...downlinks, this.uplinkConnection] : downlinks;
+  }
+
+  /** Browsers close connections of sleeping pages without a word. */
+  checkConnectionsToReconnect(): void {
+    const { singlePC } = this;
+    if (singlePC) {
+      if (singlePC.isReconnecting || !isClosed(singlePC.getPeerConnection())) return;
+      this.log.warn("spc pc is closed but not reconnect");
+      void singlePC.startReconnection();
+      return;
+    }
+    for (const link of this.getAllConnections()) {
+      if (link.getIsReconnecting() || !isClosed(link.getPeerConnection())) continue;
+      this.log.warn(`[${link.userId}] pc is closed but not reconnect`);
+      void link.startReconnection();
+    }
+  }
+
+  syncUserList(): Promise<void> {
+    return this.people.sync();
+  }
+
+  // Media
+
+  publish(track: contracts.LocalTrack): Promise<void> {
+    return this.publishing.publish(track);
+  }
+
+  unpublish(track: contracts.LocalTrack): Promise<void> {
+    return this.publishing.unpublish(track);
+  }
+
+  addTrack(track: contracts.LocalTrack): Promise<void> {
+    return this.publishing.addTrack(track);
+  }
+
+  removeTrack(track: contracts.LocalTrack): Promise<void> {
+    return this.publishing.removeTrack(track);
+  }
+
+  replaceTrack(track: contracts.LocalTrack): Promise<void> {
+    return this.publishing.replaceTrack(track);
+  }
+
+  setBandWidth(options: contracts.BandwidthOptions): Promise<void> {
+    return this.publishing.setBandWidth(options);
+  }
+
+  enableSmall(isOn: boolean): Promise<void> {
+    return this.publishing.enableSmall(isOn);
+  }
+
+  subscribe(...tracks: contracts.RemoteTrack[]): Promise<void> {
+    return this.subscriptions.subscribe(...tracks);
+  }
+
+  unsubscribe(...tracks: contracts.RemoteTrack[]): Promise<void> {
+    return this.subscriptions.unsubscribe(...tracks);
+  }
+
+  changeType(isSmall: boolean, user: { userId: string }): void {
+    this.subscriptions.changeType(isSmall, user);
+  }
+
+  /** A connection gets access to encoded frames only when it begins. */
+  async enableInsertableStreams(): Promise<void> {
+    const { singlePC } = this;
+    const { IS_CHROME, CHROME_MAJOR_VERSION } = environment;
+    const isSupported =
+      IS_CHROME &&
+      CHROME_MAJOR_VERSION >= FIRST_CAPABLE_CHROME &&
+      "createEncodedStreams" in RTCRtpSender.prototype;
+    if (!singlePC || singlePC.enableInsertableStreams || !isSupported) return;
+
+    singlePC.enableInsertableStreams = true;
+    await singlePC.waitForPeerConnectionConnected();
+    await singlePC.startReconnection();
+  }
+
+  requestRemoteFallbackToH264(): void {
+    this.singlePC?.requestRemoteFallbackToH264();
+  }
+
+  enableAudioVolumeEvaluation(interval = 2000, backgroundTask?: boolean): void {
+    this.audioVolumes.evaluate(interval, backgroundTask);
+  }
+
+  // Messages and reports
+
+  sendCustomMessage(message: { cmdId: number; data: ArrayBuffer }): void {
+    this.customMessages?.send(message);
+  }
+
+  async sendSignalMessage(request: contracts.SignalRequest): Promise<SignalResponse> {
+    return this.requireSignalChannel().sendWaitForResponseWithRetry(request);
+  }
+
+  /** The service only counts these flags: nothing depends on its answer. */
+  async sendAbilityStatus(flags: Record<string, unknown>): Promise<void> {
+    await this.signalChannel
+      ?.sendWaitForResponse({
+        command: SignalCommand.ABILITY_STATUS_REPORT,
+        data: flags,
+        responseCommand: SignalResponseEvent.ABILITY_STATUS_REPORT_RESULT,
+        commandDesc: "ability status report",
+      })
+      .catch(() => undefined);
+  }
+
+  async getLocalAudioStats(): Promise<unknown> {
+    return this.statistics.getLocalAudio();
+  }
+
+  async getLocalVideoStats(): Promise<unknown> {
+    return this.statistics.getLocalVideo();
+  }
+
+  async getRemoteAudioStats(): Promise<unknown> {
+    return this.statistics.getRemoteAudio();
+  }
+
+  async getRemoteVideoStats(
+    streamType: RemoteStreamType = RemoteStreamType.Main,
+  ): Promise<unknown> {
+    return this.statistics.getRemoteVideo(streamType);
+  }
+
+  getTransportStats(): Promise<unknown> {
+    return this.statistics.getTransport();
+  }
+
+  private createSignalChannel(): SignalChannel {
+    const { mainUrl, backupUrl } = this.getSignalChannelUrl();
+    const { unifiedProxy, scheduleResult } = this.addresses;
+    const channel = new SignalChannel({
+      room: this,
+      sdkAppId: this.sdkAppId,
+      userId: this.userId,
+      userSig: this.userSig,
+      url: mainUrl,
+      backupUrl,
+      signalDomainWhenUnifiedProxy: unifiedProxy ? scheduleResult.domains?.[0] : undefined,
+    });
+    connectSignals(this, channel);
+    this.customMessages = new CustomMessages(this, channel);
+    this.customMessages.on("message", (message) => this.emit("custom-message", message));
+    return channel;
+  }
+
+  private dropSignalChannel(): void {
+    this.signalChannel?.destroy();
+    this.signalChannel = null;
+    this.customMessages?.close();
+    this.customMessages = undefined;
+  }
+
+  private async sayGoodbye(): Promise<void> {
+    innerEmitter.emit(INNER_EVENT.LEAVE_START, { room: this });
+    await this.heartbeat.beat().catch((error: unknown) => this.log.debug("last heartbeat:", error));
+    this.log.info("leave() => leaving room");
+    innerEmitter.emit(INNER_EVENT.LEAVE_SEND_CMD, { room: this });
+    this.signalChannel?.send(SignalCommand.LEAVE);
+  }
+
+  private reportAfterJoin(flags: Record<string, unknown>): void {
+    const handleAnswer = ({ room }: { room: contracts.Room }) => {
+      if (room !== this) return;
+      innerEmitter.off(INNER_EVENT.JOIN_RECEIVED_CMD_RES, handleAnswer);
+      void this.sendAbilityStatus(flags);
+    };
+    innerEmitter.on(INNER_EVENT.JOIN_RECEIVED_CMD_RES, handleAnswer);
+  }
+}
+
+function isSharedConnectionSupported(): boolean {
+  const { IS_CHROME, CHROME_MAJOR_VERSION } = environment;
+  const isOldChrome = IS_CHROME && CHROME_MAJOR_VERSION < FIRST_CAPABLE_CHROME;
+  return !isOldChrome && "addTransceiver" in (globalThis.RTCPeerConnection?.prototype ?? {});
+}
+
+function isClosed(connection: RTCPeerConnection | undefined): boolean {
+  return connection?.connectionState === "closed";
+}
+
+function getCause(error: unknown): unknown {
+  return error instanceof TransitionError && error.cause ? error.cause : error;
+}
+
+function createMisuseError(key: ErrorMessageKey, data?: Record<string, unknown>): CoreRtcError {
+  return new CoreRtcError({
+    code: CoreErrorCode.INVALID_OPERATION,
+    message: composeErrorMessage({ key, data }),
+  });
+}
+
+/** Until the check has answered, everything counts as possible. */
+function createHopefulCheck(): contracts.SystemCheckResult {
+  return {
+    result: true,
+    detail: {
+      isBrowserSupported: true,
+      isWebRTCSupported: true,
+      isWebCodecsSupported: true,
+      isMediaDevicesSupported: true,
+      isScreenShareSupported: true,
+      isSmallStreamSupported: true,
+      isH264EncodeSupported: true,
+      isVp8EncodeSupported: true,
+      isH264DecodeSupported: true,
+      isVp8DecodeSupported: true,
+      isH265EncodeSupported: true,
+      isH265DecodeSupported: true,
+    },
+  };
+}
