@@ -1,6 +1,6 @@
 import { Emitter, type EventTable } from "./emitter.ts";
 
-/** The state of every machine at first. */
+/** The state of a machine at first, unless it names another. */
 export const INIT = "[*]";
 
 /** Besides these, each change emits the new state's name with the state before. */
@@ -34,11 +34,13 @@ export class TransitionError extends Error {
 
 /** An object whose state changes only through declared transitions, one at a time. */
 export class StateMachine<Events extends StateEvents & EventTable<Events>> extends Emitter<Events> {
-  private currentState: string = INIT;
   private running: RunningTransition | undefined;
   private lastResult: unknown;
 
-  constructor(private readonly machineName: string) {
+  constructor(
+    private readonly machineName: string,
+    private currentState: string = INIT,
+  ) {
     super();
   }
 

@@ -1,0 +1,147 @@
+import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import { isLangChinese } from "../../base/platform/system.ts";
+import { loggerManager } from "../../base/reports/logger.ts";
+import { DOC_URL } from "../../base/settings.ts";
+
+const CLASS = "qvmr_autoplay";
+const HELP_PAGE = `${DOC_URL}autoplay.html`;
+
+const ENGLISH = {
+  content: 'Media playback failed. Click the "Resume" to resume playback.',
+  detail:
+    "Autoplay Policy: Before user interacts with the web page (clicking, touching), page will not be allowed to play media with sound. This Dialog is used to help users resume playback. ",
+  otherSolution: "Any other solution?",
+  toggle: "Detail >",
+  confirm: "Resume",
+};
+const CHINESE: typeof ENGLISH = {
+  content: "音视频播放被浏览器拦截，请点击“恢复播放”。",
+  detail:
+    "浏览器自动播放策略：在用户与页面产生交互（点击、触摸）之前，浏览器禁止播放有声媒体。该弹窗用于帮助用户恢复音视频播放。",
+  otherSolution: "其他方案？",
+  toggle: "详情 >",
+  confirm: "恢复播放",
+};
+
+/** `revert` keeps the page's own rules for blocks away from the dialog. */
+const STYLE = `
+  .${CLASS}_mask { position: fixed; inset: 0; z-index: 1500; display: flex; align-items: center; justify-content: center; background: rgb(0 0 0 / 50%); }
+  .${CLASS}_wrapper { box-sizing: border-box; max-width: 500px; padding: 20px; border-radius: 8px; background: #fff; color: #222; font: 14px/1.5 system-ui, sans-serif; }
+  .${CLASS}_header { margin-bottom: 8px; font-weight: 600; }
+  .${CLASS}_detail { overflow: hidden; height: 0; margin-top: 8px; color: #666; font-size: 12px; transition: height 0.2s; }
+  .${CLASS}_action_wrapper { display: flex; align-items: center; gap: 12px; margin-top: 16px; }
+  .${CLASS}_wrapper button { border: 0; background: none; color: #555; font: inherit; cursor: pointer; }
+  .${CLASS}_wrapper .${CLASS}_question { width: 18px; height: 18px; padding: 0; border: 1px solid #888; border-radius: 50%; font-size: 12px; line-height: 1; }
+  .${CLASS}_wrapper .${CLASS}_action_confirm { margin-left: auto; padding: 6px 16px; border-radius: 4px; background: #1a6dff; color: #fff; }
+  .${CLASS}_mask div:not(.${CLASS}_action_wrapper, .${CLASS}_mask) { display: block !important; }
+  @media (max-width: 750px) { .${CLASS}_wrapper { width: 80%; } }
+`;
+
+/** Asks for the click without which browsers play no sound. There is one for the whole page. */
+export class AutoPlayDialog {
+  readonly content = getTexts().content;
+  private node: HTMLElement | undefined;
+  private bodyPosition = "";
+
+  constructor() {
+    addStyle();
+    this.show();
+  }
+
+  get isShown(): boolean {
+    return this.node !== undefined;
+  }
+
+  deleteDialog(): void {
+    if (!this.node) return;
+
+    this.node.remove();
+    this.node = undefined;
+    document.body.style.position = this.bodyPosition;
+  }
+
+  onConfirm(): void {
+    loggerManager.warn("confirm clicked, try resume stream");
+    innerEmitter.emit(INNER_EVENT.AUTOPLAY_DIALOG_CLICK_CONFIRM);
+    this.deleteDialog();
+  }
+
+  private show(): void {
+    this.node = this.build();
+    document.body.append(this.node);
+    this.bodyPosition = document.body.style.position;
+    document.body.style.position = "fixed";
+    loggerManager.info("show autoplay dialog");
+  }
+
+  private build(): HTMLElement {
+    const texts = getTexts();
+    const helpLink = Object.assign(document.createElement("a"), {
+      href: HELP_PAGE,
+      target: "_blank",
+      rel: "noopener",
+      textContent: texts.otherSolution,
+    });
+    const detail = block("detail", texts.detail, document.createElement("br"), helpLink);
+    const toggleDetail = () => {
+      detail.style.height = detail.style.height ? "" : `${detail.scrollHeight}px`;
+    };
+    const actions = block(
+      "action_wrapper",
+      button("collapse", texts.toggle, toggleDetail),
+      button("question", "?", () => window.open(HELP_PAGE, "_blank", "noopener")),
+      button("action_confirm", texts.confirm, () => this.onConfirm()),
+    );
+    const header = block("header", location.host);
+    const box = block("wrapper", header, block("content", this.content), detail, actions);
+    const mask = block("mask", box);
+    mask.addEventListener("click", ({ target }) => {
+      if (target === mask) this.onConfirm();
+    });
+    return mask;
+  }
+}
+
+let dialog: AutoPlayDialog | undefined;
+let hasStyle = false;
+
+/** Once confirmed, it isn't shown again before `closeAutoPlayDialog`. */
+export function showAutoPlayDialog(): void {
+  dialog ??= new AutoPlayDialog();
+}
+
+export function closeAutoPlayDialog(): void {
+  dialog?.deleteDialog();
+  dialog = undefined;
+}
+
+export function isAutoPlayDialogShown(): boolean {
+  return dialog?.isShown === true;
+}
+
+function getTexts(): typeof ENGLISH {
+  return isLangChinese() ? CHINESE : ENGLISH;
+}
+
+function addStyle(): void {
+  if (hasStyle) return;
+
+  hasStyle = true;
+  document.head.append(Object.assign(document.createElement("style"), { textContent: STYLE }));
+}
+
+function block(name: string, ...content: (Node | string)[]): HTMLElement {
+  const element = document.createElement("div");
+  element.className = `${CLASS}_${name}`;
+  element.append(...content);
+  return element;
+}
+
+function button(name: string, text: string, handleClick: () => void): HTMLElement {
+  const element = document.createElement("button");
+  element.type = "button";
+  element.className = `${CLASS}_${name}`;
+  element.textContent = text;
+  element.addEventListener("click", handleClick);
+  return element;
+}
