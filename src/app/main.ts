@@ -1,5 +1,6 @@
 import "#QEPKit/basics";
 
+import { followStoredSession } from "./account/follow-session.ts";
 import { resumeSession } from "./account/sign-in.ts";
 import { app } from "./app.ts";
 import { listenNativeOpenConversation } from "./native/open-conversation.ts";
@@ -9,6 +10,7 @@ import { installUpdateCheck } from "./updates/update-check.ts";
 const RELOAD_DELAY_MS = 3_000;
 
 void resumeSession();
+followStoredSession();
 installUpdateCheck();
 listenNativeOpenConversation();
 

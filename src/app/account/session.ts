@@ -17,7 +17,13 @@ export interface AppSession {
   readonly [field: string]: unknown;
 }
 
+/** Why a session has ended by itself: the services refuse it, or another device has taken its place. */
+export type SessionEndReason = "refused" | "replaced";
+
+const END_REASON_KEY = `${settings.sessionStorageKey}_end`;
+
 export function saveSession(session: AppSession): void {
+  localStorage.removeItem(END_REASON_KEY);
   localStorage.setItem(settings.sessionStorageKey, JSON.stringify(session));
 }
 
@@ -26,8 +32,17 @@ export function readSession(): AppSession | undefined {
   return typeof session?.userID === "string" ? (session as AppSession) : undefined;
 }
 
-export function clearSession(): void {
+/** Without a reason the user has logged out. */
+export function clearSession(reason?: SessionEndReason): void {
+  // Other tabs hear of the session alone, and then look for the reason.
+  if (reason) localStorage.setItem(END_REASON_KEY, reason);
   localStorage.removeItem(settings.sessionStorageKey);
+}
+
+/** Known until the next login. */
+export function readSessionEnd(): SessionEndReason | undefined {
+  const reason = localStorage.getItem(END_REASON_KEY);
+  return reason === "refused" || reason === "replaced" ? reason : undefined;
 }
 
 export function hasValidSession(): boolean {

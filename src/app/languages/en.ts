@@ -18,6 +18,8 @@ export const en: AppTable = {
     没有账号去注册: "No account? Register",
     已有账号去登录: "Have an account? Log in",
     登录失败: "Login failed",
+    登录已失效: "Your login is no longer valid. Please log in again",
+    账号在其他设备登录: "Your account was logged in on another device",
     隐私条例: "Privacy Policy",
     用户协议: "User Agreement",
   },

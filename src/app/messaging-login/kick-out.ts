@@ -23,7 +23,7 @@ async function handleKickedOut(type: string): Promise<void> {
   try {
     const isRival = rivalDeviceKicks.includes(type);
     // Two devices that log in again and again would throw each other out for ever.
-    if (isRival && Date.now() - retakenAt < LIMITS.RIVAL_DEVICE_MS) await endSession();
+    if (isRival && Date.now() - retakenAt < LIMITS.RIVAL_DEVICE_MS) await endSession("replaced");
     else if ((await logInPersistently(recoverImSession)) && isRival) retakenAt = Date.now();
   } finally {
     isRecovering = false;

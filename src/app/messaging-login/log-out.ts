@@ -1,6 +1,11 @@
 import { QEPConversationService } from "#chat-engine";
 
-import { clearSession, readSession } from "../account/session.ts";
+import {
+  clearSession,
+  readSession,
+  readSessionEnd,
+  type SessionEndReason,
+} from "../account/session.ts";
 import { leaveMessaging } from "./login.ts";
 
 let openLoginScreen: () => unknown = () => {};
@@ -13,18 +18,29 @@ export function provideLoginScreen(open: () => unknown): void {
 /** For users who leave by themselves: what they have written and not sent goes as well. */
 export async function logOut(): Promise<void> {
   const userID = readSession()?.userID ?? "";
-  await endSession(() => QEPConversationService.getInstance().forgetDrafts(userID));
+  clearSession();
+  await leaveHome(userID);
+}
+
+/** For sessions that end by themselves. The login screen says why. */
+export async function endSession(reason: SessionEndReason): Promise<void> {
+  clearSession(reason);
+  await leaveHome();
+}
+
+/** Another tab has ended the user's session. */
+export async function followLogOut(userID: string): Promise<void> {
+  await leaveHome(readSessionEnd() ? "" : userID);
 }
 
 /**
  * Logs the user out here, at once and whatever the services say. The screens go first, so that nobody
  * sees them being emptied, and the editor can leave its draft.
  */
-export async function endSession(handleScreensClosed = () => {}): Promise<void> {
-  clearSession();
+async function leaveHome(forgottenUserID = ""): Promise<void> {
   try {
     await openLoginScreen();
-    handleScreensClosed();
+    if (forgottenUserID) QEPConversationService.getInstance().forgetDrafts(forgottenUserID);
   } finally {
     await leaveMessaging();
   }

@@ -2,7 +2,7 @@ import { inspect } from "node:util";
 import { QEPChatEngine, QEPLogin, QEPStore } from "#chat-engine";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 
-import { readSession, saveSession } from "../account/session.ts";
+import { readSession, readSessionEnd, saveSession } from "../account/session.ts";
 import { ChatInTest, makeSession, noNetwork } from "../testing/chat-in-test.ts";
 import {
   ensureImReady,
@@ -134,6 +134,7 @@ describe("a session", () => {
     );
     expect(await measure(startHome())).toBe(0);
     expect(readSession()).toBeUndefined();
+    expect(readSessionEnd()).toBe("refused");
     expect(openLoginScreen).toHaveBeenCalledOnce();
   });
 
@@ -238,6 +239,7 @@ describe("a kick-out", () => {
       await vi.advanceTimersByTimeAsync(1000);
       expect(isImReady("alice")).toBe(outcome === "logs in");
       expect(openLoginScreen).toHaveBeenCalledTimes(outcome === "gives way" ? 1 : 0);
+      expect(readSessionEnd()).toBe(outcome === "gives way" ? "replaced" : undefined);
     },
   );
 });

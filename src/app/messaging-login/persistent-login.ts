@@ -29,7 +29,7 @@ export async function logInPersistently(logIn: () => Promise<void>): Promise<boo
     await delay(LIMITS.PAUSE_AFTER_FAILURE_MS);
   }
 
-  if (!session || isStoredSession(session)) await endSession();
+  if (!session || isStoredSession(session)) await endSession("refused");
   return false;
 }
 

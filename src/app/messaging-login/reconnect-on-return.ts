@@ -3,7 +3,7 @@ import { debounce } from "es-toolkit";
 
 import { readSession } from "../account/session.ts";
 import { LIMITS } from "./limits.ts";
-import { endSession } from "./log-out.ts";
+import { followLogOut } from "./log-out.ts";
 import { ensureImReady } from "./recovery.ts";
 
 let isInstalled = false;
@@ -27,9 +27,10 @@ async function reconnect(reason: string): Promise<void> {
 
   isReconnecting = true;
   try {
+    const userID = QEPChatEngine.getInstance().getMyUserID();
     if (readSession()) await ensureImReady();
-    // Another tab has logged the user out.
-    else if (QEPChatEngine.getInstance().getMyUserID()) await endSession();
+    // A page that was put away hears nothing of other tabs.
+    else if (userID) await followLogOut(userID);
   } catch (error) {
     console.warn(`IM reconnect failed (${reason})`, error);
   } finally {
