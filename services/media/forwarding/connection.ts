@@ -23,6 +23,8 @@ import type { Uplink } from "./uplink.ts";
 /** A browser checks its connection every few seconds. */
 const MAX_SILENCE_MS = 30_000;
 
+const USUAL_ROUND_TRIP_MS = 80;
+
 /** A browser has a few addresses of its own; whoever knows its password could name any number of others. */
 const MAX_WAYS = 16;
 
@@ -58,7 +60,7 @@ export class Connection {
   private hasBegun = false;
   private lastCheckAt = performance.now();
   private lastSsrc = 0;
-  private roundTrip: number | undefined;
+  private measuredRoundTrip: number | undefined;
 
   constructor(
     readonly client: ClientEnd,
@@ -76,6 +78,11 @@ export class Connection {
 
   get isConnected(): boolean {
     return this.transport.isConnected;
+  }
+
+  /** Milliseconds. Who receives nothing tells none. */
+  get roundTrip(): number {
+    return this.measuredRoundTrip ?? USUAL_ROUND_TRIP_MS;
   }
 
   outgoingCodec(name: string): CodecNumbers | undefined {
@@ -221,7 +228,7 @@ export class Connection {
       connection: id,
       sound: sumUp(sound),
       pictures: sumUp(pictures),
-      roundTrip: this.roundTrip,
+      roundTrip: this.measuredRoundTrip,
     };
   }
 
@@ -246,7 +253,7 @@ export class Connection {
     if (type === RtcpType.SENDER_REPORT || type === RtcpType.RECEIVER_REPORT) {
       for (const block of readReportBlocks(packet)) {
         const roundTrip = this.downlinks.get(block.ssrc)?.measureRoundTrip(block, now);
-        this.roundTrip = roundTrip ?? this.roundTrip;
+        this.measuredRoundTrip = roundTrip ?? this.measuredRoundTrip;
       }
     } else if (type === RtcpType.MEDIA_FEEDBACK && format === MediaFeedback.MISSING) {
       const { ssrc, sequences } = readMissing(packet);

@@ -18,7 +18,8 @@ const PICTURE_RATE = 90_000;
 /** A larger gap is no loss but a jump, or so much that only a key frame helps. */
 const MAX_GAP = 200;
 
-const ASK_AGAIN_AFTER_MS = 100;
+/** Beyond the time that an answer takes. */
+const ANSWER_GRACE_MS = 20;
 const MAX_QUESTIONS = 10;
 
 interface MissingPacket {
@@ -89,9 +90,10 @@ export class Uplink {
 
   /** Asks again for what is still missing. */
   askForMissing(now: number): void {
+    const answerTime = this.connection.roundTrip + ANSWER_GRACE_MS;
     const sequences: number[] = [];
     for (const [sequence, packet] of this.missing) {
-      if (now - packet.askedAt < ASK_AGAIN_AFTER_MS) continue;
+      if (now - packet.askedAt < answerTime) continue;
       if (packet.questions === MAX_QUESTIONS) {
         this.missing.delete(sequence);
         continue;
