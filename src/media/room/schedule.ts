@@ -157,6 +157,9 @@ function askHost(
       }
       retry();
     },
+    onRetrying: (_count, stopRetry) => {
+      if (isAnswered()) stopRetry();
+    },
   });
   return postWithRetry(getAddress(sdkAppId, slot));
 }

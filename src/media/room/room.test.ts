@@ -1,0 +1,116 @@
+import { afterAll, beforeEach, expect, it, vi } from "vitest";
+
+import type { JoinParameters, Scene } from "../base/contracts.ts";
+import { loggerManager } from "../base/reports/logger.ts";
+import { SignalCommandCode } from "../protocol/index.ts";
+import { Room } from "./room.ts";
+import { createFakeParts, listPublishers } from "./testing/fake-parts.ts";
+import { ScriptedMediaService } from "./testing/scripted-media-service.ts";
+
+// The page comes from this machine, so that nothing is encrypted.
+vi.hoisted(() => Object.assign(globalThis, { location: new URL("http://localhost/") }));
+
+loggerManager.setLogLevel(5);
+const service = await ScriptedMediaService.start();
+const anna = { userId: "anna", srcTinyId: "100000000000002", flag: 8 };
+const refusedJoin = { join: { code: 70100, message: "The signature is not yours" } };
+
+beforeEach(() => service.begin());
+afterAll(() => service.stop());
+
+function createRoom(): Room {
+  return new Room({ useStringRoomId: true }, createFakeParts());
+}
+
+function join(
+  room: Room,
+  { scene = "rtc" as Scene, ...params }: Partial<JoinParameters> & { scene?: Scene } = {},
+) {
+  const ben = { sdkAppId: 1, userId: "ben", userSig: "secret", role: 20, roomId: 0 };
+  return room.join({ ...ben, strRoomId: "garden", ...params }, scene, 30);
+}
+
+it("shows a late joiner at once who publishes, and says goodbye", async () => {
+  const publishers = { publishers: [anna], bakRelayIps: [] };
+  service.answer("join", { tinyId: "100000000000001", data: publishers });
+  const room = createRoom();
+  await join(room);
+  expect(room).toMatchObject({ isJoined: true, roomId: "garden", tinyId: "100000000000001" });
+  expect(listPublishers(room)).toEqual(["anna"]);
+
+  service.push(SignalCommandCode.UPDATE_REMOTE_MUTE_STAT, { userList: [] });
+  await expect.poll(() => listPublishers(room)).toEqual([]);
+
+  await room.leave();
+  await expect.poll(() => service.commands.at(-1)).toBe("leave");
+  expect(room.isLeft).toBe(true);
+});
+
+it("tells why it was refused, after a second try, and can join later", async () => {
+  service.begin(refusedJoin);
+  const room = createRoom();
+  await expect(join(room)).rejects.toMatchObject({ extraCode: 70100 });
+  expect(service.commands.filter((command) => command === "join")).toHaveLength(2);
+  expect(room.state).toBe("[*]");
+
+  service.begin();
+  await join(room);
+  await room.leave();
+});
+
+it("keeps its place after a lost connection, and enters anew when the place is gone", async () => {
+  const room = createRoom();
+  const states: string[] = [];
+  await join(room);
+  room.on("signal-connection-state-changed", ({ state }) => states.push(state));
+
+  service.begin();
+  service.dropConnections();
+  await expect.poll(() => service.commands).toContain("reconnect");
+  await expect.poll(() => states).toEqual(["DISCONNECTED", "RECONNECTING", "CONNECTED"]);
+  expect(service.commands).not.toContain("join");
+
+  service.begin({ reconnect: { code: 70101 } });
+  service.dropConnections();
+  await expect.poll(() => service.commands).toContain("join");
+  await expect.poll(() => room.signalChannel?.getSignalInfo().tinyId).toBeDefined();
+  await room.leave();
+});
+
+it("gives up with an error when nobody lets it in again", async () => {
+  const room = createRoom();
+  await join(room);
+  const error = new Promise((resolve) => room.on("error", resolve));
+  service.begin({ reconnect: { code: 70101 }, ...refusedJoin });
+  service.dropConnections();
+  expect(await error).toMatchObject({ message: expect.stringContaining("garden") });
+  await room.leave();
+});
+
+it("lets nobody into the same live room twice, and the first one stays in it", async () => {
+  const [first, second] = [createRoom(), createRoom()];
+  await join(first, { scene: "live" });
+  for (let attempt = 0; attempt < 2; attempt++) {
+    await expect(join(second, { scene: "live" })).rejects.toThrow("avoid repeated join");
+  }
+  await first.leave();
+  await join(second, { scene: "live" });
+  await second.leave();
+});
+
+it("ends a join when it is destroyed, but not a call", async () => {
+  const room = createRoom();
+  service.answer("join", undefined);
+  const joining = expect(join(room)).rejects.toThrow("client was destroyed");
+  await expect.poll(() => service.commands).toContain("join");
+  room.destroy();
+  await joining;
+
+  service.begin();
+  const call = createRoom();
+  await join(call);
+  expect(() => call.destroy()).toThrow("leave() before destroy()");
+  expect(call.signalChannel?.isConnected).toBe(true);
+  await call.leave();
+  call.destroy();
+});
