@@ -47,8 +47,7 @@ export let scheduleProxy: Readonly<Record<Slot, string>> = { main: "", backup: "
 
 /** One text stands for the main host alone. */
 export function setScheduleProxy(hosts: string | [main: string, backup: string]): void {
-  const [main = "", backup = ""] =
-    typeof hosts === "string" ? [hosts, scheduleProxy.backup] : hosts;
+  const [main, backup] = typeof hosts === "string" ? [hosts, scheduleProxy.backup] : hosts;
   scheduleProxy = { main, backup };
 }
 
