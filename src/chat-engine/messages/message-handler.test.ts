@@ -27,7 +27,7 @@ const smile = {
 
 test.each([
   ["hi[QEPEmoji_Smile]!", [words("hi"), smile, words("!")]],
-  ["[微笑][Smile]", [smile, smile]],
+  ["[AI] or [微笑]", [words("["), words("AI] or "), words("["), words("微笑]")]],
   ["[a@custom]", [{ name: "img", src: "", type: "custom", emojiKey: "[a@custom]" }]],
   ["[abc", [words("[abc")]],
   ["[abc]", [words("["), words("abc]")]],

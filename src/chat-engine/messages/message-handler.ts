@@ -15,7 +15,7 @@ import type {
 } from "#messaging";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
-import { findEmoji } from "../translation/emoji-table.ts";
+import { emojiByKey } from "../translation/emoji-table.ts";
 import { fileSizeText } from "../translation/file-size-text.ts";
 import { mapService } from "../translation/map-service.ts";
 import { pictureAddresses } from "../translation/picture-addresses.ts";
@@ -251,7 +251,8 @@ export class MessageHandler extends EngineServiceBase {
 function emojiPart(token: string): TextPart | undefined {
   if (token.includes(CUSTOM_MARK)) return { name: "img", src: "", type: "custom", emojiKey: token };
 
-  const emoji = findEmoji(token);
+  // Who types the name of an emoji sends its key; other words in brackets are meant as they stand.
+  const emoji = emojiByKey.get(token);
   if (!emoji) return undefined;
   return { name: "img", src: pictureAddresses.emoji + emoji.pictureFile, emojiKey: emoji.key };
 }

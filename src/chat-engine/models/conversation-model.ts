@@ -3,7 +3,7 @@ import { payloadOf, TYPES, type ChatConversation, type ChatResponse } from "#mes
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { messageKindOf } from "../messages/message-kinds.ts";
-import { findEmoji } from "../translation/emoji-table.ts";
+import { emojiByKey } from "../translation/emoji-table.ts";
 import { pictureAddresses } from "../translation/picture-addresses.ts";
 import { copyPublicFields } from "./public-fields.ts";
 import { relativeTime } from "./relative-time.ts";
@@ -191,7 +191,7 @@ export class ConversationModel extends EngineServiceBase {
   }
 
   private getEmojiName(run: string): string {
-    const emoji = findEmoji(run);
+    const emoji = emojiByKey.get(run);
     if (!emoji) return run;
 
     const { key } = emoji;
