@@ -37,9 +37,16 @@ const COMPRESSIBLE = /^text|svg/;
 
 const MISSING_FILE_CODES = new Set(["ENOENT", "EISDIR", "ENOTDIR", "ENAMETOOLONG"]);
 
-/** Serves the built page. Paths that the page itself understands, such as /home, answer the page. */
+/**
+ * Serves the built page. Paths that the page itself understands, such as /home, answer the page. A page that was opened
+ * before a new build still finds its parts in the folder of the build before, which also stands in during a build.
+ */
 export class PageFiles {
-  constructor(private readonly folder: string) {}
+  private readonly folders: readonly string[];
+
+  constructor(folder: string) {
+    this.folders = [folder, `${folder}-before`];
+  }
 
   async answer({ method, path, headers }: WebRequest): Promise<WebReply | undefined> {
     if (method !== "GET" && method !== "HEAD") return undefined;
@@ -71,13 +78,21 @@ export class PageFiles {
   }
 
   private async read(file: string): Promise<Buffer | undefined> {
-    try {
-      return await readFile(join(this.folder, file));
-    } catch (error) {
-      const { code } = error as NodeJS.ErrnoException;
-      if (code && MISSING_FILE_CODES.has(code)) return undefined;
-      throw error;
+    for (const folder of this.folders) {
+      const content = await readIfThere(join(folder, file));
+      if (content) return content;
     }
+    return undefined;
+  }
+}
+
+async function readIfThere(path: string): Promise<Buffer | undefined> {
+  try {
+    return await readFile(path);
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code && MISSING_FILE_CODES.has(code)) return undefined;
+    throw error;
   }
 }
 

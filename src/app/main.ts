@@ -3,6 +3,8 @@ import "#QEPKit/basics";
 import { followStoredSession } from "./account/follow-session.ts";
 import { resumeSession } from "./account/sign-in.ts";
 import { app } from "./app.ts";
+import { loadAppTable } from "./languages/app-texts.ts";
+import { startLanguage } from "./languages/start-language.ts";
 import { listenNativeOpenConversation } from "./native/open-conversation.ts";
 import { router } from "./router.ts";
 import { installUpdateCheck } from "./updates/update-check.ts";
@@ -17,7 +19,7 @@ listenNativeOpenConversation();
 app.use(router);
 try {
   // Nothing is drawn before it is known which screen it is, and that screen is there.
-  await router.isReady();
+  await Promise.all([router.isReady(), loadAppTable(startLanguage)]);
   app.mount("#app");
 } catch (error) {
   console.error("The first screen could not be loaded; the page tries again.", error);

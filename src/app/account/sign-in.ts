@@ -8,15 +8,17 @@ import { hasValidSession } from "./session.ts";
  * the user types.
  */
 export const loadChat = loadOnce(async () => {
-  const [login, { hasUnfinishedWork }, kit] = await Promise.all([
+  const [login, { isUserBusy }, { keepOpenChat }, kit] = await Promise.all([
     import("../messaging-login/index.ts"),
-    import("../updates/unfinished-work.ts"),
+    import("../updates/busy-user.ts"),
+    import("../updates/open-chat.ts"),
     // Logs the engine in after each login of the messaging client.
     import("#QEPKit"),
   ]);
   const { ensureImReady, requireImReady } = login;
   kit.provideAppServices({ canInteractWith, ensureImReady, requireImReady });
-  postponeUpdatesWhile(hasUnfinishedWork);
+  postponeUpdatesWhile(isUserBusy);
+  keepOpenChat();
   login.watchKickOuts();
   login.installImReconnect();
   return login;

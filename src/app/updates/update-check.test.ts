@@ -43,6 +43,21 @@ test("a new build is announced and loaded once, however many events ask", async 
   expect(fetch).toHaveBeenCalledOnce();
 });
 
+test("a missing part of the page is a reason to look, and the next page gets back what this one leaves", async () => {
+  const keptView = await import("./kept-view.ts");
+  keptView.keepThroughUpdates("language", () => "en");
+  const stop = keptView.keepThroughUpdates("form", () => ({ name: "lin" }));
+  stop();
+  updates.installUpdateCheck();
+  window.dispatchEvent(new Event("vite:preloadError"));
+  await vi.advanceTimersByTimeAsync(1200);
+  expect(reload).toHaveBeenCalledOnce();
+
+  vi.resetModules();
+  const { takeKept } = await import("./kept-view.ts");
+  expect(["language", "form", "language"].map(takeKept)).toEqual(["en", undefined, undefined]);
+});
+
 test.each([
   ["the running build", { buildId: "development" }, 200],
   ["a record without a build", { version: "2" }, 200],

@@ -1,6 +1,7 @@
 import { parseRecord } from "#common";
 
 import { BUILD_ID } from "../build-id.ts";
+import { storeView } from "./kept-view.ts";
 import { showUpdateToast } from "./update-banner.ts";
 
 const CHECK_INTERVAL_MS = 60_000;
@@ -31,6 +32,8 @@ export function installUpdateCheck(): void {
   for (const event of ["online", "pageshow", "focus"]) {
     window.addEventListener(event, () => void checkForUpdate(event));
   }
+  // A part of the page that cannot be loaded may have gone with an older build.
+  window.addEventListener("vite:preloadError", () => void checkForUpdate("missing part"));
 }
 
 export async function checkForUpdate(reason: string): Promise<void> {
@@ -45,7 +48,10 @@ export async function checkForUpdate(reason: string): Promise<void> {
   isReloadPending = true;
   console.info("[app-update] reloading for new version:", reason);
   showUpdateToast("发现新版本，正在更新...");
-  setTimeout(() => location.reload(), RELOAD_DELAY_MS);
+  setTimeout(() => {
+    storeView();
+    location.reload();
+  }, RELOAD_DELAY_MS);
 }
 
 function isUserBusy(): boolean {
