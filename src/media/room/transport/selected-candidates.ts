@@ -1,0 +1,50 @@
+import type { ScopedLogger } from "../../base/reports/logger.ts";
+
+/** Browsers tell more of a candidate than the standard's type holds. */
+interface CandidateStats {
+  candidateType: string;
+  protocol: string;
+  ip?: string;
+  address?: string;
+  port: number;
+  networkType?: string;
+  relayProtocol?: string;
+  url?: string;
+}
+
+interface PairStats extends RTCIceCandidatePairStats {
+  selected?: boolean;
+}
+
+/** Says between which addresses the media travel. */
+export async function logSelectedCandidate(
+  connection: RTCPeerConnection,
+  log: ScopedLogger,
+): Promise<void> {
+  const stats = await connection.getStats();
+  const pair = [...stats.values()].find(isSelectedPair);
+  if (!pair) return;
+
+  const local = stats.get(pair.localCandidateId) as CandidateStats | undefined;
+  const remote = stats.get(pair.remoteCandidateId) as CandidateStats | undefined;
+  if (local) {
+    const relay = local.relayProtocol
+      ? `relayProtocol:${local.relayProtocol} url: ${local.url}`
+      : "";
+    log.info(`local candidate: ${describe(local)} ${local.networkType ?? ""} ${relay}`);
+  }
+  if (remote) log.info(`remote candidate: ${describe(remote)}`);
+}
+
+function isSelectedPair(report: PairStats): boolean {
+  return (
+    report.type === "candidate-pair" &&
+    report.nominated === true &&
+    (report.state === "in-progress" || report.state === "succeeded") &&
+    report.selected !== false
+  );
+}
+
+function describe({ candidateType, protocol, ip, address, port }: CandidateStats): string {
+  return `${candidateType} ${protocol}:${ip || address}:${port}`;
+}

@@ -1,0 +1,425 @@
+import type * as contracts from "../../base/contracts.ts";
+import { Emitter } from "../../base/emitter.ts";
+import { ConnectionState, VideoCodec } from "../../base/enums.ts";
+import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
+import { CoreErrorCode } from "../../base/errors/error-codes.ts";
+import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import { getReconnectionTimeout } from "../../base/reconnection-pause.ts";
+import type { ScopedLogger } from "../../base/reports/logger.ts";
+import {
+  AnswerCode,
+  SignalCommand,
+  type ClientAbility,
+  type DownlinkSsrcs,
+  type FallbackCodecPush,
+  type ServerAbility,
+} from "../../protocol/index.ts";
+import { SignalChannelEvent, SignalResponseEvent } from "../signal/commands.ts";
+import { buildClientAbility } from "./ability.ts";
+import { ConnectionHistory } from "./connection-history.ts";
+import { ConnectionWait, createConnectionTimeout, isAbort } from "./connection-wait.ts";
+import { MediaSections } from "./media-sections.ts";
+import { buildAnswerSdp, findCodec } from "./sdp.ts";
+import { logSelectedCandidate } from "./selected-candidates.ts";
+import { setPriority } from "./sender-settings.ts";
+
+const SENT_KINDS = ["audio", "video", "video", "video"] as const;
+
+const history = new ConnectionHistory();
+let lastLogNumber = 0;
+
+/**
+ * The one connection that carries all media of a room. It is negotiated without the service's
+ * descriptions: both sides say what they can, and both descriptions are written here. When it is lost
+ * it builds itself anew, and those who ride on it publish and subscribe again.
+ */
+export class SinglePeerConnection
+  extends Emitter<contracts.SharedConnectionEvents>
+  implements contracts.SharedConnection
+{
+  readonly log: ScopedLogger;
+  readonly sections = new MediaSections(this);
+  readonly receiverRemoteTrackMap = new WeakMap<RTCRtpReceiver, contracts.RemoteTrack>();
+  readonly autoSubscribedSsrcGroups = new Map<string, DownlinkSsrcs[]>();
+  readonly autoSubscribedUserMap = new Map<string, { groupIndex: number }>();
+  readonly scriptTransformWorker: Worker | undefined;
+  enableInsertableStreams = false;
+
+  currentState: ConnectionState = ConnectionState.DISCONNECTED;
+  reconnectionCount = 0;
+  clientAbility: ClientAbility | undefined;
+  serverAbility: ServerAbility | undefined;
+
+  private readonly room: contracts.Room;
+  private readonly signalChannel: contracts.SignalChannel;
+  private readonly connected: ConnectionWait;
+  private peerConnection: RTCPeerConnection | undefined;
+  private originOffer: RTCSessionDescriptionInit | undefined;
+  private reconnection: AbortController | undefined;
+  private isDestroyed = false;
+  private hasH265DecodeFailed = false;
+
+  constructor({
+    room,
+    signalChannel,
+  }: {
+    room: contracts.Room;
+    signalChannel: contracts.SignalChannel;
+  }) {
+    super();
+    this.room = room;
+    this.signalChannel = signalChannel;
+    const { userId, sdkAppId } = room;
+    this.log = room.getLogger().createChild({ id: `spc${++lastLogNumber}`, userId, sdkAppId });
+    this.connected = new ConnectionWait(room, () => this.handleTimeout());
+  }
+
+  get videoCodec(): string {
+    const { useH265, useVp8 } = this.serverAbility ?? {};
+    const agreedCodec = useH265 ? VideoCodec.H265 : useVp8 ? VideoCodec.VP8 : VideoCodec.H264;
+    return this.sections.sentVideoCodec ?? agreedCodec;
+  }
+
+  get downlinkVideoCodec(): string {
+    const { useH265, video } = this.serverAbility ?? {};
+    const canReceive = (codec: string) => findCodec(video?.decoders ?? [], codec) !== undefined;
+    if (useH265 && canReceive(VideoCodec.H265) && !this.hasH265DecodeFailed) return VideoCodec.H265;
+    return canReceive(VideoCodec.H264) ? VideoCodec.H264 : VideoCodec.VP8;
+  }
+
+  get isH264EncodeSupported(): boolean {
+    const { isH264EncodeSupported } = this.room.checkSystemResult.detail;
+    return isH264EncodeSupported && this.isAccepted(VideoCodec.H264);
+  }
+
+  get isVP8EncodeSupported(): boolean {
+    const { isVp8EncodeSupported } = this.room.checkSystemResult.detail;
+    return isVp8EncodeSupported && this.isAccepted(VideoCodec.VP8);
+  }
+
+  get isH265EncodeSupported(): boolean {
+    const { isH265EncodeSupported } = this.room.checkSystemResult.detail;
+    return isH265EncodeSupported && this.isAccepted(VideoCodec.H265);
+  }
+
+  get isReconnecting(): boolean {
+    return this.reconnection !== undefined;
+  }
+
+  get isUsingRelay(): boolean {
+    return this.room.getIceTransportPolicy() === "relay";
+  }
+
+  getPeerConnection(): RTCPeerConnection | undefined {
+    return this.peerConnection;
+  }
+
+  /** Answers what this client can, for the service to choose from. */
+  async initialize(iceServers: RTCIceServer[]): Promise<ClientAbility> {
+    try {
+      const connection = new RTCPeerConnection(this.getConfiguration(iceServers));
+      this.peerConnection = connection;
+      connection.onconnectionstatechange = () => this.handleConnectionState(connection);
+      connection.ontrack = (event) => this.emit("track", event);
+      for (const kind of SENT_KINDS) connection.addTransceiver(kind, { direction: "sendonly" });
+
+      const offer = await connection.createOffer();
+      const { remove264FromSDP } = this.room.scheduleResult.config ?? {};
+      this.clientAbility = await buildClientAbility(offer.sdp ?? "", remove264FromSDP);
+      this.originOffer = offer;
+      return this.clientAbility;
+    } catch (error) {
+      this.log.error("initialize failed", error);
+      throw error;
+    }
+  }
+
+  /** Lets the browser look for ways to the service while the join still goes on. */
+  async setIceServers(iceServers: RTCIceServer[]): Promise<void> {
+    const { peerConnection, originOffer } = this;
+    if (!peerConnection || iceServers.length === 0) return;
+
+    this.log.info("setIceServers", iceServers);
+    try {
+      peerConnection.setConfiguration(this.getConfiguration(iceServers));
+      if (!peerConnection.localDescription && originOffer) {
+        await this.sections.setOffer(peerConnection, originOffer);
+      }
+    } catch (error) {
+      this.log.warn("setIceServers error", error);
+    }
+  }
+
+  async connect(serverAbility: ServerAbility, isReconnect = false): Promise<void> {
+    if (this.currentState === ConnectionState.CONNECTED) return;
+
+    const { peerConnection } = this;
+    try {
+      await this.negotiate(serverAbility);
+      await this.waitForPeerConnectionConnected();
+      await this.applyPriority();
+    } catch (error) {
+      if (!isAbort(error)) this.log.error("connect failed:", error);
+      // A reconnection that began meanwhile has a connection of its own.
+      if (this.peerConnection === peerConnection) this.reset();
+      if (!isAbort(error) && !isReconnect) this.recover();
+      throw error;
+    }
+  }
+
+  async waitForPeerConnectionConnected(): Promise<void> {
+    if (this.currentState !== ConnectionState.CONNECTED) await this.connected.join();
+  }
+
+  /** Builds the connection anew until it works, or until the service refuses. */
+  async startReconnection(): Promise<void> {
+    if (this.reconnection || this.isDestroyed) return;
+
+    this.log.warn("start reconnect");
+    const reconnection = new AbortController();
+    this.reconnection = reconnection;
+    this.setState(ConnectionState.RECONNECTING);
+    await this.reconnect(reconnection.signal);
+  }
+
+  stopReconnection(): void {
+    if (!this.reconnection) return;
+
+    this.log.info("stop reconnect");
+    this.reconnection.abort();
+    this.reconnection = undefined;
+    this.reconnectionCount = 0;
+    if (this.currentState === ConnectionState.RECONNECTING) {
+      this.setState(ConnectionState.DISCONNECTED);
+    }
+  }
+
+  waitForReconnected(): Promise<void> {
+    if (!this.isReconnecting) return Promise.resolve();
+
+    return new Promise((resolve, reject) => {
+      const handleSuccess = () => {
+        this.off("error", handleFailure);
+        resolve();
+      };
+      const handleFailure = () => {
+        this.off("spc-reconnected", handleSuccess);
+        reject(createConnectionTimeout());
+      };
+      this.once("spc-reconnected", handleSuccess);
+      this.once("error", handleFailure);
+    });
+  }
+
+  async switchRelay(): Promise<void> {}
+
+  detectTCPAndUDP(): void {}
+
+  requestRemoteFallbackToH264(): void {}
+
+  /** The room turns to another codec. */
+  async switchVideoEncoder({ codec }: FallbackCodecPush): Promise<void> {
+    await this.sections.switchVideoEncoder(codec);
+  }
+
+  close(): void {
+    this.log.info("close pc");
+    this.isDestroyed = true;
+    this.stopReconnection();
+    this.reset();
+    this.sections.clear();
+    this.setState(ConnectionState.DISCONNECTED);
+    this.removeAllListeners();
+  }
+
+  private isAccepted(codec: string): boolean {
+    return !this.serverAbility || findCodec(this.serverAbility.video.codecs, codec) !== undefined;
+  }
+
+  private getConfiguration(iceServers: RTCIceServer[]): RTCConfiguration {
+    return {
+      iceServers,
+      iceTransportPolicy: this.room.getIceTransportPolicy(),
+      bundlePolicy: "max-bundle",
+      rtcpMuxPolicy: "require",
+    };
+  }
+
+  private async negotiate(serverAbility: ServerAbility): Promise<void> {
+    const { peerConnection, originOffer, clientAbility } = this;
+    if (!peerConnection || !originOffer || !clientAbility) throw createConnectionTimeout();
+
+    if (!peerConnection.localDescription) {
+      await this.sections.setOffer(peerConnection, originOffer);
+    }
+    this.serverAbility = serverAbility;
+    const offerSDP = peerConnection.localDescription!.sdp;
+    const answer = buildAnswerSdp({ serverAbility, clientAbility, offerSDP });
+    await this.sections.setAnswer(peerConnection, answer);
+  }
+
+  private async applyPriority(): Promise<void> {
+    const priority =
+      this.room.scheduleResult.config?.priority ??
+      this.room.joinParams?.priority ??
+      new URLSearchParams(location.search).get("priority");
+    if (!priority) return;
+
+    for (const sender of this.peerConnection?.getSenders() ?? []) {
+      await setPriority(sender, priority as RTCPriorityType).catch((error: unknown) =>
+        this.log.warn("setPriority error", error),
+      );
+    }
+  }
+
+  private handleConnectionState(connection: RTCPeerConnection): void {
+    const { connectionState, iceConnectionState } = connection;
+    const dtlsState = connection.getSenders()[0]?.transport?.state;
+    this.log.info(
+      `connectionState: ${connectionState}, ICE: ${iceConnectionState}, DTLS: ${dtlsState}`,
+    );
+    if (connectionState === "connecting") this.setState(ConnectionState.CONNECTING);
+    if (connectionState === "connected") {
+      void logSelectedCandidate(connection, this.log);
+      this.setState(ConnectionState.CONNECTED);
+    }
+    if (connectionState === "failed" || connectionState === "closed") this.handleLoss();
+  }
+
+  private handleLoss(): void {
+    if (this.isReconnecting) {
+      // The attempt is over: the next one needn't wait for its time-out.
+      this.connected.fail(createConnectionTimeout());
+      return;
+    }
+    this.setState(ConnectionState.DISCONNECTED);
+    this.recover();
+  }
+
+  private recover(): void {
+    if (this.isDestroyed || this.isReconnecting) return;
+
+    this.setState(ConnectionState.DISCONNECTED);
+    void this.startReconnection();
+  }
+
+  private setState(state: ConnectionState): void {
+    const prevState = this.currentState;
+    const isHidden =
+      prevState === ConnectionState.RECONNECTING && state === ConnectionState.CONNECTING;
+    if (state === prevState || isHidden) return;
+
+    const isConnected = state === ConnectionState.CONNECTED;
+    history.handleState(this, isConnected);
+    this.currentState = state;
+    if (isConnected) this.connected.succeed();
+    this.emit("connection-state-changed", { prevState, state });
+  }
+
+  private handleTimeout(): void {
+    if (!history.handleTimeout(this.signalChannel.isConnected)) return;
+
+    this.log.warn("firewall restriction");
+    this.emit("firewall-restriction");
+  }
+
+  private async reconnect(signal: AbortSignal): Promise<void> {
+    while (!signal.aborted) {
+      await this.waitForSignalChannel(signal);
+      if (signal.aborted) return;
+
+      this.reconnectionCount++;
+      this.log.warn(`reconnect() trying [${this.reconnectionCount}]`);
+      try {
+        await this.rebuild(signal);
+        return;
+      } catch (error) {
+        if (signal.aborted) return;
+        if (!isTimeout(error)) {
+          this.giveUp(error);
+          return;
+        }
+        const pause = getReconnectionTimeout(this.reconnectionCount);
+        this.log.warn(`reconnect() timeout, try again after ${pause / 1000}s`);
+        await waitUnlessAborted(pause, signal);
+      }
+    }
+  }
+
+  private async rebuild(signal: AbortSignal): Promise<void> {
+    const { room, signalChannel } = this;
+    this.reset();
+    const relay = signalChannel.getBackupRelayIpPair();
+    const ability = await this.initialize(
+      room.getIceServers(relay?.iceServer ? [relay.iceServer] : []),
+    );
+    if (signal.aborted) return;
+
+    const { data: frame } = await signalChannel.sendWaitForResponse({
+      command: SignalCommand.REBUILD_CONNECTION,
+      data: { ability, ...relay },
+      responseCommand: SignalResponseEvent.REBUILD_PEER_CONNECTION_RES,
+      enableLog: false,
+    });
+    if (signal.aborted) return;
+    if (frame.code !== AnswerCode.OK) {
+      throw new CoreRtcError({ code: frame.code, message: frame.message });
+    }
+
+    await this.connect(frame.data.ability, true);
+    if (signal.aborted) return;
+
+    this.log.warn("reconnect() success");
+    this.stopReconnection();
+    innerEmitter.emit(INNER_EVENT.SPC_RECONNECTED, { room });
+    this.emit("spc-reconnected");
+  }
+
+  private giveUp(error: unknown): void {
+    this.log.error("reconnect() failed", error);
+    this.stopReconnection();
+    this.setState(ConnectionState.DISCONNECTED);
+    this.emit("error");
+  }
+
+  private waitForSignalChannel(signal: AbortSignal): Promise<void> {
+    const { signalChannel } = this;
+    if (signalChannel.isConnected) return Promise.resolve();
+
+    this.log.warn("reconnect() wait signal channel is connected");
+    return new Promise((resolve) => {
+      const finish = () => {
+        signalChannel.off(SignalChannelEvent.CONNECTED, finish);
+        signal.removeEventListener("abort", finish);
+        resolve();
+      };
+      signalChannel.on(SignalChannelEvent.CONNECTED, finish);
+      signal.addEventListener("abort", finish);
+    });
+  }
+
+  /** What the two sides agreed on goes with the connection; who is received stays known. */
+  private reset(): void {
+    this.peerConnection?.close();
+    this.peerConnection = undefined;
+    this.originOffer = undefined;
+    this.sections.reset();
+    this.connected.fail(createConnectionTimeout());
+  }
+}
+
+function isTimeout(error: unknown): boolean {
+  return error instanceof CoreRtcError && error.code === CoreErrorCode.API_CALL_TIMEOUT;
+}
+
+function waitUnlessAborted(ms: number, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const finish = () => {
+      clearTimeout(timer);
+      signal.removeEventListener("abort", finish);
+      resolve();
+    };
+    const timer = setTimeout(finish, ms);
+    signal.addEventListener("abort", finish);
+  });
+}
