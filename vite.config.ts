@@ -1,5 +1,4 @@
-import { existsSync } from "node:fs";
-import { readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 import { brotliCompress, gzip } from "node:zlib";
@@ -7,6 +6,7 @@ import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vite";
 
 import project from "./package.json" with { type: "json" };
+import { PAGE_FILES } from "./tools/page-files.ts";
 
 /** Kept outside this file, which is loaded once for the page and once for the service. */
 const BUILD_ID = (process.env.BUILD_ID ??= Date.now().toString(36));
@@ -14,17 +14,6 @@ const BUILD_ID = (process.env.BUILD_ID ??= Date.now().toString(36));
 /** What `npm run dev` leaves to the service beside it. */
 const SERVICE_PATHS = "^/(api|binfo|files|im|info|test|v2|v3|v5)(/|\\?|$)";
 const SERVICE_ADDRESS = `http://127.0.0.1:${process.env.PORT ?? 8787}`;
-
-/**
- * Keeps the messaging client and the engine in one file. Otherwise each operation whose code comes late would split off
- * what it shares with them. Such code itself is reached from few places, and so stays out.
- */
-const CHAT_ENGINE_FILE = {
-  name: "chat-engine",
-  test: /src\/(messaging|chat-engine)\//,
-  minShareCount: 5,
-  includeDependenciesRecursively: false,
-};
 
 /** One build makes two things: the page in dist/page, and the service in dist/service. */
 export default defineConfig({
@@ -37,7 +26,7 @@ export default defineConfig({
       build: {
         outDir: projectPath("dist/page"),
         emptyOutDir: true,
-        rolldownOptions: { output: { codeSplitting: { groups: [CHAT_ENGINE_FILE] } } },
+        rolldownOptions: { output: { codeSplitting: { groups: PAGE_FILES } } },
       },
     },
     service: {
@@ -58,7 +47,6 @@ export default defineConfig({
   },
   builder: {
     async buildApp(builder) {
-      await keepPageBefore();
       const { client, service } = builder.environments;
       await Promise.all([builder.build(client), builder.build(service)]);
       await compressPage();
@@ -70,15 +58,6 @@ export default defineConfig({
     proxy: { [SERVICE_PATHS]: { target: SERVICE_ADDRESS, ws: true } },
   },
 });
-
-/** Pages that are open go on with it until they reload. A build that was broken off is no use to them. */
-async function keepPageBefore(): Promise<void> {
-  const [page, pageBefore] = [projectPath("dist/page"), projectPath("dist/page-before")];
-  if (!existsSync(`${page}/version.json`)) return;
-
-  await rm(pageBefore, { recursive: true, force: true });
-  await rename(page, pageBefore);
-}
 
 /**
  * Once and well, so that the service has no work with it. Browsers take the smaller form only from this machine and

@@ -1,0 +1,61 @@
+import { fileURLToPath } from "node:url";
+import type { Rolldown } from "vite";
+
+type PageFile = Rolldown.CodeSplittingGroup;
+type ModuleGraph = Parameters<Exclude<PageFile["name"], string>>[1];
+
+/** Every visitor needs what these import. */
+const FIRST_PARTS = ["app/main.ts"];
+/** Whoever is logged in and opens a chat needs what these import. */
+const CHAT_PARTS = [
+  "app/messaging-login/index.ts",
+  "app/screens/home/HomeScreen.vue",
+  "app/start-kit.ts",
+  "chat-engine/index.ts",
+  "QEPKit/index.ts",
+  "QEPKit/components/QEPChat/toolbar/MessageInputToolbar.vue",
+];
+
+/**
+ * What is always loaded together lies in one file, which packs far smaller than a hundred little ones. All else is left
+ * to the bundler. A module goes into the first of these files that wants it.
+ */
+export const PAGE_FILES: PageFile[] = [
+  pageFile("libraries", FIRST_PARTS, /node_modules/),
+  pageFile("start", FIRST_PARTS),
+  pageFile("chat-engine", CHAT_PARTS, /src\/(messaging|chat-engine)\//),
+  pageFile("chat", CHAT_PARTS),
+];
+
+function pageFile(name: string, parts: readonly string[], test?: RegExp): PageFile {
+  let imports: Set<string> | undefined;
+  return {
+    test,
+    name(id, graph) {
+      imports ??= collectImports(parts, graph);
+      return imports.has(id) ? name : null;
+    },
+  };
+}
+
+/**
+ * All that the parts import, directly or not, but not what they load later. They themselves stay out: `main.ts` waits
+ * for the first screen, which could never come if it had to wait for the file with `main.ts`.
+ */
+function collectImports(parts: readonly string[], graph: ModuleGraph): Set<string> {
+  const imports = new Set(parts.flatMap((part) => importsOf(sourcePath(part), graph)));
+  // A set that grows while it is walked goes on with what was added.
+  for (const id of imports) importsOf(id, graph).forEach((imported) => imports.add(imported));
+  return imports;
+}
+
+function importsOf(id: string, graph: ModuleGraph): readonly string[] {
+  const module = graph.getModuleInfo(id);
+  if (!module) throw new Error(`The page has no module ${id}; is it still right in page-files.ts?`);
+
+  return module.importedIds;
+}
+
+function sourcePath(path: string): string {
+  return fileURLToPath(new URL(`../src/${path}`, import.meta.url));
+}
