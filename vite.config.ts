@@ -1,4 +1,5 @@
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 import { brotliCompress, gzip } from "node:zlib";
@@ -47,6 +48,7 @@ export default defineConfig({
   },
   builder: {
     async buildApp(builder) {
+      await keepPageBefore();
       const { client, service } = builder.environments;
       await Promise.all([builder.build(client), builder.build(service)]);
       await compressPage();
@@ -58,6 +60,15 @@ export default defineConfig({
     proxy: { [SERVICE_PATHS]: { target: SERVICE_ADDRESS, ws: true } },
   },
 });
+
+/** Pages that are open go on with it until they reload. A build that was broken off is no use to them. */
+async function keepPageBefore(): Promise<void> {
+  const [page, pageBefore] = [projectPath("dist/page"), projectPath("dist/page-before")];
+  if (!existsSync(`${page}/version.json`)) return;
+
+  await rm(pageBefore, { recursive: true, force: true });
+  await rename(page, pageBefore);
+}
 
 /**
  * Once and well, so that the service has no work with it. Browsers take the smaller form only from this machine and
