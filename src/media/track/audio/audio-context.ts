@@ -1,0 +1,124 @@
+import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import { loggerManager } from "../../base/reports/logger.ts";
+
+const SAMPLE_RATE = 48_000;
+const CREATION_RETRY_MS = 1000;
+/** A context that stays suspended for this long no longer gives sound to publish. */
+const LONG_SUSPENSION_MS = 1500;
+const RESUME_INTERVAL_MS = 1000;
+
+type Timer = ReturnType<typeof setTimeout>;
+
+let audioContext: AudioContext | undefined;
+let longSuspensionTimer: Timer | undefined;
+let isLongSuspended = false;
+let lastResumeTime = -Infinity;
+let deferredResume: Timer | undefined;
+
+/** The page's one context. It is absent only where there is no sound at all, or as long as its creation fails. */
+export function getAudioContext(): AudioContext | undefined {
+  return audioContext;
+}
+
+/** The context for those who build nodes on it. */
+export function requireAudioContext(): AudioContext {
+  if (!audioContext) throw new Error("the page has no audio context");
+  return audioContext;
+}
+
+export function initAudioContext(): void {
+  if (audioContext) return;
+
+  const ContextClass = findContextClass();
+  try {
+    if (!ContextClass) throw new Error("the page offers none");
+    const context = new ContextClass({ sampleRate: SAMPLE_RATE });
+    context.addEventListener("statechange", () => {
+      const visibility =
+        context.state === "running" ? "" : ` visibilityState: ${document.visibilityState}`;
+      loggerManager.info(`context state: ${context.state}${visibility}`);
+      handleAudioContextStateChange();
+    });
+    audioContext = context;
+  } catch (error) {
+    loggerManager.error("initAudioContext failed: ", error, typeof ContextClass);
+    setTimeout(initAudioContext, CREATION_RETRY_MS);
+  }
+}
+
+/** Browsers suspend the context until the user touches the page, and now and then later. */
+export function handleAudioContextStateChange(): void {
+  if (!audioContext) return;
+
+  if (audioContext.state === "suspended") {
+    longSuspensionTimer ??= setTimeout(handleLongSuspension, LONG_SUSPENSION_MS);
+    void resumeAudioContext();
+    document.addEventListener("click", handleAudioContextStateChange);
+  } else if (audioContext.state === "running" || audioContext.state === "closed") {
+    clearTimeout(longSuspensionTimer);
+    longSuspensionTimer = undefined;
+    setLongSuspended(false);
+    document.removeEventListener("visibilitychange", handleAudioContextStateChange);
+    document.removeEventListener("click", handleAudioContextStateChange);
+  } else {
+    void resumeAudioContext();
+  }
+}
+
+/** Tries at most once a second; a call that comes sooner is made up for later. Never fails. */
+export async function resumeAudioContext(): Promise<void> {
+  if (!audioContext || audioContext.state === "running") return;
+
+  clearTimeout(deferredResume);
+  if (performance.now() - lastResumeTime < RESUME_INTERVAL_MS)
+    deferredResume = setTimeout(resumeNow, RESUME_INTERVAL_MS);
+  else await resumeNow();
+}
+
+export async function loadAudioWorkletModule(
+  context: BaseAudioContext,
+  address: string,
+): Promise<void> {
+  if (!context.audioWorklet) throw new Error("audioWorklet is not supported");
+
+  try {
+    await context.audioWorklet.addModule(address);
+  } catch (error) {
+    loggerManager.info(`worklet addModule catch error. ${(error as Error).message}`);
+    throw error;
+  }
+  loggerManager.info("worklet addModule success");
+}
+
+async function resumeNow(): Promise<void> {
+  lastResumeTime = performance.now();
+  try {
+    await audioContext?.resume();
+  } catch (error) {
+    loggerManager.warn("context resume failed: ", error);
+    document.addEventListener("visibilitychange", handleAudioContextStateChange);
+  }
+}
+
+function handleLongSuspension(): void {
+  if (audioContext?.state === "suspended") setLongSuspended(true);
+}
+
+function setLongSuspended(isSuspended: boolean): void {
+  if (isSuspended === isLongSuspended) return;
+
+  isLongSuspended = isSuspended;
+  innerEmitter.emit(INNER_EVENT.AUDIO_CONTEXT_LONG_SUSPENDED, { isSuspended });
+}
+
+function findContextClass(): typeof AudioContext | undefined {
+  const page = globalThis as Partial<
+    Record<"AudioContext" | "webkitAudioContext" | "mozAudioContext", typeof AudioContext>
+  >;
+  return page.AudioContext ?? page.webkitAudioContext ?? page.mozAudioContext;
+}
+
+if (globalThis.document) {
+  initAudioContext();
+  document.addEventListener("click", handleAudioContextStateChange);
+}

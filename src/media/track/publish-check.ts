@@ -1,0 +1,130 @@
+import type { Room } from "../base/contracts.ts";
+import { NetworkQualityValue } from "../base/enums.ts";
+import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
+import { CoreErrorCode } from "../base/errors/error-codes.ts";
+import { INIT } from "../base/state-machine.ts";
+import { delay } from "../base/waiting.ts";
+import type { LocalTrack } from "./local-track.ts";
+
+const ENCODE_CHECK_DELAY_MS = 10_000;
+/** Fewer in that time, and the statistics say nothing. */
+const NEEDED_HEARTBEATS = 3;
+const SECOND_CHANCE_MS = 5000;
+
+interface SendingStart {
+  heartbeatCount: number;
+  totalFrames: number | undefined;
+}
+
+/** Makes sure that a published track arrives: the service lists it, and its encoder sends something. */
+export class PublishCheck {
+  private encodeCheckTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly track: LocalTrack) {}
+
+  /** Done as soon as one of both is certain; fails when the track is taken back or its encoder sends nothing. */
+  run(room: Room): Promise<void> {
+    const { track } = this;
+    return new Promise((resolve, reject) => {
+      if (track.hasFlag || track.muted) resolve();
+      else if (track.isPublishing) this.waitForFlag(room, resolve, reject);
+      else {
+        reject(createAbortion());
+        return;
+      }
+      if (isUplinkBad(room)) {
+        resolve();
+        return;
+      }
+
+      const start = { heartbeatCount: room.heartbeatCount, totalFrames: this.countFrames() };
+      this.encodeCheckTimer = setTimeout(
+        () => this.checkEncoder(room, start).then((isSending) => isSending && resolve(), reject),
+        ENCODE_CHECK_DELAY_MS,
+      );
+    });
+  }
+
+  cancel(): void {
+    clearTimeout(this.encodeCheckTimer);
+  }
+
+  private waitForFlag(room: Room, resolve: () => void, reject: (error: Error) => void): void {
+    const { track } = this;
+    const handleFlagChange = () => {
+      if (!track.hasFlag) return;
+      stopWaiting();
+      resolve();
+    };
+    const handleAbortion = () => {
+      stopWaiting();
+      reject(createAbortion());
+    };
+    const stopWaiting = () => {
+      room.off("local-publish-flag-changed", handleFlagChange);
+      track.off(INIT, handleAbortion);
+      track.off("ready", handleAbortion);
+    };
+    room.on("local-publish-flag-changed", handleFlagChange);
+    track.on(INIT, handleAbortion);
+    track.on("ready", handleAbortion);
+  }
+
+  /** Answers nothing where nothing can be said: a track that captures nothing has nothing to send. */
+  private async checkEncoder(room: Room, start: SendingStart): Promise<boolean> {
+    const { track } = this;
+    if (isUplinkBad(room) || room.heartbeatCount - start.heartbeatCount < NEEDED_HEARTBEATS)
+      return true;
+    if (!(track.isPublishing || track.isPublished) || !track.isMediaTrackActive) return false;
+
+    const totalFrames = this.countFrames();
+    if (totalFrames !== undefined && totalFrames === start.totalFrames)
+      track.log.warn(`capture totalFrames is 0 during encode check, totalFrames ${totalFrames}`);
+    if (this.hasSentData()) return true;
+
+    const codec = track.isAudio ? "" : `${room.videoCodec || "h264"} `.toUpperCase();
+    track.log.warn(`${codec}encode failed`);
+    if (await this.retryEncoder()) return true;
+
+    track.emit("6", track);
+    throw new CoreRtcError({
+      code: track.isAudio ? CoreErrorCode.AUDIO_ENCODE_FAILED : CoreErrorCode.VIDEO_ENCODE_FAILED,
+      message: `${track.strMediaType} encode failed`,
+    });
+  }
+
+  private async retryEncoder(): Promise<boolean> {
+    const { track } = this;
+    if (!track.retryEncodeFailed) return false;
+
+    track.log.warn("retry encode");
+    await track.retryEncodeFailed(track);
+    if (this.isArriving()) return true;
+
+    await delay(SECOND_CHANCE_MS);
+    return this.isArriving();
+  }
+
+  private isArriving(): boolean {
+    return this.hasSentData() || this.track.hasFlag;
+  }
+
+  private hasSentData(): boolean {
+    return this.track.stat.bytesSent > 0;
+  }
+
+  /** Some platforms don't. */
+  private countFrames(): number | undefined {
+    const track = this.track.mediaTrack as { stats?: { totalFrames?: number } } | null;
+    return track?.stats?.totalFrames;
+  }
+}
+
+function isUplinkBad(room: Room): boolean {
+  const quality = room.networkQuality?.uplinkNetworkQuality ?? NetworkQualityValue.UNKNOWN;
+  return quality > NetworkQualityValue.POOR;
+}
+
+function createAbortion(): CoreRtcError {
+  return new CoreRtcError({ code: CoreErrorCode.API_CALL_ABORTED, message: "publish aborted" });
+}
