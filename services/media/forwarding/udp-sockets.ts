@@ -5,8 +5,8 @@ import { isThisMachine } from "#common";
 import { deliverBadly, GOOD_NETWORK, type Disturbance } from "./bad-network.ts";
 import type { Address } from "./messages.ts";
 
-/** A burst of key frames from a full room has to fit. */
-const BUFFER_BYTES = 4 * 1024 * 1024;
+/** Key frames of a full room fit at once. A busy machine would only make more of them late. */
+const BUFFER_BYTES = 1024 * 1024;
 
 /** On one machine, receivers that don't read hold up the socket for all. Lost packets are better than late ones. */
 const MAX_WAITING_BYTES = 64 * 1024;
@@ -94,8 +94,8 @@ export class UdpSockets {
         port,
         send: (answer: Buffer) => {
           if (socket.getSendQueueSize() > MAX_WAITING_BYTES) return;
-          // A datagram that can't be sent is a lost one.
-          this.deliver(() => socket.send(answer, port, from, () => {}));
+          // Without a callback, a datagram that can't be sent is a lost one.
+          this.deliver(() => socket.send(answer, port, from));
         },
       };
       this.deliver(() => this.handleDatagram(datagram, way));
