@@ -1,9 +1,9 @@
+import { MAX_NICKNAME_LENGTH } from "#common";
 import type { Database, Statement } from "../database/database.ts";
 import { AccountRefusal } from "./account-refusal.ts";
 import { hashPassword, isRightPassword } from "./passwords.ts";
 
 const USERNAME = /^[A-Za-z][A-Za-z0-9_-]{3,31}$/;
-const MAX_NICKNAME_LENGTH = 32;
 const MIN_PASSWORD_LENGTH = 6;
 const MAX_PASSWORD_LENGTH = 1024;
 

@@ -14,7 +14,7 @@ afterEach(() => {
 /** Answers how the service does. */
 async function logIn(address: string, name: string, isRight = false): Promise<number> {
   const check = () =>
-    isRight ? Promise.resolve(200) : Promise.reject(new AccountRefusal(401, "wrong"));
+    isRight ? Promise.resolve(200) : Promise.reject(new AccountRefusal(401, "用户名或密码错误"));
   return limits.logIn(address, name, check).catch((refusal: AccountRefusal) => refusal.status);
 }
 

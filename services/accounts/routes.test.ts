@@ -89,6 +89,16 @@ describe("accounts", () => {
     expect(answer).toMatchObject({ ok: false, status, message: expect.stringContaining(message) });
   });
 
+  it.each([
+    ["en", "Wrong username or password"],
+    ["zh-TW", "用戶名或密碼錯誤"],
+    ["fr,en;q=0.5", "用户名或密码错误"],
+  ])("says why in the language of the page: %s", async (language, message) => {
+    const account = { username: "nobody", password: "wrong!!" };
+    const answer = await service.post("/api/auth/login", account, { "Accept-Language": language });
+    expect(answer.message).toBe(message);
+  });
+
   it("renews a session twice at once with the same token, until it has ended", async () => {
     const session = await service.register("renewing");
     const renew = () => service.post("/api/auth/usersig", "", bearer(session));

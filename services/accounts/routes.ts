@@ -9,6 +9,7 @@ import { AccountRefusal } from "./account-refusal.ts";
 import type { Accounts } from "./accounts.ts";
 import { MAX_AVATAR_BYTES, type Avatars } from "./avatars.ts";
 import { PasswordLimits } from "./password-limits.ts";
+import { translateRefusal } from "./refusal-texts.ts";
 import type { Session, Sessions } from "./sessions.ts";
 import type { UserSignatures } from "./user-signature.ts";
 
@@ -58,7 +59,8 @@ export class AccountRoutes {
       return jsonReply(200, { ok: true, data });
     } catch (error) {
       const refusal = toRefusal(error);
-      return jsonReply(refusal.status, { ok: false, message: refusal.message });
+      const message = translateRefusal(refusal.text, request.headers["accept-language"]);
+      return jsonReply(refusal.status, { ok: false, message });
     }
   }
 

@@ -1,9 +1,7 @@
 import { isRecord, parseRecord, type JsonRecord } from "#common";
 
+import { getPageLanguageTag, pageText } from "../languages/page-language.ts";
 import { settings } from "../settings.ts";
-
-const NO_SUCCESS_TEXT = "请求失败";
-const NO_ANSWER_TEXT = "网络错误，请稍后重试";
 
 /** Its message is meant for the user. It carries nothing of the request, which may hold a password or a token. */
 export class AccountError extends Error {
@@ -28,7 +26,8 @@ export async function askAccountService(
   path: string,
   { method = "POST", body, token }: AccountRequest = {},
 ): Promise<JsonRecord> {
-  const headers = new Headers();
+  // Refusals are read by the user.
+  const headers = new Headers({ "Accept-Language": getPageLanguageTag() });
   // The browser alone knows the boundary that a form's header must name.
   if (body && !(body instanceof FormData)) headers.set("Content-Type", "application/json");
   if (token) headers.set("Authorization", `Bearer ${token}`);
@@ -50,11 +49,11 @@ export async function askAccountService(
   const envelope = parseRecord(text);
   if (response.ok && envelope?.ok === true && isRecord(envelope.data)) return envelope.data;
 
-  const fallback = response.ok || envelope ? NO_SUCCESS_TEXT : NO_ANSWER_TEXT;
+  const fallback = pageText(response.ok || envelope ? "请求失败" : "网络错误，请稍后重试");
   const message = typeof envelope?.message === "string" ? envelope.message : "";
   throw new AccountError(message || fallback, envelope !== undefined && response.status < 500);
 }
 
 export function noAnswer(): AccountError {
-  return new AccountError(NO_ANSWER_TEXT, false);
+  return new AccountError(pageText("网络错误，请稍后重试"), false);
 }

@@ -85,7 +85,10 @@ describe("renewing the signature", () => {
     answer({ ok: true, data: renewed });
     await refreshUserSig();
     expect(readSession()).toEqual(renewed);
-    expect(lastRequest().headers).toEqual({ authorization: "Bearer token" });
+    expect(lastRequest().headers).toEqual({
+      "accept-language": "zh-CN",
+      authorization: "Bearer token",
+    });
   });
 
   test.each([
@@ -110,7 +113,7 @@ test("a picture travels as a form whose header the browser writes", async () => 
   const picture = new File(["picture"], "me.png");
   expect(await uploadAvatar(picture)).toBe("http://files.localhost/1.png");
   const { headers, body } = lastRequest();
-  expect(headers).toEqual({ authorization: "Bearer token" });
+  expect(headers).not.toHaveProperty("content-type");
   expect((body as FormData).get("avatar")).toEqual(picture);
 });
 

@@ -1,9 +1,8 @@
 import type { JsonRecord } from "#common";
 
+import { pageText } from "../languages/page-language.ts";
 import { AccountError, askAccountService } from "./account-client.ts";
 import { isStoredSession, readSession, saveSession, type AppSession } from "./session.ts";
-
-const NOT_LOGGED_IN_TEXT = "未登录";
 
 /** User name and nickname come without blanks around them, the password as it was typed. */
 export async function registerAccount(
@@ -74,5 +73,5 @@ export function requireSession(): AppSession {
 }
 
 export function notLoggedIn(): AccountError {
-  return new AccountError(NOT_LOGGED_IN_TEXT, true);
+  return new AccountError(pageText("未登录"), true);
 }

@@ -3,12 +3,8 @@ import { zh_cn } from "./zh_cn.ts";
 /** As the translation service names them. */
 export type AppLanguage = "zh" | "en" | "zh_tw";
 
-type ChineseTable = typeof zh_cn;
-
-/** The register screen has texts that were never translated. */
-export type AppTable = Omit<ChineseTable, "Login"> & { readonly Login: LoginTexts };
-export type LoginText = keyof ChineseTable["Login"];
-type LoginTexts = Partial<Record<LoginText, string>>;
+export type AppTable = typeof zh_cn;
+export type LoginText = keyof AppTable["Login"];
 
 const tables = new Map<AppLanguage, AppTable>([["zh", zh_cn]]);
 const tableLoaders = {
@@ -28,5 +24,5 @@ export async function loadAppTable(language: AppLanguage): Promise<AppTable> {
  * Chinese can only be chosen at home, so their tables are there by now.
  */
 export function loginText(language: AppLanguage, text: LoginText): string {
-  return tables.get(language)?.Login[text] ?? zh_cn.Login[text];
+  return (tables.get(language) ?? zh_cn).Login[text];
 }

@@ -27,8 +27,12 @@ test("the kit's entry replaces one of the app under the same key", () => {
   ).toEqual({ en: { A: { b: "kit" }, B: "app" }, zh_tw: {} });
 });
 
-test("what the login screens lack in a language shows in Chinese", async () => {
-  await loadAppTable("en");
-  expect(loginText("en", "请输入用户名")).toBe("Please enter your username");
-  expect(loginText("en", "请输入昵称")).toBe("请输入昵称");
+test("every text of the app is there in English", async () => {
+  const { zh, en, kr, jp, ...profile } = (await loadAppTable("en")).Profile;
+  expect([zh, en, kr, jp]).toEqual(["中文", "English", "한국인", "日本語"]);
+  const texts = Object.values({ ...(await loadAppTable("en")), Profile: profile });
+  expect(JSON.stringify(texts.flatMap((text) => Object.values(text)))).not.toMatch(
+    /\p{Script=Han}/u,
+  );
+  expect(loginText("en", "请输入昵称")).toBe("Please enter your name");
 });

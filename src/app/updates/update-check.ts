@@ -1,6 +1,7 @@
 import { parseRecord } from "#common";
 
 import { BUILD_ID } from "../build-id.ts";
+import { pageText } from "../languages/page-language.ts";
 import { storeView } from "./kept-view.ts";
 import { showUpdateToast } from "./update-banner.ts";
 
@@ -47,7 +48,7 @@ export async function checkForUpdate(reason: string): Promise<void> {
 
   isReloadPending = true;
   console.info("[app-update] reloading for new version:", reason);
-  showUpdateToast("发现新版本，正在更新...");
+  showUpdateToast(pageText("发现新版本，正在更新..."));
   setTimeout(() => {
     storeView();
     location.reload();

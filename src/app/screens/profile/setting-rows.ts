@@ -1,5 +1,5 @@
 import { QEPChatEngine, QEPChatService, QEPUserService } from "#chat-engine";
-import { showToast, ToastType, useStoreKey } from "#QEPKit";
+import { showToast, ToastType, translate, useStoreKey } from "#QEPKit";
 import { computed, type ComputedRef } from "vue";
 
 /** A setting with a fixed set of choices. */
@@ -78,13 +78,13 @@ function onAndOff(on: string, off: string): readonly [SettingChoice, SettingChoi
   ];
 }
 
-/** Who may become a friend. Its two texts exist in Chinese only. */
+/** Who may become a friend. */
 async function updateAllowType(allowType: string): Promise<void> {
   try {
     await QEPUserService.getInstance().updateMyProfile({ allowType });
-    showToast({ message: "更新用户资料成功", type: ToastType.SUCCESS });
+    showToast({ message: translate("Profile.更新用户资料成功"), type: ToastType.SUCCESS });
   } catch (error) {
     console.warn("更新用户资料失败", error);
-    showToast({ message: "更新用户资料失败", type: ToastType.ERROR });
+    showToast({ message: translate("Profile.更新用户资料失败"), type: ToastType.ERROR });
   }
 }
