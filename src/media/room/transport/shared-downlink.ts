@@ -111,6 +111,10 @@ export class SinglePcDownlinkConnection
     return this.subscribeState.auxiliary && this.hasAuxStream;
   }
 
+  get audioReceiver(): RTCRtpReceiver | undefined {
+    return this.getReceivers()[0];
+  }
+
   installEvents(): void {
     const { singlePC } = this;
     singlePC?.on("track", this.handleTrack, this);
