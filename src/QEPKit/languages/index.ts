@@ -1,3 +1,5 @@
+import { toMerged } from "es-toolkit";
+
 import type { LanguageTable } from "./language-table.ts";
 import { missingTexts } from "./missing-texts.ts";
 
@@ -19,5 +21,7 @@ const tableLoaders: Record<KitLanguage, () => Promise<LanguageTable>> = {
 export async function loadKitLanguages(
   language: KitLanguage,
 ): Promise<Record<string, LanguageTable>> {
-  return { zh_cn: missingTexts[language], [language]: await tableLoaders[language]() };
+  const table = await tableLoaders[language]();
+  if (language === "zh_cn") return { zh_cn: toMerged(missingTexts.zh_cn, table) };
+  return { zh_cn: missingTexts[language], [language]: table };
 }

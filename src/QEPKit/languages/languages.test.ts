@@ -56,6 +56,15 @@ test("emoji are named as in the table that texts are converted with", () => {
   expect(kitLanguages.en.Emoji).toEqual(namesIn("englishName"));
 });
 
+test("a Chinese page finds the texts that only the screens have", async () => {
+  const translator = new QEPTranslateService();
+  translator.provideLanguages(await loadKitLanguages("zh_cn"));
+  translator.useI18n("zh");
+
+  expect(translator.t("component.保存图片")).toBe("保存图片");
+  expect(translator.t("component.全选")).toBe("全选");
+});
+
 test("a page finds every text in its own language, also those that the table lacks", async () => {
   const translator = new QEPTranslateService();
   translator.provideLanguages(await loadKitLanguages("en"));
