@@ -1,0 +1,90 @@
+import { beforeEach, expect, test, vi, type MockInstance } from "vitest";
+
+import {
+  QEPChatEngine,
+  QEPChatService,
+  QEPTranslateService,
+  type FoundMessages,
+} from "#chat-engine";
+
+import { kitLanguages } from "../../../languages/kit-languages.ts";
+import { abstractOf, labelledAbstractOf } from "./found-message.ts";
+import { FoundPages } from "./found-pages.ts";
+import { beginNearMark, splitByKeywords, type AbstractSegment } from "./marked-text.ts";
+
+const { MSG_FILE, MSG_TEXT } = QEPChatEngine.getInstance().TYPES;
+
+/** Marked pieces stand in <>. */
+function show(segments: readonly AbstractSegment[]): string {
+  return segments.map(({ text, isHighlight }) => (isHighlight ? `<${text}>` : text)).join("");
+}
+
+test.each([
+  ["abcab", ["b", "a"], "<ab>c<ab>"],
+  ["abc", ["bc", "ab"], "<abc>"],
+  ["The KEY (blue)", ["key", "(b"], "The <KEY> <(b>lue)"],
+  ["abc", [], "abc"],
+  ["", ["a"], ""],
+])("%j searched for %j reads %j", (text, keywords, shown) => {
+  expect(show(splitByKeywords(text, keywords))).toBe(shown);
+});
+
+test("what is found stands in view, however late it comes in a text", () => {
+  const segments = splitByKeywords("a long time ago: the key is here", ["key"]);
+  expect(show(beginNearMark(segments, 5))).toBe("… the <key> is here");
+  expect(show(beginNearMark(segments, 50))).toBe("a long time ago: the <key> is here");
+});
+
+test("emoji read as their names and are never torn apart; files are found by name", () => {
+  QEPTranslateService.getInstance().provideLanguages(kitLanguages);
+  QEPTranslateService.getInstance().useI18n("zh");
+  const smile = { type: MSG_TEXT, payload: { text: "hi [QEPEmoji_Smile]" } };
+  expect(show(abstractOf(smile, ["emoji"]))).toBe("hi [微笑]");
+  expect(show(abstractOf(smile, ["微笑"]))).toBe("hi [<微笑>]");
+  const file = { type: MSG_FILE, payload: { fileName: "plan.pdf" } };
+  expect(show(labelledAbstractOf(file, ["plan"]))).toBe("[文件]<plan>.pdf");
+  expect(show(abstractOf({ payload: { text: { length: 9 } } }, ["a"]))).toBe("");
+});
+
+const answers = new Map<string, (names: string[], cursor?: string) => void>();
+let ask: MockInstance<QEPChatService["searchCloudMessages"]>;
+const found = new FoundPages((entries) => entries as (string & FoundMessages)[]);
+const search = (keyword: string) => found.search({ keywordList: [keyword] });
+
+beforeEach(() => {
+  found.clear();
+  ask = vi
+    .spyOn(QEPChatService.getInstance(), "searchCloudMessages")
+    .mockImplementation(
+      ({ keywordList = [] }) =>
+        new Promise((resolve) =>
+          answers.set(keywordList[0], (searchResultList, cursor) =>
+            resolve({ code: 0, data: { searchResultList, cursor, totalCount: 9 } }),
+          ),
+        ),
+    );
+});
+
+test("only the latest search counts, and none after the field was cleared", async () => {
+  const [first, second] = [search("old"), search("new")];
+  answers.get("new")!(["new"], "2");
+  await second;
+  answers.get("old")!(["old"]);
+  await first;
+  expect(found.entries.value).toEqual(["new"]);
+
+  const page = found.loadPage();
+  expect(ask).toHaveBeenLastCalledWith({ keywordList: ["new"], cursor: "2" });
+  answers.get("new")!(["more"]);
+  await page;
+  expect(found.entries.value).toEqual(["new", "more"]);
+
+  vi.useFakeTimers();
+  const waiting = found.search({ keywordList: ["late"] }, 500);
+  found.clear();
+  await vi.advanceTimersByTimeAsync(500);
+  vi.useRealTimers();
+  await waiting;
+  expect(answers.has("late")).toBe(false);
+  expect(found.isLoading.value).toBe(false);
+});
