@@ -1,0 +1,116 @@
+import { expect, type Person, test } from "./fixtures.ts";
+import type { LocalService } from "./service.ts";
+
+async function openChat(anna: Person, ben: Person, service: LocalService): Promise<void> {
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  await anna.page.getByText("在吗").click();
+  await expect(anna.page.getByRole("log")).toContainText("在吗");
+}
+
+test("what is written while a log-in is renewed goes out with the next one", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openChat(anna, ben, service);
+  let letThrough = () => {};
+  const isThrough = new Promise<void>((resolve) => (letThrough = resolve));
+  await anna.page.route("**/api/auth/usersig", async (route) => {
+    await isThrough;
+    await route.continue();
+  });
+  const renewal = anna.page.waitForRequest("**/api/auth/usersig");
+  await service.post("/test/kick", { userID: anna.userID, type: 3 });
+  await renewal;
+  await anna.page.getByRole("textbox", { name: "请输入消息" }).click();
+  await anna.page.keyboard.type("我在");
+  await anna.page.keyboard.press("Enter");
+  await expect(anna.page.getByRole("log")).toContainText("我在");
+  await expect(ben.page.getByText("我在")).toHaveCount(0);
+
+  letThrough();
+  await expect(ben.page.getByText("我在")).toBeVisible();
+  await expect(anna.page.getByRole("log").getByText("我在")).toHaveCount(1);
+});
+
+test("a newer build brings back the open chat, what is written in it, and the language", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await page.getByRole("button", { name: "简体中文" }).click();
+  await page.getByText("English").click();
+  await openChat(anna, ben, service);
+  await page.getByRole("textbox", { name: /message/i }).click();
+  await page.keyboard.type("Half a th");
+
+  await page.evaluate(() => {
+    document.hasFocus = () => false;
+  });
+  await page.route("**/version.json*", (route) => route.fulfill({ json: { buildId: "newer" } }), {
+    times: 1,
+  });
+  await page.evaluate(() => window.dispatchEvent(new Event("online")));
+  await page.waitForEvent("load");
+  await expect(page.getByRole("log")).toContainText("在吗");
+  await expect(page.getByRole("textbox", { name: /message/i })).toContainText("Half a th");
+});
+
+test("a message counts as read when its reader is back", async ({ anna, ben, service }) => {
+  await openChat(anna, ben, service);
+  const { page } = anna;
+  const look = (isThere: boolean) =>
+    page.evaluate((hasFocus) => {
+      document.hasFocus = () => hasFocus;
+      window.dispatchEvent(new Event(hasFocus ? "focus" : "blur"));
+    }, isThere);
+  await look(false);
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "还在吗" });
+  const row = page.getByRole("button", { name: /还在吗/ });
+  await expect(row).toContainText("1");
+
+  await look(true);
+  await expect(row).not.toContainText(/^1/);
+});
+
+test("all tabs follow a log-out and the next log-in", async ({ anna, ben, service }) => {
+  await openChat(anna, ben, service);
+  const other = await anna.page.context().newPage();
+  await other.goto("/");
+  await expect(other.getByText("欢迎使用")).toBeVisible();
+
+  await other.getByRole("button", { name: "设置" }).click();
+  await other.getByText("退出登录").click();
+  await expect(anna.page.getByRole("button", { name: "登录", exact: true })).toBeVisible();
+
+  await other.getByRole("textbox", { name: "请输入用户名" }).fill(ben.userID);
+  await other.getByRole("textbox", { name: "请输入密码" }).fill("correct horse");
+  await other.getByRole("button", { name: "登录", exact: true }).click();
+  await anna.page.getByRole("button", { name: "个人中心" }).hover();
+  await expect(anna.page.getByText("Ben", { exact: true })).toBeVisible();
+});
+
+test("the login screen says why a session has ended, and the log-out needs no network", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  const settingsLoaded = page.waitForResponse(/SettingMenu.*\.js/);
+  await openChat(anna, ben, service);
+  await service.post("/test/end-token", { userID: anna.userID });
+  await service.post("/test/kick", { userID: anna.userID, type: 3 });
+  await expect(page.getByRole("alert")).toHaveText("登录已失效，请重新登录");
+
+  await page.getByRole("textbox", { name: "请输入用户名" }).fill(anna.userID);
+  await page.getByRole("textbox", { name: "请输入密码" }).fill("correct horse");
+  await page.getByRole("button", { name: "登录", exact: true }).click();
+  await settingsLoaded;
+  await page.context().setOffline(true);
+  await page.getByRole("button", { name: "设置" }).click();
+  await page.getByText("退出登录").click();
+  await expect(page.getByRole("button", { name: "登录", exact: true })).toBeVisible();
+  await expect(page.getByRole("alert")).toHaveCount(0);
+});
