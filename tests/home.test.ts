@@ -1,0 +1,68 @@
+import { expect, test } from "./fixtures.ts";
+
+test("everything is in reach on a small laptop and in half a window", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  await page.getByRole("button", { name: "Ben" }).click();
+
+  for (const [width, height] of [
+    [1366, 600],
+    [800, 480],
+  ]) {
+    await page.setViewportSize({ width, height });
+    await page.getByRole("textbox", { name: "请输入消息" }).click();
+    await expect(page.getByRole("heading", { name: "Ben" })).toBeInViewport({ ratio: 1 });
+    await expect(page.getByRole("button", { name: "发送", exact: true })).toBeInViewport({
+      ratio: 1,
+    });
+  }
+  await page.getByRole("button", { name: "设置" }).click();
+  await page.getByRole("button", { name: "编辑资料" }).click();
+  await expect(page.getByRole("button", { name: "保存" })).toBeInViewport({ ratio: 1 });
+});
+
+test("empty places lead a new user to the search for people", async ({ anna, ben }) => {
+  const field = { name: "请输入用户/群聊 ID" };
+  await ben.page.getByRole("button", { name: "添加好友/群聊" }).click();
+  await expect(ben.page.getByRole("searchbox", field)).toBeFocused();
+
+  await anna.page.getByRole("button", { name: "发起会话" }).click();
+  await anna.page.getByRole("menuitem", { name: "发起单聊" }).click();
+  await anna.page.getByRole("dialog").getByRole("button", { name: "添加好友/群聊" }).click();
+  await expect(anna.page.getByRole("searchbox", field)).toBeFocused();
+});
+
+test("who listens hears who wrote, what a number counts and who is there", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+
+  const row = page.getByRole("listitem").getByRole("button", { name: "Ben" });
+  await expect(row).toHaveAccessibleName(/^在线 1 未读 Ben/);
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "消息 1" }).click();
+  await row.click();
+  await expect(page.getByRole("log")).toMatchAriaSnapshot(`
+    - log:
+      - paragraph: Ben
+      - text: 在吗
+  `);
+});
+
+test("an open chat on a phone tells of a lost connection", async ({ anna, ben, service }) => {
+  const { page } = ben;
+  await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });
+  await page.getByRole("button", { name: "Anna" }).click();
+  await page.context().setOffline(true);
+  await expect(page.getByRole("alert")).toContainText("网络异常", { timeout: 20_000 });
+  await page.context().setOffline(false);
+  await expect(page.getByRole("alert")).toBeHidden({ timeout: 20_000 });
+});
