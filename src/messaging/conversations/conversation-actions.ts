@@ -1,6 +1,7 @@
 import { TYPES } from "../core/constants/public-types.ts";
 import { InnerEventSubType } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
+import { toRemindType } from "../core/shared/remind-types.ts";
 import {
   ConversationKind,
   ConvModifyPushType,
@@ -17,7 +18,6 @@ import { GetConversationList, GetTotalUnreadMessageCount } from "./conversation-
 import { SetConversationDraft } from "./drafts.ts";
 import { PinConversation } from "./pinning.ts";
 import { SetMessageRead } from "./read-state.ts";
-import { SetMessageRemindType } from "./remind-types.ts";
 import { listen } from "./subscriptions.ts";
 
 type ConversationChange = (
@@ -29,7 +29,6 @@ type ConversationChange = (
 export class ConversationAction {
   private readonly messageRead: SetMessageRead;
   private readonly pinning: PinConversation;
-  private readonly remindType: SetMessageRemindType;
 
   constructor(
     private readonly core: PluginCore,
@@ -37,7 +36,6 @@ export class ConversationAction {
   ) {
     this.messageRead = new SetMessageRead(core, list);
     this.pinning = new PinConversation(core, list);
-    this.remindType = new SetMessageRemindType(core, list);
   }
 
   init(): void {
@@ -52,7 +50,10 @@ export class ConversationAction {
       load: async () => new (await import("./deletion.ts")).DeleteConversation(core, list),
     });
     this.offer("setConversationDraft", new SetConversationDraft(core, list));
-    this.offer("setMessageRemindType", this.remindType);
+    core.helper.registerLateApi({
+      apiNames: ["setMessageRemindType"],
+      load: async () => new (await import("./remind-types.ts")).SetMessageRemindType(core, list),
+    });
 
     listen(core, {
       pushes: {
@@ -61,11 +62,21 @@ export class ConversationAction {
         [InnerEventSubType.C2C_MESSAGE_READ_SYNC]: (item: OwnReadPush) =>
           this.messageRead.handleC2CMessageReadSync(item.C2cNotifyMsgArray),
         [InnerEventSubType.C2C_REMIND_TYPE_SYNC]: (item: RemindTypePush) =>
-          this.remindType.handleC2CMessageRemindTypeSync(item.C2cNotifyMsgArray),
+          this.handleC2CMessageRemindTypeSync(item.C2cNotifyMsgArray),
         [InnerEventSubType.GROUP_MESSAGE_READ_SYNC]: (item: OwnGroupReadPush) =>
           this.messageRead.handleGroupMessageReadSync(item.GroupTips),
       },
     });
+  }
+
+  /** The user has changed it on another device. For groups the Group plug-in hears of that. */
+  private handleC2CMessageRemindTypeSync(notices: RemindTypePush["C2cNotifyMsgArray"]): void {
+    for (const { MuteNotificationsSync: change } of notices) {
+      if (!change?.To_Account) continue;
+
+      const conversationIDs = change.To_Account.map((userID) => `${TYPES.CONV_C2C}${userID}`);
+      this.list.patchMessageRemindType(conversationIDs, toRemindType(change.MuteNotifications));
+    }
   }
 
   private offer<Name extends string>(

@@ -1,41 +1,8 @@
 import { TYPES } from "../core/constants/public-types.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import { toRemindType, toRemindTypeNumber } from "../core/shared/remind-types.ts";
+import { toRemindType } from "../core/shared/remind-types.ts";
 import { safeStringify } from "../core/utils/safe-json.ts";
-import type { RemindType, RemindTypeNumber } from "../protocol/index.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
-
-/** Answers the users for whom it has not worked, with the service's codes. */
-export async function setC2CMessageRemindType(
-  { common }: PluginCore,
-  userIDs: readonly string[],
-  remindType: string,
-): Promise<Map<string, number>> {
-  const { ErrorList: failures } = await common.buildAndSendPacket({
-    servcmd: "openim.set_c2c_peer_mute_notifications",
-    data: {
-      Peer_Account: [...userIDs],
-      // Without a number the field stays out, and the service refuses the request.
-      Mute_Notifications: toRemindTypeNumber(remindType) as RemindTypeNumber,
-    },
-  });
-  return new Map((failures ?? []).map(({ Peer_Account, ErrorCode }) => [Peer_Account, ErrorCode]));
-}
-
-export async function setGroupMessageRemindType(
-  { common }: PluginCore,
-  groupID: string,
-  remindType: string,
-): Promise<void> {
-  await common.buildAndSendPacket({
-    servcmd: "group_open_http_svc.modify_group_member_info",
-    data: {
-      GroupId: groupID,
-      Member_Account: common.getCurrentUserID(),
-      MsgFlag: remindType as RemindType,
-    },
-  });
-}
 
 /** Brings the remind types of these users' conversations into the list. A failure leaves them as they are. */
 export async function getC2CMessageRemindTypes(

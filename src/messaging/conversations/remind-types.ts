@@ -3,11 +3,10 @@ import { TYPES } from "../core/constants/public-types.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isTopic } from "../core/shared/conversation-ids.ts";
-import { toRemindType } from "../core/shared/remind-types.ts";
-import type { RemindTypePush } from "../protocol/index.ts";
+import { toRemindTypeNumber } from "../core/shared/remind-types.ts";
+import type { RemindType, RemindTypeNumber } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
-import { setC2CMessageRemindType, setGroupMessageRemindType } from "./remind-type-requests.ts";
 
 interface RemindTypeOptions {
   /** Wins when users are given too. */
@@ -25,7 +24,7 @@ type RemindTypeResult =
 
 const MOST_USERS = 30;
 
-/** How the user wants to hear of a conversation's new messages: with a notice, silently, or not at all. */
+/** How the user wants to hear of a conversation's new messages: with a notice, silently, or not at all. Loaded when that changes. */
 export class SetMessageRemindType {
   constructor(
     private readonly core: PluginCore,
@@ -48,16 +47,6 @@ export class SetMessageRemindType {
       return answerWithLog(result, moreMessage);
     } catch (error) {
       throw toChatError(functionName, error, { moreMessage });
-    }
-  }
-
-  /** The user has changed it on another device. For groups the Group plug-in hears of that. */
-  handleC2CMessageRemindTypeSync(notices: RemindTypePush["C2cNotifyMsgArray"]): void {
-    for (const { MuteNotificationsSync: change } of notices) {
-      if (!change?.To_Account) continue;
-
-      const conversationIDs = change.To_Account.map((userID) => `${TYPES.CONV_C2C}${userID}`);
-      this.list.patchMessageRemindType(conversationIDs, toRemindType(change.MuteNotifications));
     }
   }
 
@@ -89,4 +78,36 @@ export class SetMessageRemindType {
       failureUserIDList: Array.from(failures, ([userID, code]) => ({ userID, code })),
     };
   }
+}
+
+/** Answers the users for whom it has not worked, with the service's codes. */
+async function setC2CMessageRemindType(
+  { common }: PluginCore,
+  userIDs: readonly string[],
+  remindType: string,
+): Promise<Map<string, number>> {
+  const { ErrorList: failures } = await common.buildAndSendPacket({
+    servcmd: "openim.set_c2c_peer_mute_notifications",
+    data: {
+      Peer_Account: [...userIDs],
+      // Without a number the field stays out, and the service refuses the request.
+      Mute_Notifications: toRemindTypeNumber(remindType) as RemindTypeNumber,
+    },
+  });
+  return new Map((failures ?? []).map(({ Peer_Account, ErrorCode }) => [Peer_Account, ErrorCode]));
+}
+
+async function setGroupMessageRemindType(
+  { common }: PluginCore,
+  groupID: string,
+  remindType: string,
+): Promise<void> {
+  await common.buildAndSendPacket({
+    servcmd: "group_open_http_svc.modify_group_member_info",
+    data: {
+      GroupId: groupID,
+      Member_Account: common.getCurrentUserID(),
+      MsgFlag: remindType as RemindType,
+    },
+  });
 }

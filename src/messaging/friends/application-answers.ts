@@ -12,7 +12,7 @@ import type { FriendApplicationHandler } from "./applications.ts";
 
 const APPLICATION_NOT_FOUND = 2716;
 
-/** What the user does about friend requests. Loaded when the first one is answered. */
+/** What the user does about friend requests. Loaded when somebody looks at them. */
 export class FriendApplicationAnswers {
   constructor(
     private readonly core: PluginCore,
@@ -56,6 +56,23 @@ export class FriendApplicationAnswers {
         data: { From_Account: common.getCurrentUserID(), To_Account: [userID], PendencyType: type },
       });
     });
+  }
+
+  async setFriendApplicationRead(): Promise<ChatResponse<object>> {
+    const { common } = this.core;
+    try {
+      await common.buildAndSendPacket({
+        servcmd: "sns.pendency_report",
+        data: {
+          From_Account: common.getCurrentUserID(),
+          LatestPendencyTimeStamp: this.applications.findReadTime(),
+        },
+      });
+    } catch (error) {
+      throw toChatError("setFriendApplicationRead", error);
+    }
+    this.applications.onApplicationRead();
+    return { code: 0, data: {} };
   }
 
   private respond(

@@ -35,9 +35,13 @@ export class FriendApplicationHandler {
     const { helper } = core;
     const methodName = "getFriendApplicationListFromCache";
     helper.registerApi({ apiName: "getFriendApplicationList", context: this, methodName });
-    helper.registerApi({ apiName: "setFriendApplicationRead", context: this });
     helper.registerLateApi({
-      apiNames: ["acceptFriendApplication", "refuseFriendApplication", "deleteFriendApplication"],
+      apiNames: [
+        "acceptFriendApplication",
+        "refuseFriendApplication",
+        "deleteFriendApplication",
+        "setFriendApplicationRead",
+      ],
       load: async () => {
         const { FriendApplicationAnswers } = await import("./application-answers.ts");
         return new FriendApplicationAnswers(core, this);
@@ -90,23 +94,6 @@ export class FriendApplicationHandler {
     this.emitList();
   }
 
-  async setFriendApplicationRead(): Promise<ChatResponse<object>> {
-    const { common } = this.core;
-    try {
-      await common.buildAndSendPacket({
-        servcmd: "sns.pendency_report",
-        data: {
-          From_Account: common.getCurrentUserID(),
-          LatestPendencyTimeStamp: this.findReadTime(),
-        },
-      });
-    } catch (error) {
-      throw toChatError("setFriendApplicationRead", error);
-    }
-    this.onApplicationRead();
-    return { code: 0, data: {} };
-  }
-
   has(userID: string, type: string): boolean {
     return this.applications.has(getKey(userID, type));
   }
@@ -140,7 +127,7 @@ export class FriendApplicationHandler {
   }
 
   /** By the service's clock, which is known to the second only: whatever is on the list has been seen. */
-  private findReadTime(): number {
+  findReadTime(): number {
     const times = Array.from(this.applications.values(), ({ time }) => time);
     return Math.max(this.core.timeManager.getServerTimeSeconds(), ...times);
   }

@@ -1,5 +1,3 @@
-import { ChatError } from "../core/errors/chat-error.ts";
-import { toChatError } from "../core/errors/operation-failure.ts";
 import { EVENT } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
@@ -8,11 +6,6 @@ import type { ChatResponse } from "../records.ts";
 const MOST_USERS_PER_PAGE = 1000;
 /** What is left after so many pages comes with the next synchronisation. */
 const MOST_PAGES = 11;
-const CANNOT_BLOCK_ONESELF = 2742;
-
-interface UserList {
-  readonly userIDList: readonly string[];
-}
 
 /** The users whom the current user has blocked. */
 export class BlacklistHandler {
@@ -24,8 +17,10 @@ export class BlacklistHandler {
     const { helper } = core;
     const methodName = "getBlacklistFromCache";
     helper.registerApi({ apiName: "getBlacklist", context: this, methodName });
-    helper.registerApi({ apiName: "addToBlacklist", context: this });
-    helper.registerApi({ apiName: "removeFromBlacklist", context: this });
+    helper.registerLateApi({
+      apiNames: ["addToBlacklist", "removeFromBlacklist"],
+      load: async () => new (await import("./blacklist-changes.ts")).BlacklistChanges(core, this),
+    });
     helper.registerWorkflowStep(
       WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
       WORKFLOW_STEP.BLACKLIST_RECOVER,
@@ -51,45 +46,20 @@ export class BlacklistHandler {
         },
       });
       this.startIndex = StartIndex || 0;
-      for (const item of BlackListItem ?? []) this.blacklist.add(item.To_Account);
-      this.emitBlacklist();
+      this.add((BlackListItem ?? []).map(({ To_Account }) => To_Account));
       if (this.startIndex === 0) break;
     }
     return this.answer();
   }
 
-  async addToBlacklist({ userIDList }: UserList): Promise<ChatResponse<string[]>> {
-    const { common } = this.core;
-    const ownID = common.getCurrentUserID();
-    const others = userIDList.filter((userID) => userID !== ownID);
-    try {
-      if (others.length === 0) throw new ChatError({ code: CANNOT_BLOCK_ONESELF });
-
-      const { ResultItem } = await common.buildAndSendPacket({
-        servcmd: "sns.black_list_add",
-        data: { From_Account: ownID, To_Account: others },
-      });
-      for (const item of ResultItem) this.blacklist.add(item.To_Account);
-    } catch (error) {
-      throw toChatError("addToBlacklist", error);
-    }
+  add(userIDs: readonly string[]): void {
+    for (const userID of userIDs) this.blacklist.add(userID);
     this.emitBlacklist();
-    return this.answer();
   }
 
-  async removeFromBlacklist({ userIDList }: UserList): Promise<ChatResponse<string[]>> {
-    const { common } = this.core;
-    try {
-      const { ResultItem } = await common.buildAndSendPacket({
-        servcmd: "sns.black_list_delete",
-        data: { From_Account: common.getCurrentUserID(), To_Account: [...userIDList] },
-      });
-      for (const { To_Account } of ResultItem) this.blacklist.delete(To_Account);
-    } catch (error) {
-      throw toChatError("removeFromBlacklist", error);
-    }
+  remove(userIDs: readonly string[]): void {
+    for (const userID of userIDs) this.blacklist.delete(userID);
     this.emitBlacklist();
-    return this.answer();
   }
 
   /** What a push says. */
@@ -100,10 +70,9 @@ export class BlacklistHandler {
     readonly addedBlacklist: readonly string[];
     readonly removedBlacklist: readonly string[];
   }): void {
-    const added = addedBlacklist.filter((userID) => !this.blacklist.has(userID));
-    for (const userID of added) this.blacklist.add(userID);
-    const removed = removedBlacklist.filter((userID) => this.blacklist.delete(userID));
-    if (added.length + removed.length > 0) this.emitBlacklist();
+    if (addedBlacklist.some((userID) => !this.blacklist.has(userID))) this.add(addedBlacklist);
+    if (removedBlacklist.some((userID) => this.blacklist.has(userID)))
+      this.remove(removedBlacklist);
   }
 
   reset(): void {

@@ -1,16 +1,15 @@
 import { chunk, partition } from "es-toolkit";
 
 import { TYPES } from "../core/constants/public-types.ts";
-import { ChatError } from "../core/errors/chat-error.ts";
-import { ERROR_CODE } from "../core/errors/error-codes.ts";
+import type { ChatError } from "../core/errors/chat-error.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import { EVENT } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
 import { mergeCustomFields, type TagValue } from "../users/profile-tags.ts";
-import { FriendTag, type TaggedValue } from "../protocol/index.ts";
+import type { TaggedValue } from "../protocol/index.ts";
 import type { ChatResponse, ProfileCustomField, UserFailure } from "../records.ts";
-import { checkResult, splitResults } from "./account-results.ts";
+import { splitResults } from "./account-results.ts";
 import { createFriendProfile, type FriendProfile, updateFriendProfile } from "./friend-profile.ts";
 
 export const MOST_USERS_PER_CALL = 1000;
@@ -18,12 +17,6 @@ const PROFILES_PER_REQUEST = 100;
 
 export interface UserList {
   readonly userIDList: readonly string[];
-}
-
-interface UpdateFriendOptions {
-  readonly userID: string;
-  readonly remark?: string;
-  readonly friendCustomField?: readonly ProfileCustomField[];
 }
 
 /** The user's friends. Their records live in the user store, where the rest of the client finds them. */
@@ -36,9 +29,8 @@ export class FriendListHandler {
     const methodName = "getFriendListFromCache";
     helper.registerApi({ apiName: "getFriendList", context: this, methodName });
     helper.registerApi({ apiName: "getFriendProfile", context: this });
-    helper.registerApi({ apiName: "updateFriend", context: this });
     helper.registerLateApi({
-      apiNames: ["addFriend", "deleteFriend", "checkFriend"],
+      apiNames: ["addFriend", "updateFriend", "deleteFriend", "checkFriend"],
       load: async () => new (await import("./friendships.ts")).Friendships(core, this),
     });
     helper.registerWorkflowStep(
@@ -113,41 +105,22 @@ export class FriendListHandler {
     }
   }
 
-  async updateFriend({
-    userID,
-    remark,
-    friendCustomField = [],
-  }: UpdateFriendOptions): Promise<ChatResponse<FriendProfile | undefined>> {
-    const { common } = this.core;
-    try {
-      if (!this.isMyFriend(userID)) {
-        throw new ChatError({ code: ERROR_CODE.NOT_MY_FRIEND });
-      }
-
-      const SnsItem = friendCustomField.map(({ key, value }) => ({ Tag: key, Value: value }));
-      if (remark !== undefined) SnsItem.unshift({ Tag: FriendTag.REMARK, Value: remark });
-      const { ResultItem } = await common.buildAndSendPacket({
-        servcmd: "sns.friend_update",
-        data: {
-          From_Account: common.getCurrentUserID(),
-          UpdateItem: [{ To_Account: userID, SnsItem }],
-        },
-      });
-      checkResult(ResultItem);
-    } catch (error) {
-      throw toChatError("updateFriend", error);
-    }
-
+  /** What the user has written about a friend. Answers the friend's record, if there still is one. */
+  describeFriend(
+    userID: string,
+    remark: string | undefined,
+    customFields: readonly ProfileCustomField[],
+  ): FriendProfile | undefined {
     const friend = this.friends.get(userID);
     if (friend) {
-      friend.friendCustomField = mergeCustomFields(friend.friendCustomField, friendCustomField);
+      friend.friendCustomField = mergeCustomFields(friend.friendCustomField, customFields);
       if (remark !== undefined) {
         friend.remark = remark;
         this.renameConversation(userID, remark);
       }
     }
     this.emitFriendList();
-    return { code: 0, data: friend };
+    return friend;
   }
 
   /** What a push says about who has become a friend and who is none any more. */

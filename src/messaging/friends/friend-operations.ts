@@ -1,6 +1,7 @@
 import type { FriendApplicationAnswers } from "./application-answers.ts";
 import type { FriendApplicationHandler } from "./applications.ts";
 import type { BlacklistHandler } from "./blacklist.ts";
+import type { BlacklistChanges } from "./blacklist-changes.ts";
 import type { FriendGroupChanges } from "./friend-group-changes.ts";
 import type { FriendGroupHandler } from "./friend-groups.ts";
 import type { FriendListHandler } from "./friend-list.ts";
@@ -9,13 +10,15 @@ import type { Friendships } from "./friendships.ts";
 /** What the client can do about friends once the plug-in is installed. */
 export interface FriendOperations
   extends
-    Pick<FriendListHandler, "getFriendProfile" | "updateFriend">,
-    Pick<Friendships, "addFriend" | "deleteFriend" | "checkFriend">,
+    Pick<FriendListHandler, "getFriendProfile">,
+    Pick<Friendships, "addFriend" | "updateFriend" | "deleteFriend" | "checkFriend">,
     Pick<
       FriendApplicationAnswers,
-      "acceptFriendApplication" | "refuseFriendApplication" | "deleteFriendApplication"
+      | "acceptFriendApplication"
+      | "refuseFriendApplication"
+      | "deleteFriendApplication"
+      | "setFriendApplicationRead"
     >,
-    Pick<FriendApplicationHandler, "setFriendApplicationRead">,
     Pick<
       FriendGroupChanges,
       | "createFriendGroup"
@@ -24,7 +27,7 @@ export interface FriendOperations
       | "removeFromFriendGroup"
       | "renameFriendGroup"
     >,
-    Pick<BlacklistHandler, "addToBlacklist" | "removeFromBlacklist"> {
+    Pick<BlacklistChanges, "addToBlacklist" | "removeFromBlacklist"> {
   getFriendList: FriendListHandler["getFriendListFromCache"];
   getFriendApplicationList: FriendApplicationHandler["getFriendApplicationListFromCache"];
   getFriendGroupList: FriendGroupHandler["getFriendGroupListFromCache"];

@@ -1,9 +1,12 @@
+import { ChatError } from "../core/errors/chat-error.ts";
+import { ERROR_CODE } from "../core/errors/error-codes.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { safeStringify } from "../core/utils/safe-json.ts";
-import { FriendAddType, FriendCheckType, FriendDeleteType } from "../protocol/index.ts";
-import type { ChatResponse, UserFailure } from "../records.ts";
+import { FriendAddType, FriendCheckType, FriendDeleteType, FriendTag } from "../protocol/index.ts";
+import type { ChatResponse, ProfileCustomField, UserFailure } from "../records.ts";
 import { checkResult, splitResults } from "./account-results.ts";
+import type { FriendProfile } from "./friend-profile.ts";
 import {
   describeStranger,
   type FriendListHandler,
@@ -23,7 +26,13 @@ interface AddFriendOptions {
   readonly groupName?: string;
 }
 
-/** Makes, ends and checks friendships. The list of friends changes with the pushes that follow. */
+interface UpdateFriendOptions {
+  readonly userID: string;
+  readonly remark?: string;
+  readonly friendCustomField?: readonly ProfileCustomField[];
+}
+
+/** Makes, ends and checks friendships, and keeps what the user writes about friends. */
 export class Friendships {
   constructor(
     private readonly core: PluginCore,
@@ -63,6 +72,35 @@ export class Friendships {
       const moreMessage = `options: ${safeStringify(options)}`;
       throw toChatError("addFriend", error, { moreMessage });
     }
+  }
+
+  async updateFriend({
+    userID,
+    remark,
+    friendCustomField = [],
+  }: UpdateFriendOptions): Promise<ChatResponse<FriendProfile | undefined>> {
+    const { common } = this.core;
+    try {
+      if (!this.friendList.isMyFriend(userID)) {
+        throw new ChatError({ code: ERROR_CODE.NOT_MY_FRIEND });
+      }
+
+      const SnsItem = friendCustomField.map(({ key, value }) => ({ Tag: key, Value: value }));
+      if (remark !== undefined) SnsItem.unshift({ Tag: FriendTag.REMARK, Value: remark });
+      const { ResultItem } = await common.buildAndSendPacket({
+        servcmd: "sns.friend_update",
+        data: {
+          From_Account: common.getCurrentUserID(),
+          UpdateItem: [{ To_Account: userID, SnsItem }],
+        },
+      });
+      checkResult(ResultItem);
+    } catch (error) {
+      throw toChatError("updateFriend", error);
+    }
+
+    const friend = this.friendList.describeFriend(userID, remark, friendCustomField);
+    return { code: 0, data: friend };
   }
 
   /** The friends leave the list with a push. */
