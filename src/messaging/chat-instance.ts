@@ -1,4 +1,4 @@
-import type { HoppingOptions, HoppingPage } from "./messages/history/history-queries.ts";
+import type { HoppingOptions, HoppingPage } from "./messages/history/hopping.ts";
 import type { EventListenerOf, EventName } from "./core/events/event-contents.ts";
 import type { ChatPlugin } from "./core/plugin-manager.ts";
 import type { LoginOptions, LoginResult } from "./core/session/login.ts";

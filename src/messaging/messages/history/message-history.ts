@@ -7,10 +7,16 @@ export const HistoryMessage = {
   name: "HistoryMessage",
 
   install(core: PluginCore): void {
-    const queries = new HistoryMessageQuery(core);
-    for (const apiName of ["getMessageList", "getMessageListHopping", "clearHistoryMessage"]) {
-      core.helper.registerApi({ apiName, context: queries });
-    }
+    const { registerApi, registerLateApi } = core.helper;
+    registerApi({ apiName: "getMessageList", context: new HistoryMessageQuery(core) });
+    registerLateApi({
+      apiNames: ["getMessageListHopping"],
+      load: async () => new (await import("./hopping.ts")).MessageHopping(core),
+    });
+    registerLateApi({
+      apiNames: ["clearHistoryMessage"],
+      load: async () => new (await import("./clearing.ts")).HistoryClearing(core),
+    });
     new HistoryMessageRecovery(core).start();
   },
 };
