@@ -68,6 +68,11 @@ export class RoomSwitch {
     }
     room.userSig = options.userSig;
     room.privateMapKey = privateMapKey;
+    if (room.joinParams) {
+      // A lost connection leads back to where the user is now.
+      const { roomId = 0, strRoomId = "", userSig } = options;
+      room.joinParams = { ...room.joinParams, roomId, strRoomId, userSig };
+    }
     innerEmitter.emit(INNER_EVENT.SWITCH_ROOM_SUCCESS, { room, currentRoomId, targetRoomId });
   }
 

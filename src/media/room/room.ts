@@ -34,6 +34,7 @@ import { AudioVolumes } from "./audio-volumes.ts";
 import { writeBusinessInfo } from "./business-info.ts";
 import { CallStatistics } from "./call-statistics.ts";
 import { CustomMessages } from "./custom-messages.ts";
+import { Entrance } from "./entrance.ts";
 import { Heartbeat } from "./heartbeat.ts";
 import { Joining } from "./joining.ts";
 import { NetworkTime } from "./network-time.ts";
@@ -42,6 +43,7 @@ import { findTrack, getMuteState, getPublishState } from "./publishing/local-sta
 import { LocalPublishing } from "./publishing/local-publishing.ts";
 import { Subscriptions } from "./publishing/subscriptions.ts";
 import { askForRole } from "./role.ts";
+import { Rejoining } from "./rejoining.ts";
 import type { RoomParts } from "./room-parts.ts";
 import { RoomSwitch } from "./room-switch.ts";
 import { scheduleProxy, sendScheduleRequest } from "./schedule.ts";
@@ -112,7 +114,9 @@ export class Room extends StateMachine<contracts.RoomEvents> implements contract
   readonly subscriptions = new Subscriptions(this);
   readonly roomSwitch = new RoomSwitch(this);
   private readonly heartbeat = new Heartbeat(this);
-  private readonly joining = new Joining(this);
+  private readonly entrance = new Entrance(this);
+  private readonly joining = new Joining(this, this.entrance);
+  private readonly rejoining = new Rejoining(this, this.entrance);
   private readonly audioVolumes = new AudioVolumes(this);
   private readonly networkTime = new NetworkTime(this);
   private readonly statistics = new CallStatistics(this);
@@ -284,7 +288,7 @@ export class Room extends StateMachine<contracts.RoomEvents> implements contract
 
   /** Never fails: a room that can't be entered again tells it as an error. */
   reJoin(): Promise<void> {
-    return this.joining.reJoin();
+    return this.rejoining.reJoin();
   }
 
   async leave(): Promise<void> {
@@ -434,7 +438,7 @@ export class Room extends StateMachine<contracts.RoomEvents> implements contract
     const connection = this.parts.createSharedConnection({ room: this, signalChannel });
     connection.on("sei-message", (message) => this.emit("sei-message", message));
     connection.on("dump", (frame) => this.emit("dump", frame));
-    connection.once("error", () => void this.joining.fallBack());
+    connection.once("error", () => void this.rejoining.fallBack());
     this.singlePC = connection;
     return connection;
   }

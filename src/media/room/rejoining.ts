@@ -1,0 +1,121 @@
+import type { JoinParameters, SharedConnection } from "../base/contracts.ts";
+import { ConnectionState } from "../base/enums.ts";
+import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
+import { CoreErrorCode } from "../base/errors/error-codes.ts";
+import { composeErrorMessage } from "../base/errors/error-message.ts";
+import { throttlePromise } from "../base/waiting.ts";
+import type { Entrance } from "./entrance.ts";
+import type { Room } from "./room.ts";
+import { isSharedLink } from "./shared-links.ts";
+
+/** While the network comes and goes, one answer in time is enough. */
+const MAX_ATTEMPTS = 5;
+
+/** The way back into a room whose service, relay or shared connection was lost. */
+export class Rejoining {
+  /** One at a time, whoever notices the loss. */
+  readonly reJoin = throttlePromise(() => this.returnToRoom());
+
+  constructor(
+    private readonly room: Room,
+    private readonly entrance: Entrance,
+  ) {}
+
+  /** Gives up the shared connection for good: from now on each stream has one of its own. */
+  async fallBack(): Promise<void> {
+    const { room } = this;
+    room.getLogger().warn("fallback to multi pc");
+    room.enableSPC = false;
+    room.closeSharedConnection();
+    if (room.isJoined) await this.reJoin();
+  }
+
+  private async returnToRoom(): Promise<void> {
+    const { room } = this;
+    const log = room.getLogger();
+    const { joinParams } = room;
+    if (!room.isJoined || !joinParams) {
+      log.warn("reJoin abort");
+      return;
+    }
+
+    log.warn(`reJoin pending: ${room.roomId}`);
+    try {
+      await this.enterAgain(joinParams);
+    } catch (error) {
+      if (!room.isJoined) return;
+
+      log.warn("reJoin fail", error);
+      room.reset();
+      room.emit("error", createRejoinError(room.roomId));
+      return;
+    }
+    log.warn("reJoin success");
+    void this.restoreMedia();
+  }
+
+  private async enterAgain(joinParams: JoinParameters): Promise<void> {
+    const { room } = this;
+    for (let attempt = 1; ; attempt++) {
+      room.closeSharedConnection();
+      room.signalChannel?.close();
+      const ability = await this.entrance.connect((channel) => channel.connect());
+      const { privateMapKey, latencyLevel } = room;
+      try {
+        const publishers = await this.entrance.askToJoin(
+          { ...joinParams, privateMapKey, latencyLevel },
+          ability,
+        );
+        room.people.handlePublishers({ userList: publishers });
+        return;
+      } catch (error) {
+        const isRefused = error instanceof CoreRtcError && error.extraCode !== 0;
+        if (isRefused || !room.isJoined || attempt === MAX_ATTEMPTS) throw error;
+      }
+    }
+  }
+
+  /** The service knows nothing any more of what was published and subscribed. */
+  private async restoreMedia(): Promise<void> {
+    const { room } = this;
+    const { singlePC } = room;
+    if (!singlePC) {
+      const ownLinks = room.getAllConnections().filter((link) => !isSharedLink(link));
+      for (const link of ownLinks) if (!link.getIsReconnecting()) void link.startReconnection();
+      await room.publishing.leaveSharedConnection();
+      await room.people.leaveSharedConnection();
+      return;
+    }
+
+    await waitForConnection(singlePC);
+    if (room.singlePC !== singlePC) return;
+    for (const link of room.getAllConnections().filter(isSharedLink)) {
+      link.installEvents();
+      link
+        .onSinglePCReconnected()
+        .catch((error: unknown) => room.getLogger().warn("could not restore a stream:", error));
+    }
+  }
+}
+
+function waitForConnection(connection: SharedConnection): Promise<void> {
+  return new Promise((resolve) => {
+    const check = () => {
+      if (connection.currentState !== ConnectionState.CONNECTED) return;
+
+      connection.off("connection-state-changed", handleChange);
+      resolve();
+    };
+    // The state itself changes right after its event.
+    const handleChange = () => queueMicrotask(check);
+    connection.on("connection-state-changed", handleChange);
+    check();
+  });
+}
+
+function createRejoinError(roomId: string): CoreRtcError {
+  return new CoreRtcError({
+    code: CoreErrorCode.JOIN_ROOM_FAILED,
+    message: composeErrorMessage({ key: "REJOIN_ROOM_FAILED", data: { roomId } }),
+  });
+}
