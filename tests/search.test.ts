@@ -35,3 +35,29 @@ test("a search finds an old message and leads to its place in the chat", async (
   await expect(search).toBeHidden();
   await expect(page.getByRole("log").getByText("Where was the KEY again?")).toBeInViewport();
 });
+
+test("on a phone the way back leads from what was found to the search, and from its place in the chat to the list", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = ben;
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  for (const text of ["周六去划船", "周六几点"]) {
+    await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text });
+  }
+  await page.getByRole("textbox", { name: "搜索" }).tap();
+  await page.keyboard.type("周六");
+  await page.keyboard.press("Enter");
+  const conversation = page.getByRole("button", { name: /Anna.*2条相关结果/ });
+  await conversation.tap();
+  await expect(page.getByText("周六去划船")).toBeVisible();
+  await page.goBack();
+  await conversation.tap();
+  await page.getByText("周六去划船").tap();
+
+  await expect(page.getByRole("log").getByText("周六去划船")).toBeInViewport();
+  await page.goBack();
+  await expect(page.getByRole("listitem").getByRole("button", { name: "Anna" })).toBeVisible();
+  await expect(page.getByRole("tablist")).toBeHidden();
+});
