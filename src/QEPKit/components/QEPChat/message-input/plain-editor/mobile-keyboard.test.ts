@@ -42,8 +42,8 @@ test("the toolbar comes into view twice after a focus, unless the focus goes fir
   expect(scroll).toHaveBeenCalledTimes(3);
 });
 
-test("small changes of the visible height are no keyboard", () => {
-  const viewport = Object.assign(new EventTarget(), { height: 800 });
+test("small changes of the visible height are no keyboard, and neither is a zoomed page", () => {
+  const viewport = Object.assign(new EventTarget(), { height: 800, scale: 1 });
   vi.stubGlobal("visualViewport", viewport);
   vi.stubGlobal("innerHeight", 800);
   const heights: number[] = [];
@@ -53,5 +53,6 @@ test("small changes of the visible height are no keyboard", () => {
     viewport.height = height;
     viewport.dispatchEvent(new Event("resize"));
   }
+  Object.assign(viewport, { height: 400, scale: 2 }).dispatchEvent(new Event("resize"));
   expect(heights).toEqual([300, 0]);
 });

@@ -89,8 +89,10 @@ function scrollSmoothly(element: Element, block: ScrollLogicalPosition): void {
   element.scrollIntoView({ behavior: "smooth", block });
 }
 
+/** As if nobody had zoomed in: only a keyboard makes it smaller. */
 function getVisibleHeight(): number {
-  return window.visualViewport?.height ?? window.innerHeight;
+  const viewport = window.visualViewport;
+  return viewport ? viewport.height * viewport.scale : window.innerHeight;
 }
 
 function isIPhone(userAgent: string): boolean {
