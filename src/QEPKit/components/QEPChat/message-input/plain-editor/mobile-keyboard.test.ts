@@ -53,6 +53,6 @@ test("small changes of the visible height are no keyboard, and neither is a zoom
     viewport.height = height;
     viewport.dispatchEvent(new Event("resize"));
   }
-  Object.assign(viewport, { height: 400, scale: 2 }).dispatchEvent(new Event("resize"));
+  Object.assign(viewport, { height: 410, scale: 2 }).dispatchEvent(new Event("resize"));
   expect(heights).toEqual([300, 0]);
 });
