@@ -1,6 +1,6 @@
 import type * as contracts from "../../base/contracts.ts";
 import { Emitter } from "../../base/emitter.ts";
-import { ConnectionState, VideoCodec } from "../../base/enums.ts";
+import { ConnectionState, MULTI_VIDEO_DATA_TYPE, VideoCodec } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
@@ -19,6 +19,7 @@ import { buildClientAbility } from "./ability.ts";
 import { ConnectionHistory } from "./connection-history.ts";
 import { ConnectionWait, createConnectionTimeout, isAbort } from "./connection-wait.ts";
 import { MediaSections } from "./media-sections.ts";
+import { RelaySwitch } from "./relay-switch.ts";
 import { buildAnswerSdp, findCodec } from "./sdp.ts";
 import { logSelectedCandidate } from "./selected-candidates.ts";
 import { setPriority } from "./sender-settings.ts";
@@ -47,16 +48,17 @@ export class SinglePeerConnection
 
   currentState: ConnectionState = ConnectionState.DISCONNECTED;
   reconnectionCount = 0;
+  isClosed = false;
   clientAbility: ClientAbility | undefined;
   serverAbility: ServerAbility | undefined;
 
   private readonly room: contracts.Room;
   private readonly signalChannel: contracts.SignalChannel;
   private readonly connected: ConnectionWait;
+  private readonly relaySwitch: RelaySwitch;
   private peerConnection: RTCPeerConnection | undefined;
   private originOffer: RTCSessionDescriptionInit | undefined;
   private reconnection: AbortController | undefined;
-  private isDestroyed = false;
   private hasH265DecodeFailed = false;
 
   constructor({
@@ -72,6 +74,8 @@ export class SinglePeerConnection
     const { userId, sdkAppId } = room;
     this.log = room.getLogger().createChild({ id: `spc${++lastLogNumber}`, userId, sdkAppId });
     this.connected = new ConnectionWait(room, () => this.handleTimeout());
+    this.relaySwitch = new RelaySwitch(this, room, signalChannel);
+    room.healthDetector?.on("1", this.handleBadHealth, this);
   }
 
   get videoCodec(): string {
@@ -173,7 +177,7 @@ export class SinglePeerConnection
 
   /** Builds the connection anew until it works, or until the service refuses. */
   async startReconnection(): Promise<void> {
-    if (this.reconnection || this.isDestroyed) return;
+    if (this.reconnection || this.isClosed) return;
 
     this.log.warn("start reconnect");
     const reconnection = new AbortController();
@@ -211,11 +215,29 @@ export class SinglePeerConnection
     });
   }
 
-  async switchRelay(): Promise<void> {}
+  async switchRelay(isRelay: boolean): Promise<void> {
+    await this.relaySwitch.switchTo(isRelay);
+  }
 
-  detectTCPAndUDP(): void {}
+  detectTCPAndUDP(rtt: { uplinkRTT: number; downlinkRTT: number }): void {
+    this.relaySwitch.handleRtt(rtt);
+  }
 
-  requestRemoteFallbackToH264(): void {}
+  /** This browser can't decode H.265, though it said so. */
+  requestRemoteFallbackToH264(): void {
+    this.log.warn("H265 decode failed, remote need to fallback h264");
+    this.hasH265DecodeFailed = true;
+    this.signalChannel
+      .sendWaitForResponse({
+        command: SignalCommand.UPDATE_CONSTRAINT_CONFIG,
+        data: { videoDecCodec: VideoCodec.H264 },
+        responseCommand: SignalResponseEvent.UPDATE_CONSTRAINT_CONFIG_RES,
+      })
+      .then(({ data: { code, message } }) => {
+        if (code !== AnswerCode.OK) this.log.warn("the service keeps H.265:", message);
+      })
+      .catch((error: unknown) => this.log.warn("the service keeps H.265:", error));
+  }
 
   /** The room turns to another codec. */
   async switchVideoEncoder({ codec }: FallbackCodecPush): Promise<void> {
@@ -224,7 +246,8 @@ export class SinglePeerConnection
 
   close(): void {
     this.log.info("close pc");
-    this.isDestroyed = true;
+    this.isClosed = true;
+    this.room.healthDetector?.off("1", this.handleBadHealth, this);
     this.stopReconnection();
     this.reset();
     this.sections.clear();
@@ -293,11 +316,20 @@ export class SinglePeerConnection
       return;
     }
     this.setState(ConnectionState.DISCONNECTED);
-    this.recover();
+    // Whoever is cut off behind a relay may get through directly.
+    if (this.room.forceRelay) void this.relaySwitch.switchTo(false);
+    else this.recover();
+  }
+
+  private handleBadHealth({ isAux }: { isAux: boolean }): void {
+    const { MULTI_DATA_AUX_IMG, MULTI_DATA_BIG_IMG } = MULTI_VIDEO_DATA_TYPE;
+    this.sections
+      .useHWEncoder(false, isAux ? MULTI_DATA_AUX_IMG : MULTI_DATA_BIG_IMG)
+      .catch((error: unknown) => this.log.warn("the encoder stays in hardware:", error));
   }
 
   private recover(): void {
-    if (this.isDestroyed || this.isReconnecting) return;
+    if (this.isClosed || this.isReconnecting) return;
 
     this.setState(ConnectionState.DISCONNECTED);
     void this.startReconnection();

@@ -6,6 +6,7 @@ import { composeErrorMessage } from "../../base/errors/error-message.ts";
 import { getMuteStateFromFlag, type RemoteMuteState } from "../../base/mute-state.ts";
 import { AnswerCode, SignalCommand } from "../../protocol/index.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
+import { blackVideoDetector } from "./black-video.ts";
 import { createConnectionAbort } from "./connection-wait.ts";
 import { JitterBuffer, type PlaybackDelay } from "./jitter-buffer.ts";
 import type { DownlinkSsrc } from "./media-sections.ts";
@@ -49,6 +50,7 @@ export class SinglePcDownlinkConnection
   ssrc: DownlinkSsrc = NO_SSRC;
 
   private readonly jitterBuffer: JitterBuffer;
+  private blackVideoWatch: string | undefined;
   private publishedFlag: number;
   private receivedVideoCodec = "";
   private isClosed = false;
@@ -150,6 +152,7 @@ export class SinglePcDownlinkConnection
       const rest = withoutTracks(this.subscribeState, remoteTracks);
       this.log.info(`unsubscribe ${streamType} [${listWanted(rest)}] stay`);
       await this.sendSubscription(rest);
+      if (!isAuxiliary) this.watchSmallVideo(false);
       if (listWanted(rest) === "") await this.removeDownlink();
     });
   }
@@ -187,6 +190,7 @@ export class SinglePcDownlinkConnection
   override close(reason: string): void {
     this.isClosed = true;
     this.jitterBuffer.stop();
+    this.watchSmallVideo(false);
     super.close(reason);
     this.emitConnectionStateChangedEvent(ConnectionState.DISCONNECTED);
     for (const track of this.getTracks()) track.close();
@@ -233,11 +237,12 @@ export class SinglePcDownlinkConnection
     try {
       if (this.hasSSRC) {
         await this.sendSubscription(wanted);
-        return;
+      } else {
+        await this.room.switchRoomSubedReq;
+        await this.startSubscription(wanted, this.takeProposedSsrc());
+        this.checkTrackEnded(wanted);
       }
-      await this.room.switchRoomSubedReq;
-      await this.startSubscription(wanted, this.takeProposedSsrc());
-      this.checkTrackEnded(wanted);
+      this.watchSmallVideo(wanted.smallVideo);
     } catch (error) {
       if (!this.room.isJoined || !isStreamUnpublished(this.muteState, streamType)) throw error;
 
@@ -247,6 +252,28 @@ export class SinglePcDownlinkConnection
         message: `remote user ${this.userId} unpublished stream`,
       });
     }
+  }
+
+  /** One that stays black gives way to the big picture. */
+  private watchSmallVideo(isSmall: boolean): void {
+    blackVideoDetector.stop(this.blackVideoWatch);
+    this.blackVideoWatch = undefined;
+    const { room, userId } = this;
+    const track = this.remoteVideoTrack.mediaTrack;
+    if (!isSmall || !track || this.isClosed) return;
+
+    const onBlack = () => {
+      this.log.warn("small video is black, auto change to big");
+      this.watchSmallVideo(false);
+      room.changeType(false, this.remoteVideoTrack.user);
+    };
+    this.blackVideoWatch = blackVideoDetector.start({
+      track,
+      room,
+      userId,
+      isUplink: false,
+      onBlack,
+    });
   }
 
   /** After a change of the room the service sends some users unasked, under SSRCs that the room proposed. */

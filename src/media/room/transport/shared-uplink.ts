@@ -10,6 +10,7 @@ import type { VideoProfile } from "../../base/profiles.ts";
 import { TaskTimer } from "../../base/task-timer.ts";
 import { MutedFlag, SignalCommand, type PublishState } from "../../protocol/index.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
+import { blackVideoDetector } from "./black-video.ts";
 import { isAbort } from "./connection-wait.ts";
 import { describeSentMedia } from "./media-settings.ts";
 import { checkPublishResultCode, createH264Error } from "./publish-answers.ts";
@@ -52,6 +53,7 @@ export class SinglePcUplinkConnection
 
   private publishedFlag = 0;
   private checkTimer: number | undefined;
+  private blackVideoWatch: string | undefined;
 
   constructor(options: { userId: string; tinyId: string; room: contracts.Room }) {
     super({ ...options, isUplink: true });
@@ -295,6 +297,7 @@ export class SinglePcUplinkConnection
     for (const sender of this.getPeerConnection()?.getSenders() ?? []) {
       void sender.replaceTrack(null).catch(() => {});
     }
+    this.stopWatchingSmallVideo();
     super.close(reason);
     this.singlePC?.off("spc-reconnected", this.onSinglePCReconnected, this);
     if (this.checkTimer) TaskTimer.clearTask(this.checkTimer);
@@ -402,6 +405,7 @@ export class SinglePcUplinkConnection
 
     await this.singlePC?.sections.setTransceiverDirection("sendonly", [SendSection.SMALL_VIDEO]);
     await this.doPublishChange();
+    this.watchSmallVideo();
   }
 
   /** Either a track of its own, or the big one once more, made smaller by the sender. */
@@ -432,9 +436,33 @@ export class SinglePcUplinkConnection
     if (!this.singlePC) return;
 
     this.log.info("unpublish small");
+    this.stopWatchingSmallVideo();
     await this.putTrack(SendSection.SMALL_VIDEO, null);
     await this.singlePC.sections.setTransceiverDirection("inactive", [SendSection.SMALL_VIDEO]);
     await this.doPublishChange();
+  }
+
+  private watchSmallVideo(): void {
+    const track = this.getPeerConnection()?.getSenders()[SendSection.SMALL_VIDEO]?.track;
+    if (!track) return;
+
+    const onBlack = () => {
+      this.log.warn("small video is black");
+      this.stopWatchingSmallVideo();
+    };
+    const { room, userId } = this;
+    this.blackVideoWatch = blackVideoDetector.start({
+      track,
+      room,
+      userId,
+      isUplink: true,
+      onBlack,
+    });
+  }
+
+  private stopWatchingSmallVideo(): void {
+    blackVideoDetector.stop(this.blackVideoWatch);
+    this.blackVideoWatch = undefined;
   }
 
   private async putTrack(index: number, track: MediaStreamTrack | null): Promise<void> {

@@ -1,0 +1,89 @@
+import type { Room, SignalChannel } from "../../base/contracts.ts";
+import { ConnectionState } from "../../base/enums.ts";
+import type { ScopedLogger } from "../../base/reports/logger.ts";
+
+const SWITCH_TIMEOUT_MS = 10_000;
+
+/** So many slow round trips in a row are more than a hiccup. */
+const SLOW_SAMPLES = 5;
+
+/** The connection that is to go another way. */
+interface SwitchedConnection {
+  readonly log: ScopedLogger;
+  readonly currentState: ConnectionState;
+  readonly isUsingRelay: boolean;
+  readonly isClosed: boolean;
+  startReconnection(): Promise<void>;
+  stopReconnection(): void;
+}
+
+/** Lets the media go through a relay when the direct way is much slower than the signal's, and back when that is no better. */
+export class RelaySwitch {
+  private isRelayTried = false;
+  private slowSamples = 0;
+
+  constructor(
+    private readonly connection: SwitchedConnection,
+    private readonly room: Room,
+    private readonly signalChannel: SignalChannel,
+  ) {}
+
+  /** Takes a round trip of the media, in milliseconds. */
+  handleRtt({ uplinkRTT, downlinkRTT }: { uplinkRTT: number; downlinkRTT: number }): void {
+    const { connection, room } = this;
+    const isDecided = this.isRelayTried && !room.forceRelay;
+    if (connection.currentState !== ConnectionState.CONNECTED || isDecided) return;
+    if (room.getIceServers().length === 0) return;
+
+    const { rttRatioThreshold, rttThreshold } = room.scheduleResult.config?.useTurnTcpInfo ?? {};
+    const mediaRtt = Math.max(uplinkRTT, downlinkRTT);
+    const signalRtt = this.signalChannel.rtt;
+    if (!rttRatioThreshold || !rttThreshold || !mediaRtt || !signalRtt) return;
+
+    const ratio = Math.trunc(mediaRtt / signalRtt);
+    const isSlow = (this.isRelayTried || ratio > rttRatioThreshold) && mediaRtt > rttThreshold;
+    this.slowSamples = isSlow ? this.slowSamples + 1 : 0;
+    if (this.slowSamples < SLOW_SAMPLES) return;
+
+    connection.log.warn(
+      `detectTCPAndUDP ws-rtt: ${signalRtt} upRTT: ${uplinkRTT} downRTT: ${downlinkRTT} ratio: ${ratio} over-count: ${this.slowSamples} isRelayTried: ${this.isRelayTried} force-relay: ${room.forceRelay}`,
+    );
+    if (connection.isUsingRelay || this.isRelayTried) {
+      if (room.forceRelay) void this.switchTo(false);
+      return;
+    }
+    this.isRelayTried = true;
+    this.slowSamples = 0;
+    void this.switchTo(true);
+  }
+
+  /** Never fails: without success it goes back, and when that fails too, the room joins anew. */
+  async switchTo(isRelay: boolean, isSecondTry = false): Promise<void> {
+    const { connection, room } = this;
+    if (connection.isUsingRelay === isRelay) return;
+
+    const name = `switchRelay ${isRelay ? "relay" : "udp"}`;
+    const { log } = connection;
+    room.forceRelay = isRelay;
+    log.warn(name);
+    const isConnected = await this.reconnect();
+    if (connection.isClosed) return;
+    if (isConnected) {
+      log.warn(`${name} success`);
+      return;
+    }
+
+    log.warn(`${name} failed`);
+    if (isSecondTry)
+      await room.reJoin().catch((error: unknown) => log.warn("reJoin failed", error));
+    else await this.switchTo(!isRelay, true);
+  }
+
+  private async reconnect(): Promise<boolean> {
+    const { connection } = this;
+    const timer = setTimeout(() => connection.stopReconnection(), SWITCH_TIMEOUT_MS);
+    await connection.startReconnection();
+    clearTimeout(timer);
+    return connection.currentState === ConnectionState.CONNECTED;
+  }
+}
