@@ -1,37 +1,18 @@
 import type * as contracts from "../base/contracts.ts";
-import { SDP_SEMANTICS_UNIFIED_PLAN, Scene as SceneName } from "../base/constants.ts";
-import {
-  CONNECTION_CLOSED_REASON,
-  MediaType,
-  RemoteStreamType,
-  SMALL_MODE,
-  UserRole,
-  UserRoleNumber,
-  VideoCodec,
-} from "../base/enums.ts";
+import { Scene } from "../base/constants.ts";
+import { CONNECTION_CLOSED_REASON, RemoteStreamType, UserRole, VideoCodec } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
-import { composeErrorMessage } from "../base/errors/error-message.ts";
-import type { ErrorMessageKey } from "../base/errors/error-texts.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { environment } from "../base/platform/environment.ts";
-import { defaultSmallVideoProfile } from "../base/profiles.ts";
 import { setRetryCount } from "../base/reconnection-pause.ts";
 import type { TurnServerOptions } from "../base/relay-servers.ts";
-import { loggerManager, type ScopedLogger } from "../base/reports/logger.ts";
 import { setLoggerProxy } from "../base/settings.ts";
-import { INIT, StateMachine, TransitionError } from "../base/state-machine.ts";
+import { INIT, TransitionError } from "../base/state-machine.ts";
 import { stringify } from "../base/text-forms.ts";
 import { version } from "../base/version.ts";
-import {
-  SignalCommand,
-  type MuteState,
-  type PublishState,
-  type ScheduleResult,
-} from "../protocol/index.ts";
-import { RoomAddresses } from "./addresses.ts";
+import { SignalCommand } from "../protocol/index.ts";
 import { AudioVolumes } from "./audio-volumes.ts";
-import { writeBusinessInfo } from "./business-info.ts";
 import { CallStatistics } from "./call-statistics.ts";
 import { CustomMessages } from "./custom-messages.ts";
 import { Entrance } from "./entrance.ts";
@@ -39,11 +20,18 @@ import { Heartbeat } from "./heartbeat.ts";
 import { Joining } from "./joining.ts";
 import { NetworkTime } from "./network-time.ts";
 import { People } from "./people.ts";
-import { findTrack, getMuteState, getPublishState } from "./publishing/local-state.ts";
 import { LocalPublishing } from "./publishing/local-publishing.ts";
 import { Subscriptions } from "./publishing/subscriptions.ts";
-import { askForRole } from "./role.ts";
 import { Rejoining } from "./rejoining.ts";
+import { askForRole } from "./role.ts";
+import {
+  createMisuseError,
+  FIRST_CAPABLE_CHROME,
+  isSharedConnectionSupported,
+  JOINED,
+  LEFT,
+  RoomBase,
+} from "./room-base.ts";
 import type { RoomParts } from "./room-parts.ts";
 import { RoomSwitch } from "./room-switch.ts";
 import { scheduleProxy, sendScheduleRequest } from "./schedule.ts";
@@ -51,49 +39,8 @@ import { SignalResponseEvent, type SignalResponse } from "./signal/commands.ts";
 import { connectSignals } from "./signal/room-signals.ts";
 import { SignalChannel } from "./signal/signal-channel.ts";
 
-const LEFT = "left";
-const JOINED = "joined";
-/** The first one whose shared connection, and whose encoded streams, can be relied on. */
-const FIRST_CAPABLE_CHROME = 86;
-
 /** One client's place in one room: it owns the lines to the service and knows who does what. */
-export class Room extends StateMachine<contracts.RoomEvents> implements contracts.Room {
-  private static count = 0;
-
-  readonly seq = ++Room.count;
-  userId = "";
-  sdkAppId = 0;
-  userSig = "";
-  privateMapKey = "";
-  latencyLevel: number | undefined;
-  scene: contracts.Scene | undefined;
-  roomId = "";
-  tinyId = "";
-  role: UserRole = UserRole.ANCHOR;
-  useStringRoomId: boolean;
-  joinParams: contracts.JoinParameters | null = null;
-  isDestroyed = false;
-
-  enableAutoPlayDialog: boolean;
-  autoReceiveAudio: boolean;
-  autoReceiveVideo: boolean;
-  enableVolumeControlInIOS: boolean | undefined;
-  enableSEI: boolean;
-  enableSPC: boolean;
-  enableChorus = false;
-  preferHW: boolean;
-  playoutDelay: contracts.Room["playoutDelay"];
-  jitterBufferDelay: contracts.Room["jitterBufferDelay"];
-  smallMode: contracts.Room["smallMode"] = SMALL_MODE.CANVAS;
-  videoDecodeFallbackType: string | undefined;
-  checkSystemResult: contracts.SystemCheckResult = createHopefulCheck();
-  isUsingCachedSchedule = false;
-  readonly sdpSemantics: string;
-  readonly sdkType: number | undefined;
-  readonly businessInfo: string | undefined;
-  readonly smallStreamConfig = defaultSmallVideoProfile;
-
-  readonly addresses: RoomAddresses;
+export class Room extends RoomBase implements contracts.Room {
   readonly keyPointManager: contracts.KeyPointManager | undefined;
   readonly callDurationCalculator: { destroy(): void } | undefined;
   readonly badCaseDetector: contracts.BadCaseDetector | undefined;
@@ -106,8 +53,6 @@ export class Room extends StateMachine<contracts.RoomEvents> implements contract
   signalChannel: SignalChannel | null = null;
   uplinkConnection: contracts.Uplink | null = null;
   singlePC: contracts.SharedConnection | null = null;
-  readonly localTracks = new Set<contracts.LocalTrack>();
-  localPublishFlag = 0;
 
   readonly people: People;
   readonly publishing = new LocalPublishing(this);
@@ -121,27 +66,12 @@ export class Room extends StateMachine<contracts.RoomEvents> implements contract
   private readonly networkTime = new NetworkTime(this);
   private readonly statistics = new CallStatistics(this);
   private customMessages: CustomMessages | undefined;
-  private readonly log: ScopedLogger;
 
   constructor(
     options: contracts.RoomOptions,
     readonly parts: RoomParts,
   ) {
-    super("room");
-    this.log = loggerManager.createLogger({ id: `r${this.seq}`, parent: options.logger });
-    this.useStringRoomId = Boolean(options.useStringRoomId);
-    this.autoReceiveAudio = options.autoReceiveAudio ?? true;
-    this.autoReceiveVideo = options.autoReceiveVideo ?? true;
-    this.enableAutoPlayDialog = options.enableAutoPlayDialog ?? true;
-    this.enableVolumeControlInIOS = options.enableVolumeControlInIOS;
-    this.enableSEI = Boolean(options.enableSEI) && isSharedConnectionSupported();
-    this.enableSPC = (options.enableSPC ?? true) && isSharedConnectionSupported();
-    this.preferHW = Boolean(options.preferHW);
-    this.sdkType = options.sdkType;
-    this.sdpSemantics = options.sdpSemantics ?? SDP_SEMANTICS_UNIFIED_PLAN;
-    this.businessInfo = writeBusinessInfo(options);
-    this.addresses = new RoomAddresses(options.iceTransportPolicy);
-
+    super(options);
     this.keyPointManager = parts.createKeyPointManager?.(this, options);
     this.callDurationCalculator = parts.createCallDurationCalculator?.(this);
     this.badCaseDetector = parts.createBadCaseDetector?.(this);
@@ -151,34 +81,6 @@ export class Room extends StateMachine<contracts.RoomEvents> implements contract
     this.userManager = parts.createUserManager(this.userId, this.log);
     this.people = new People(this, this.userManager);
     this.healthDetector = parts.createHealthDetector?.(this);
-  }
-
-  get isJoining(): boolean {
-    return this.state === "joining";
-  }
-
-  get isJoined(): boolean {
-    return this.state === JOINED;
-  }
-
-  get isLeft(): boolean {
-    return this.state === LEFT;
-  }
-
-  get proxy_ws(): string {
-    return this.addresses.websocketProxy;
-  }
-
-  get forceRelay(): boolean {
-    return this.addresses.forceRelay;
-  }
-
-  set forceRelay(isForced: boolean) {
-    this.addresses.forceRelay = isForced;
-  }
-
-  get scheduleResult(): ScheduleResult {
-    return this.addresses.scheduleResult;
   }
 
   get heartbeatCount(): number {
@@ -207,30 +109,6 @@ export class Room extends StateMachine<contracts.RoomEvents> implements contract
     );
   }
 
-  get localMainAudioTrack(): contracts.LocalAudioTrack | undefined {
-    return findTrack(this.localTracks, MediaType.AUDIO) as contracts.LocalAudioTrack | undefined;
-  }
-
-  get localMainVideoTrack(): contracts.LocalVideoTrack | undefined {
-    return findTrack(this.localTracks, MediaType.BIG_VIDEO) as
-      | contracts.LocalVideoTrack
-      | undefined;
-  }
-
-  get localAuxVideoTrack(): contracts.LocalVideoTrack | undefined {
-    return findTrack(this.localTracks, MediaType.AUX_VIDEO) as
-      | contracts.LocalVideoTrack
-      | undefined;
-  }
-
-  get publishState(): PublishState {
-    return getPublishState(this.localTracks);
-  }
-
-  get muteState(): MuteState {
-    return getMuteState(this.localTracks);
-  }
-
   get isMainStreamPublished(): boolean {
     return this.uplinkConnection?.isMainStreamPublished ?? false;
   }
@@ -257,10 +135,6 @@ export class Room extends StateMachine<contracts.RoomEvents> implements contract
 
   get switchRoomSubedReq(): Promise<void> | undefined {
     return this.roomSwitch.subscriptionsKnown;
-  }
-
-  getLogger(): ScopedLogger {
-    return this.log;
   }
 
   // Coming and going
@@ -342,10 +216,6 @@ export class Room extends StateMachine<contracts.RoomEvents> implements contract
     this.removeAllListeners();
   }
 
-  checkDestroy(): void {
-    if (this.isDestroyed) throw createMisuseError("CLIENT_DESTROYED", { funName: "join" });
-  }
-
   async switchRole(role: UserRole): Promise<void> {
     if (role === this.role) return;
 
@@ -366,16 +236,6 @@ export class Room extends StateMachine<contracts.RoomEvents> implements contract
 
   // What the join is made of
 
-  identify(params: contracts.JoinParameters, scene: contracts.Scene): void {
-    this.userId = params.userId;
-    this.sdkAppId = params.sdkAppId;
-    this.userSig = params.userSig;
-    this.scene = scene;
-    this.role = params.role === UserRoleNumber.AUDIENCE ? UserRole.AUDIENCE : UserRole.ANCHOR;
-    this.log.setUserId(params.userId);
-    this.log.setSdkAppId(params.sdkAppId);
-  }
-
   async schedule(params: contracts.JoinParameters, frameWorkType: number): Promise<void> {
     const { userId, sdkAppId, userSig, useStringRoomId } = this;
     const { isCached, result, detailCost } = await sendScheduleRequest({
@@ -386,7 +246,7 @@ export class Room extends StateMachine<contracts.RoomEvents> implements contract
       roomId: String(useStringRoomId ? params.strRoomId : params.roomId),
       version,
       frameWorkType,
-      role: this.scene === SceneName.LIVE ? params.role : undefined,
+      role: this.scene === Scene.LIVE ? params.role : undefined,
       latencyLevel: params.latencyLevel,
     });
     this.isUsingCachedSchedule = isCached;
@@ -669,44 +529,10 @@ export class Room extends StateMachine<contracts.RoomEvents> implements contract
   }
 }
 
-function isSharedConnectionSupported(): boolean {
-  const { IS_CHROME, CHROME_MAJOR_VERSION } = environment;
-  const isOldChrome = IS_CHROME && CHROME_MAJOR_VERSION < FIRST_CAPABLE_CHROME;
-  return !isOldChrome && "addTransceiver" in (globalThis.RTCPeerConnection?.prototype ?? {});
-}
-
 function isClosed(connection: RTCPeerConnection | undefined): boolean {
   return connection?.connectionState === "closed";
 }
 
 function getCause(error: unknown): unknown {
   return error instanceof TransitionError && error.cause ? error.cause : error;
-}
-
-function createMisuseError(key: ErrorMessageKey, data?: Record<string, unknown>): CoreRtcError {
-  return new CoreRtcError({
-    code: CoreErrorCode.INVALID_OPERATION,
-    message: composeErrorMessage({ key, data }),
-  });
-}
-
-/** Until the check has answered, everything counts as possible. */
-function createHopefulCheck(): contracts.SystemCheckResult {
-  return {
-    result: true,
-    detail: {
-      isBrowserSupported: true,
-      isWebRTCSupported: true,
-      isWebCodecsSupported: true,
-      isMediaDevicesSupported: true,
-      isScreenShareSupported: true,
-      isSmallStreamSupported: true,
-      isH264EncodeSupported: true,
-      isVp8EncodeSupported: true,
-      isH264DecodeSupported: true,
-      isVp8DecodeSupported: true,
-      isH265EncodeSupported: true,
-      isH265DecodeSupported: true,
-    },
-  };
 }
