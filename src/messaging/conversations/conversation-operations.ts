@@ -4,6 +4,7 @@ import type { DeleteConversation } from "./deletion.ts";
 import type { ReceiveMessageOptions } from "./do-not-disturb.ts";
 import type { SetConversationDraft } from "./drafts.ts";
 import type { PinConversation } from "./pinning.ts";
+import type { ReadingAll } from "./reading-all.ts";
 import type { SetMessageRead } from "./read-state.ts";
 import type { SetMessageRemindType } from "./remind-types.ts";
 
@@ -13,7 +14,8 @@ export interface ConversationOperations
     Pick<GetConversationList, "getConversationList">,
     Pick<GetConversationProfile, "getConversationProfile">,
     Pick<GetTotalUnreadMessageCount, "getTotalUnreadMessageCount">,
-    Pick<SetMessageRead, "setMessageRead" | "setAllMessageRead">,
+    Pick<SetMessageRead, "setMessageRead">,
+    Pick<ReadingAll, "setAllMessageRead">,
     Pick<PinConversation, "pinConversation">,
     Pick<DeleteConversation, "deleteConversation">,
     Pick<SetConversationDraft, "setConversationDraft">,

@@ -43,7 +43,11 @@ export class SetMessageRead {
       // Topics are read elsewhere.
       matcher: ([options]) => !isTopic((options as { conversationID?: unknown })?.conversationID),
     });
-    helper.registerApi({ apiName: "setAllMessageRead", context: this });
+    helper.registerLateApi({
+      apiNames: ["setAllMessageRead"],
+      load: async () =>
+        new (await import("./reading-all.ts")).ReadingAll(this.core, this.list, this),
+    });
     listen(this.core, {
       pushes: {
         [InnerEventSubType.ALL_MESSAGE_READ]: (item: OwnReadAllPush) => this.takeReadAll(item),
@@ -82,37 +86,6 @@ export class SetMessageRead {
     }
     this.list.emitConversationListUpdate();
     return answerWithLog({}, text);
-  }
-
-  /** The scope is one of the `READ_ALL_…` of `TYPES`. */
-  async setAllMessageRead({ scope = TYPES.READ_ALL_MSG }: { scope?: string } = {}): Promise<
-    Pick<ChatResponse<never>, "code">
-  > {
-    const unread = [...this.list.getAllConversations()].filter(
-      ({ unreadCount }) => unreadCount > 0,
-    );
-    const isWanted = (type: string, scopeOfType: string) => (conversation: ChatConversation) =>
-      conversation.type === type && (scope === scopeOfType || scope === TYPES.READ_ALL_MSG);
-    const hasOneToOne = unread.some(isWanted(TYPES.CONV_C2C, TYPES.READ_ALL_C2C_MSG));
-    const groups = unread.filter(isWanted(TYPES.CONV_GROUP, TYPES.READ_ALL_GROUP_MSG));
-    if (!hasOneToOne && groups.length === 0) return { code: 0 };
-
-    try {
-      const answer = await this.core.common.buildAndSendPacket({
-        servcmd: "openim.read_all_unread_msg",
-        data: {
-          C2CReadAllMsg: hasOneToOne ? 1 : 0,
-          GroupReadInfo: groups.map((conversation) => ({
-            GroupId: conversation.conversationID.slice(TYPES.CONV_GROUP.length),
-            MsgSeq: this.getNewestMark(conversation).sequence ?? 0,
-          })),
-        },
-      });
-      this.takeReadAll(answer);
-      return answerWithLog(undefined, `scope:${scope}`, describeRefusals(answer));
-    } catch (error) {
-      throw toChatError("setAllMessageRead", error, { moreMessage: `scope:${scope}` });
-    }
   }
 
   /** The user has read one-to-one messages on another device. */
@@ -165,7 +138,7 @@ export class SetMessageRead {
    * Touches only what the service says is read: the others still count there. A group that it refuses is
    * shown as read all the same, since the user has seen it.
    */
-  private takeReadAll(news: ReadAllNews): void {
+  takeReadAll(news: ReadAllNews): void {
     const groupMarks = new Map<string, ReadMark>();
     for (const group of news.GroupReadInfoArray ?? []) {
       const sequence = "LastReadMsgSeq" in group ? group.LastReadMsgSeq : group.MsgSeq;
@@ -201,7 +174,7 @@ export class SetMessageRead {
     }
   }
 
-  private getNewestMark({ conversationID, type, lastMessage }: ChatConversation): ReadMark {
+  getNewestMark({ conversationID, type, lastMessage }: ChatConversation): ReadMark {
     const messages = this.core.message.messageDataHandler.getLocalMessageList(conversationID);
     const findNewest = (field: "time" | "sequence", known: number) =>
       messages.reduce((newest, message) => Math.max(newest, message[field]), known);
@@ -262,11 +235,4 @@ export class SetMessageRead {
       ssoLog.error("_deleteGroupAtTips", safeStringify(error));
     }
   }
-}
-
-function describeRefusals({ GroupReadInfoArray: groups }: ReadAllMessagesAnswer): string {
-  return (groups ?? [])
-    .filter(({ RetCode: code }) => code !== 0)
-    .map(({ GroupId, MsgSeq, RetCode }) => `${GroupId}-${MsgSeq}-${RetCode}`)
-    .join(",");
 }

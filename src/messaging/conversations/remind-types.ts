@@ -24,7 +24,10 @@ type RemindTypeResult =
 
 const MOST_USERS = 30;
 
-/** How the user wants to hear of a conversation's new messages: with a notice, silently, or not at all. Loaded when that changes. */
+/**
+ * How the user wants to hear of a conversation's new messages: with a notice, silently, or not at all. Loaded when that
+ * changes.
+ */
 export class SetMessageRemindType {
   constructor(
     private readonly core: PluginCore,

@@ -22,7 +22,7 @@ const TAGS_BY_FIELD = {
   role: ProfileTag.ROLE,
 } as const satisfies Partial<Record<keyof UserProfile, string>>;
 
-const fieldEntries = Object.entries(TAGS_BY_FIELD) as [keyof typeof TAGS_BY_FIELD, string][];
+export const fieldEntries = Object.entries(TAGS_BY_FIELD) as [keyof typeof TAGS_BY_FIELD, string][];
 const fieldsByTag = new Map(fieldEntries.map(([field, tag]) => [tag, field]));
 
 /** The service of other people's clients may not have checked what they wrote. */
@@ -70,15 +70,6 @@ export function mergeCustomFields(
 ): ProfileCustomField[] {
   const values = new Map([...known, ...changed].map(({ key, value }) => [key, value]));
   return Array.from(values, ([key, value]) => ({ key, value }));
-}
-
-/** What the service calls the fields that a user changes. Other fields of a profile are nobody's to change. */
-export function toTags({ profileCustomField, ...fields }: Partial<UserProfile>): TagValue[] {
-  const tags = fieldEntries
-    .filter(([field]) => fields[field] !== undefined)
-    .map(([field, tag]): TagValue => ({ tag, value: fields[field] }));
-  const customTags = profileCustomField?.map(({ key, value }): TagValue => ({ tag: key, value }));
-  return [...tags, ...(customTags ?? [])];
 }
 
 function readFields(tags: readonly TagValue[]): Partial<UserProfile> {

@@ -1,6 +1,7 @@
 import { chunk } from "es-toolkit";
 
 import { registerApi, registerValidateConfig } from "../core/api/api-registry.ts";
+import { registerLateApi } from "../core/api/late-operations.ts";
 import { answerWithLog } from "../core/api/logged-answer.ts";
 import { ChatCore } from "../core/client-hub.ts";
 import { TYPES } from "../core/constants/public-types.ts";
@@ -10,18 +11,13 @@ import { buildAndSendPacket } from "../core/shared/service-requests.ts";
 import { isEqualIgnoringKeys } from "../core/shared/equality.ts";
 import { getCurrentUserID } from "../core/shared/instance-options.ts";
 import { readPositiveNumber } from "../core/utils/positive-number.ts";
-import { safeStringify } from "../core/utils/safe-json.ts";
 import { isPlainObject, isString } from "../core/utils/value-kinds.ts";
 import { registerWorkflowStep } from "../core/workflows/workflow-manager.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
-import {
-  CUSTOM_PROFILE_TAG_PREFIX,
-  type ProfilePush,
-  type ProfileValue,
-} from "../protocol/index.ts";
+import { CUSTOM_PROFILE_TAG_PREFIX, type ProfilePush } from "../protocol/index.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import type { ChatResponse, UserProfile } from "../records.ts";
-import { applyTags, createProfile, toTags } from "./profile-tags.ts";
+import { applyTags, createProfile } from "./profile-tags.ts";
 
 const MOST_REQUESTED_USERS = 1000;
 const USERS_PER_REQUEST = 100;
@@ -37,9 +33,12 @@ export class UserProfileModule {
   readonly createProfile = createProfile;
 
   init(): void {
-    for (const apiName of ["getMyProfile", "getUserProfile", "updateMyProfile"]) {
-      registerApi({ apiName, context: this });
-    }
+    registerApi({ apiName: "getMyProfile", context: this });
+    registerApi({ apiName: "getUserProfile", context: this });
+    registerLateApi({
+      apiNames: ["updateMyProfile"],
+      load: async () => new (await import("./own-profile.ts")).OwnProfile(this),
+    });
     registerValidateConfig(PROFILE_RULES);
     registerWorkflowStep(
       WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
@@ -106,30 +105,6 @@ export class UserProfileModule {
     return answerWithLog([...fetched, ...cached], message);
   }
 
-  async updateMyProfile(options: Partial<UserProfile>): Promise<ChatResponse<UserProfile>> {
-    const userID = getCurrentUserID();
-    const tags = toTags(options);
-    try {
-      await buildAndSendPacket({
-        servcmd: "profile.portrait_set",
-        data: {
-          From_Account: userID,
-          ProfileItem: tags.map(({ tag, value }) => ({ tag, value: value as ProfileValue })),
-        },
-      });
-    } catch (error) {
-      const moreMessage = `params: ${safeStringify(options)}`;
-      throw toChatError("updateMyProfile", error, { moreMessage });
-    }
-
-    const known = ChatCore.appStore.userStore.getUserProfile(userID);
-    const profile = this.changeProfile({
-      ...applyTags(known ?? createProfile(userID, []), tags),
-      ...(options.profileCustomField && { profileCustomField: options.profileCustomField }),
-    });
-    return answerWithLog(profile, `profileArray: ${safeStringify(tags)}`);
-  }
-
   /** Nothing but their messages tells of a stranger's new name or picture. */
   handleSender({ from, nick, avatar }: Pick<ChatMessage, "from" | "nick" | "avatar">): void {
     const known = this.strangerProfiles.get(from ?? "");
@@ -152,7 +127,7 @@ export class UserProfileModule {
   }
 
   /** The known record stays the same object: friends and conversations hold it too. */
-  private changeProfile(changed: UserProfile): UserProfile {
+  changeProfile(changed: UserProfile): UserProfile {
     const profiles = ChatCore.appStore.userStore.getUserProfileMap();
     const known = profiles.get(changed.userID);
     const isChanged = !isEqualIgnoringKeys(changed, known, ["lastUpdatedTime"]);
