@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { KitConstants, QEPChatEngine, QEPLogin } from "#chat-engine";
 
 import { QEPChatKit } from "./kit.ts";
+import { QEPGlobal } from "./page/global.ts";
 
 const { EVENT, EVENT_SUB_KEY } = KitConstants.QEPLogin;
 
@@ -19,6 +20,16 @@ test("every login of the user logs the engine in, and no other news does", () =>
     QEPChatKit.onNotifyEvent(EVENT.LOGIN_STATE_CHANGED, subKey);
   }
   expect(login.mock.calls).toEqual([[context], [context]]);
+});
+
+test("add-ons find the app on the global object, where the page's element has the same name", () => {
+  const page = Object.getPrototypeOf(globalThis) as object;
+  Object.defineProperty(page, "app", { value: "element", configurable: true, writable: true });
+  const app = { component: vi.fn() };
+  QEPChatKit.component("AppScreen", {}, app as never);
+  expect(QEPGlobal.app).toBe(app);
+  Reflect.deleteProperty(page, "app");
+  Reflect.deleteProperty(QEPGlobal, "app");
 });
 
 test("a name is taken once, for components and for plug-ins", () => {

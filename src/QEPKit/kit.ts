@@ -1,4 +1,11 @@
-import { KitConstants, QEPChatEngine, QEPCore, QEPLogin, QEPTranslateService } from "#chat-engine";
+import {
+  KitConstants,
+  QEPChatEngine,
+  QEPCore,
+  QEPLogin,
+  QEPTranslateService,
+  type I18nInstance,
+} from "#chat-engine";
 import type { App, Component } from "vue";
 import type { LanguageTable } from "./languages/index.ts";
 import { QEPGlobal } from "./page/global.ts";
@@ -31,11 +38,12 @@ class ChatKit {
   }
 
   /** Without tables every text shows in simplified Chinese until the app provides some. */
-  init(languages?: Record<string, LanguageTable>, language?: string): void {
+  init(languages?: Record<string, LanguageTable>, language?: string, i18n?: I18nInstance): void {
     if (ChatKit.isInitialized) return;
 
+    const translations = QEPTranslateService.getInstance();
+    if (i18n) translations.setI18nInstance(i18n);
     if (languages) {
-      const translations = QEPTranslateService.getInstance();
       translations.provideLanguages({ ...languages });
       translations.useI18n(language);
     }
@@ -63,7 +71,8 @@ class ChatKit {
       this.QEPComponents[name] = component;
       app?.component(name, component);
     }
-    if (app) QEPGlobal.app ??= app;
+    // The page's element with this ID answers to the same name.
+    if (app && !Object.hasOwn(QEPGlobal, "app")) QEPGlobal.app = app;
     return this.QEPChatEngine;
   }
 

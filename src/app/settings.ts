@@ -24,6 +24,16 @@ export const settings = {
   },
   legalNotice: "© Zorvik",
 
+  /** Shows where a location message points. While an address is missing, locations come without that. */
+  mapService: {
+    /** Ends with "type=marker&isopeninfowin=1&markertype=1&". */
+    markerAddress: "",
+    /** Ends with "/ws/staticmap/v2/?". */
+    pictureAddress: "",
+    /** Six groups of five letters or digits, joined by hyphens. Everybody can read it. */
+    key: "",
+  },
+
   /** What the native shell shows. */
   remoteWebUrl: "http://localhost:8787/?h5=1&app=1",
 } as const;

@@ -1,11 +1,14 @@
+import { mapService } from "#chat-engine";
 import { kitComponents, QEPChatKit } from "#QEPKit";
 
 import { app } from "./app.ts";
 import { startLanguage } from "./languages/start-language.ts";
 import { startTranslations } from "./languages/translations.ts";
+import { settings } from "./settings.ts";
 
 /** Ends when the chat's screens can be drawn. */
 export async function startKit(): Promise<void> {
+  Object.assign(mapService, settings.mapService);
   QEPChatKit.components(kitComponents, app);
   await startTranslations(startLanguage);
 }

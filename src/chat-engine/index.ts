@@ -63,4 +63,5 @@ export type { Emoji } from "./translation/emoji-table.ts";
 export { mapService } from "./translation/map-service.ts";
 export { pictureAddresses } from "./translation/picture-addresses.ts";
 export { QEPTranslateService } from "./translation/translate-service.ts";
-export type { LanguageTable } from "./translation/translate-service.ts";
+export { TextLookup } from "./translation/text-lookup.ts";
+export type { I18nInstance, LanguageTable, LanguageTables } from "./translation/text-lookup.ts";

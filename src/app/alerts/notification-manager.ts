@@ -48,11 +48,23 @@ export class NotificationManager {
     Object.assign(this.configuration, configuration);
   }
 
+  setConfiguration(configuration: Partial<NotificationConfiguration>): void {
+    this.setNotificationConfiguration(configuration);
+  }
+
+  checkPageFocus(): boolean {
+    return document.hasFocus();
+  }
+
+  isMessageNeedNotification(message: ReceivedMessage | undefined): boolean {
+    return isMessageNeedNotification(message);
+  }
+
   /** Shows a notice when the user wants one and is not looking at the message. */
   async notify(message: ReceivedMessage): Promise<void> {
     const isPermitted = await this.requestNotificationPermission();
     if (!isPermitted || !this.configuration.allowNotifications) return;
-    if (isMessageNeedNotification(message)) await this.handleNotification(message);
+    if (this.isMessageNeedNotification(message)) await this.handleNotification(message);
   }
 
   checkNotificationAbility(): boolean {

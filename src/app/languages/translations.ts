@@ -1,4 +1,4 @@
-import { QEPTranslateService } from "#chat-engine";
+import { QEPTranslateService, TextLookup } from "#chat-engine";
 import { loadKitLanguages, QEPChatKit, type LanguageTable } from "#QEPKit";
 
 import { loadAppTable, type AppLanguage } from "./app-texts.ts";
@@ -8,14 +8,13 @@ type LanguageTables = Readonly<Record<string, LanguageTable>>;
 
 /** Gives the screens behind the login their first texts. */
 export async function startTranslations(language: AppLanguage): Promise<void> {
-  QEPChatKit.init(await loadTables(language), language);
+  const lookup = new TextLookup((chosen) => loadTables(chosen as AppLanguage));
+  QEPChatKit.init(await loadTables(language), language, lookup);
 }
 
 /** Ends when every text is there. Screens show them once they are drawn anew. */
-export async function changeLanguage(language: AppLanguage): Promise<void> {
-  const translations = QEPTranslateService.getInstance();
-  translations.provideLanguages(await loadTables(language));
-  await translations.changeLanguage(language);
+export function changeLanguage(language: AppLanguage): Promise<void> {
+  return QEPTranslateService.getInstance().changeLanguage(language);
 }
 
 /** Joins the tables of app and kit language by language. Of two entries with one key the kit's holds. */

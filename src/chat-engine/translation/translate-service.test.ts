@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { QEPChatEngine } from "../index.ts";
 import { FakeChatClient } from "../testing/index.ts";
 import { fileSizeText } from "./file-size-text.ts";
+import { TextLookup } from "./text-lookup.ts";
 import { QEPTranslateService } from "./translate-service.ts";
 
 const RECALLED = "QEPChat.撤回了一条消息";
@@ -30,11 +31,12 @@ test("a language can be fetched when it is chosen; missing texts show in Chinese
   const zh_cn = {
     QEPChat: { 撤回了一条消息: "撤回了一条消息", "请使用2.10.1或以上版本: 查看": "请升级" },
   };
+  const zh_tw = { QEPChat: { 撤回了一条消息: "收回了訊息" } };
+  translations.setI18nInstance(new TextLookup(async () => ({ zh_tw })));
   translations.provideLanguages({ zh_cn });
   translations.useI18n();
   expect(translations.t(UPGRADE)).toBe("请升级");
 
-  translations.provideLanguages({ zh_cn, zh_tw: { QEPChat: { 撤回了一条消息: "收回了訊息" } } });
   await translations.changeLanguage("zh_tw");
   expect(translations.t(RECALLED)).toBe("收回了訊息");
   expect(translations.t(UPGRADE)).toBe("请升级");
@@ -43,6 +45,19 @@ test("a language can be fetched when it is chosen; missing texts show in Chinese
     ["statQEPKeyFeatures", { code: 201, msg: "201-zh-cn" }],
     ["statQEPKeyFeatures", { code: 201, msg: "201-zh-tw" }],
   ]);
+});
+
+test("another library can find the texts; the first one stays", () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  const first = { init: vi.fn(), changeLanguage: vi.fn(), t: (key: string) => `first ${key}` };
+  translations.setI18nInstance(first);
+  translations.setI18nInstance(new TextLookup());
+  expect(warn).toHaveBeenCalledOnce();
+
+  translations.provideLanguages({ zh: {} });
+  translations.useI18n("en");
+  expect(first.init).toHaveBeenCalledWith({ zh: {} }, "en");
+  expect(translations.t(RECALLED)).toBe(`first ${RECALLED}`);
 });
 
 test("tables with identifier keys are found by their Chinese texts", () => {

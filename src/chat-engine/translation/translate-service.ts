@@ -1,10 +1,11 @@
 import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { ReportedFeature } from "../engine/usage-report.ts";
-
-/** Texts by their simplified-Chinese source text, grouped into namespaces. */
-export interface LanguageTable {
-  readonly [key: string]: string | LanguageTable;
-}
+import {
+  TextLookup,
+  type I18nInstance,
+  type LanguageTable,
+  type LanguageTables,
+} from "./text-lookup.ts";
 
 /** The first entry that a language code contains names the language in reports. */
 const reportedLanguages = [
@@ -23,13 +24,13 @@ const renamedNamespaces = [
   { inTable: "Call", forCallers: "message.custom" },
 ];
 
-/** Answers texts in the language in use. Tables can be provided language by language, as they are needed. */
+/** Answers texts in the language in use. */
 export class QEPTranslateService extends EngineServiceBase {
   private static instance: QEPTranslateService | undefined;
 
-  private languages: Readonly<Record<string, LanguageTable | undefined>> | undefined;
-  /** Those of the chosen language, then the Chinese ones, which are complete. None before a language is chosen. */
-  private tablesInUse: readonly (LanguageTable | undefined)[] | undefined;
+  private languages: LanguageTables | undefined;
+  private i18n: I18nInstance | undefined;
+  private isLanguageChosen = false;
   /** From the keys that callers use to those of a table with identifier keys. */
   private readonly keyMap = new Map<string, string>();
 
@@ -37,8 +38,15 @@ export class QEPTranslateService extends EngineServiceBase {
     return (this.instance ??= new QEPTranslateService());
   }
 
-  /** Tables by language code. They come into use with the next choice of a language. */
-  provideLanguages(languages: Readonly<Record<string, LanguageTable>>): void {
+  /** What finds the texts. The first that is handed over stays. */
+  setI18nInstance(i18n: I18nInstance): void {
+    if (this.i18n)
+      console.warn("QEPTranslateService.setI18nInstance: there is an instance already.");
+    this.i18n ??= i18n;
+  }
+
+  /** They come into use with the next choice of a language. */
+  provideLanguages(languages: LanguageTables): void {
     this.languages = languages;
     const identifierTable = languages["zh-CN"];
     if (identifierTable?.Chat) this.setKeyMap(identifierTable);
@@ -51,26 +59,23 @@ export class QEPTranslateService extends EngineServiceBase {
       console.warn("QEPTranslateService.useI18n: no language tables were provided.");
       return;
     }
-    this.tablesInUse = [languages[language], languages.zh_cn ?? languages.zh];
-    const name = this.normalizeLanguageKey(language);
-    this.getEngine().QEPReport.reportFeature(ReportedFeature.LANGUAGE, name);
+    this.i18n ??= new TextLookup();
+    this.i18n.init(languages, language);
+    this.isLanguageChosen = true;
+    this.report(language);
   }
 
   async changeLanguage(language: string): Promise<void> {
-    this.useI18n(language);
+    this.report(language);
+    await this.i18n?.changeLanguage(language);
   }
 
   /** The text of a key such as "QEPChat.发送". Without tables the source text in the key. */
   t(key: string): string {
     if (!key) return key;
-    if (!this.tablesInUse) return key.slice(key.lastIndexOf(".") + 1);
+    if (!this.i18n || !this.isLanguageChosen) return key.slice(key.lastIndexOf(".") + 1);
 
-    const path = this.keyMap.get(key) ?? key;
-    for (const table of this.tablesInUse) {
-      const text = table && findText(table, path);
-      if (text !== undefined) return text;
-    }
-    return path;
+    return this.i18n.t(this.keyMap.get(key) ?? key);
   }
 
   normalizeLanguageKey(language: string): string {
@@ -96,18 +101,9 @@ export class QEPTranslateService extends EngineServiceBase {
     const namespace = renamedNamespaces.find(({ inTable }) => key.startsWith(inTable));
     return namespace ? namespace.forCallers + key.slice(namespace.inTable.length) : key;
   }
-}
 
-/** Source texts have dots of their own, so that any dot may end a namespace or not. */
-function findText(table: LanguageTable, path: string): string | undefined {
-  const entry = table[path];
-  if (typeof entry === "string") return entry;
-
-  for (let dot = path.indexOf("."); dot >= 0; dot = path.indexOf(".", dot + 1)) {
-    const namespace = table[path.slice(0, dot)];
-    const text =
-      typeof namespace === "object" ? findText(namespace, path.slice(dot + 1)) : undefined;
-    if (text !== undefined) return text;
+  private report(language: string): void {
+    const name = this.normalizeLanguageKey(language);
+    this.getEngine().QEPReport.reportFeature(ReportedFeature.LANGUAGE, name);
   }
-  return undefined;
 }
