@@ -16,6 +16,7 @@ import { INIT, type TransitionError } from "../base/state-machine.ts";
 import { performanceNow } from "../base/waiting.ts";
 import { CaptureRecovery, RecaptureMode } from "./capture-recovery.ts";
 import { captureDevices, type DeviceCaptureOptions } from "./capture.ts";
+import { DeviceLoss } from "./device-loss.ts";
 import { getDevices, isDefaultMicrophoneUnchanged } from "./devices.ts";
 import { PublishCheck } from "./publish-check.ts";
 import { Track, type TrackOptions } from "./track.ts";
@@ -41,6 +42,7 @@ export abstract class LocalTrack extends Track implements contracts.LocalTrack {
   abstract profile: Profile;
 
   private readonly recovery = new CaptureRecovery(this);
+  private readonly deviceLoss = new DeviceLoss(this);
   private readonly publishCheck = new PublishCheck(this);
   private stopCount = 0;
 
@@ -52,9 +54,6 @@ export abstract class LocalTrack extends Track implements contracts.LocalTrack {
   abstract capture(options?: VideoCaptureOptions, keepsOldSource?: boolean): Promise<MediaStream>;
 
   abstract switchDevice(deviceId: string): Promise<void>;
-
-  /** Watches for the device to be unplugged; called after each capture. */
-  protected abstract listenDeviceChange(): void;
 
   get isPublishing(): boolean {
     return this.state === "publishing";
@@ -155,6 +154,7 @@ export abstract class LocalTrack extends Track implements contracts.LocalTrack {
   stopCapture(): void {
     this.stopCount++;
     this.recovery.stop();
+    this.deviceLoss.stop();
     this.sourceTrack?.stop();
     this.sourceTrack = undefined;
     if (this.mediaTrack) this.uninstallTrackEvent(this.mediaTrack);
@@ -228,7 +228,7 @@ export abstract class LocalTrack extends Track implements contracts.LocalTrack {
     // Another capture may have ended meanwhile.
     if (this.sourceTrack !== track) this.sourceTrack?.stop();
     this.sourceTrack = track;
-    this.listenDeviceChange();
+    this.deviceLoss.watch();
     await this.updateDeviceIdInUse();
   }
 

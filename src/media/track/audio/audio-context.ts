@@ -26,6 +26,11 @@ export function requireAudioContext(): AudioContext {
   return audioContext;
 }
 
+/** Whether what goes through the context is silent, and has been for a while. */
+export function isAudioContextLongSuspended(): boolean {
+  return isLongSuspended;
+}
+
 export function initAudioContext(): void {
   if (audioContext) return;
 

@@ -206,8 +206,9 @@ export abstract class MediaElementPlayer
     this.changePlayerState("stop", PlayerState.STOPPED, reason);
   }
 
-  protected streamOf(track: MediaStreamTrack | null): MediaStream | null {
-    return track && new MediaStream([track]);
+  /** What the element plays. */
+  protected getMediaStream(): MediaStream | null {
+    return this.track && new MediaStream([this.track]);
   }
 
   private changePlayerState(action: string, to: PlayerState, reason: string): void {
@@ -237,7 +238,7 @@ export abstract class MediaElementPlayer
     throw new CoreRtcError({ code: CoreErrorCode.PLAY_NOT_ALLOWED, message });
   }
 
-  private async playIfAllowed(): Promise<void> {
+  protected async playIfAllowed(): Promise<void> {
     try {
       await this.play();
     } catch {
@@ -251,7 +252,7 @@ export abstract class MediaElementPlayer
   }
 
   private renewStream(): void {
-    if (this.element && this.track) this.element.srcObject = this.streamOf(this.track);
+    if (this.element && this.track) this.element.srcObject = this.getMediaStream();
   }
 
   private handleElementPlaying(): void {
@@ -326,7 +327,7 @@ export abstract class MediaElementPlayer
     const { element } = this;
     if (!element) throw new Error("the player has no element any more");
 
-    element.srcObject = this.streamOf(this.track);
+    element.srcObject = this.getMediaStream();
     this.log.warn("recreated mediaStream");
     const failure = new AbortController();
     const { signal } = failure;

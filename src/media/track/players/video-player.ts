@@ -83,7 +83,7 @@ export class VideoPlayer extends MediaElementPlayer implements contracts.VideoPl
 
     this.bindTrackEvents();
     if (this.element && this.mode !== VideoPlayerMode.CANVAS_WITHOUT_ELEMENT) {
-      this.element.srcObject = this.streamOf(track);
+      this.element.srcObject = this.getMediaStream();
       this.element.remove();
     }
     this.show();
@@ -194,7 +194,7 @@ export class VideoPlayer extends MediaElementPlayer implements contracts.VideoPl
     const element = document.createElement("video");
     this.element = element;
     if (this.mode !== VideoPlayerMode.CANVAS_WITHOUT_ELEMENT)
-      element.srcObject = this.streamOf(this.track);
+      element.srcObject = this.getMediaStream();
     // The sound has a player of its own.
     element.muted = true;
     element.id = `video_${this.id}`;

@@ -1,0 +1,258 @@
+import type * as contracts from "../../base/contracts.ts";
+import type {
+  AudioFrameConfig,
+  AudioReference,
+  AudioReferenceUpdate,
+  PcmFrame,
+  Room,
+} from "../../base/contracts.ts";
+import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import type { ScopedLogger } from "../../base/reports/logger.ts";
+import { LocalAudioTrack } from "../microphone-track.ts";
+import { AudioMixDestination } from "./audio-chains.ts";
+import { requireAudioContext } from "./audio-context.ts";
+import { FramePipelines } from "./frame-pipelines.ts";
+import { PcmFrameWriter, startGetPCM } from "./pcm-tap.ts";
+
+/** Nodes of the plug-in that takes out of the own sound what comes from the speakers. */
+interface AudioProcessor {
+  localAudioWorkletNode?: AudioNode;
+  screenAudioWorkletNode?: AudioNode;
+  mixNode: AudioNode;
+  silentNode: AudioNode;
+}
+
+interface UserAudioEvent {
+  room: Room;
+  userId: string;
+}
+
+const ALL_REMOTE_USERS = "*";
+
+/**
+ * Decides what a room's local sound tracks publish: what was captured, or a mix as soon as there is
+ * more than one source or anything that works on the sound. Plug-in nodes and references stay here
+ * while the tracks come and go.
+ */
+export class AudioManager extends FramePipelines implements contracts.AudioManager {
+  readonly mix = new AudioMixDestination(() => this.mixOnChange());
+  readonly audioFrameEventConfigMap = new Map<string, AudioFrameConfig>();
+  readonly getPCMAbortCtrlMap = new Map<string, AbortController>();
+  /** Which tracks the echo canceller works on. */
+  isLocalAudioNeedAudioProcess = false;
+  isScreenAudioNeedAudioProcess = false;
+
+  private readonly log: ScopedLogger;
+  private microphoneTrack: LocalAudioTrack | undefined;
+  private screenAudioTrack: LocalAudioTrack | undefined;
+  private denoiser: AudioNode | undefined;
+  private audioProcessor: AudioProcessor | undefined;
+  private readonly audioReferences = new Map<string, AudioReference>();
+  private outputSwitch: Promise<void> | undefined;
+
+  constructor(room: Room) {
+    super(room);
+    this.log = room.getLogger().createChild({ id: "am" });
+    innerEmitter.on(INNER_EVENT.LOCAL_AUDIO_STARTED, this.handleLocalTrackStarted, this);
+    innerEmitter.on(INNER_EVENT.LOCAL_AUDIO_STOPPED, this.handleLocalTrackStopped, this);
+    innerEmitter.on(INNER_EVENT.REMOTE_AUDIO_STARTED, this.handleRemoteTrackStarted, this);
+    innerEmitter.on(INNER_EVENT.REMOTE_AUDIO_STOPPED, this.handleRemoteTrackStopped, this);
+  }
+
+  get localAudioTrack(): LocalAudioTrack | undefined {
+    return this.microphoneTrack;
+  }
+
+  get hasAudioTrack(): boolean {
+    return this.microphoneTrack !== undefined;
+  }
+
+  get hasScreenAudioTrack(): boolean {
+    return this.screenAudioTrack !== undefined;
+  }
+
+  async changeInput(track: contracts.Track): Promise<void> {
+    if (!(track instanceof LocalAudioTrack)) {
+      if (track.isAudio) track.setOutputMediaStreamTrack(track.mediaTrack);
+      return;
+    }
+
+    if (track.isScreen) {
+      this.screenAudioTrack = track;
+    } else {
+      this.microphoneTrack = track;
+      if (this.denoiser) track.addDenoiser(this.denoiser);
+    }
+    this.startProcessing(track);
+    track.pipeline.connect();
+    await this.mixOnChange();
+  }
+
+  removeInput(track: contracts.Track): void {
+    if (track === this.microphoneTrack) this.microphoneTrack = undefined;
+    if (track === this.screenAudioTrack) this.screenAudioTrack = undefined;
+  }
+
+  addAudioProcessor(
+    mixNode: AudioNode,
+    silentNode: AudioNode,
+    localAudioWorkletNode?: AudioNode,
+    screenAudioWorkletNode?: AudioNode,
+  ): void {
+    this.audioProcessor = { mixNode, silentNode, localAudioWorkletNode, screenAudioWorkletNode };
+    for (const track of this.tracks) this.startProcessing(track);
+  }
+
+  removeAudioProcessor(
+    localAudioWorkletNode?: AudioNode,
+    screenAudioWorkletNode?: AudioNode,
+  ): void {
+    this.audioProcessor = undefined;
+    for (const track of this.tracks) {
+      const node = track.isScreen ? screenAudioWorkletNode : localAudioWorkletNode;
+      if (node) track.removeAudioProcessor(node);
+      for (const id of this.audioReferences.keys()) track.unMixAudioReference(id);
+    }
+  }
+
+  addDenoiser(node: AudioNode): void {
+    this.denoiser = node;
+    this.microphoneTrack?.addDenoiser(node);
+  }
+
+  removeDenoiser(node: AudioNode): void {
+    this.denoiser = undefined;
+    this.microphoneTrack?.removeDenoiser(node);
+  }
+
+  /** Names what the microphone and the shared screen must not send back. */
+  updateAudioReference(update: AudioReferenceUpdate): void {
+    const { refId } = update;
+    if (update.type === "add") {
+      if (this.audioReferences.has(refId) || !update.audioReference) return;
+
+      this.audioReferences.set(refId, update.audioReference);
+      for (const track of this.processedTracks)
+        track.mixAudioReference(update.audioReference, refId);
+    } else if (update.type === "remove") {
+      this.audioReferences.delete(refId);
+      for (const track of this.tracks) track.unMixAudioReference(refId);
+    } else {
+      for (const track of this.processedTracks) track.setAudioReferenceVolume(refId, update.volume);
+    }
+  }
+
+  /** Brings a user's sound in frames of 40 ms, if that is wanted of the user; the empty text is the own one. */
+  getPCM(handleFrame: (frame: PcmFrame) => void, userId: string): AbortController | undefined {
+    const { enable, sampleRate = 48_000, channelCount = 1, port } = this.findFrameConfig(userId);
+    if (!enable) return undefined;
+
+    const name = userId || "local";
+    this.log.info(`getPCM ${name}`);
+    const track = userId
+      ? this.room.remotePublishedUserMap.get(userId)?.remoteAudioTrack.mediaTrack
+      : this.microphoneTrack?.mediaTrack;
+    if (!track) {
+      this.log.info(`getPCM failed: ${name} has no audio track`);
+      return undefined;
+    }
+
+    const controller = new AbortController();
+    const writer = new PcmFrameWriter({ userId, sampleRate, channelCount }, handleFrame);
+    const source = requireAudioContext().createMediaStreamSource(new MediaStream([track]));
+    const sink = new WritableStream({ write: (chunk) => writer.write(chunk) });
+    startGetPCM([source], sampleRate, channelCount, port)
+      .then((stream) => stream.pipeTo(sink, { signal: controller.signal }))
+      .catch((reason: unknown) => this.log.warn("stop getPCM reason:", reason));
+    return controller;
+  }
+
+  handleLocalTrackStarted({ room, userId }: UserAudioEvent): void {
+    if (room !== this.room) return;
+
+    this.startTap(userId);
+    this.microphoneTrack?.on("input-media-track-changed", this.handleMicrophoneChanged, this);
+  }
+
+  destroy(): void {
+    this.mix.close();
+    this.audioReferences.clear();
+    for (const userId of this.getPCMAbortCtrlMap.keys()) this.stopTap(userId, "destroy");
+    this.audioFrameEventConfigMap.clear();
+    innerEmitter.off(INNER_EVENT.LOCAL_AUDIO_STARTED, this.handleLocalTrackStarted, this);
+    innerEmitter.off(INNER_EVENT.LOCAL_AUDIO_STOPPED, this.handleLocalTrackStopped, this);
+    innerEmitter.off(INNER_EVENT.REMOTE_AUDIO_STARTED, this.handleRemoteTrackStarted, this);
+    innerEmitter.off(INNER_EVENT.REMOTE_AUDIO_STOPPED, this.handleRemoteTrackStopped, this);
+  }
+
+  private get tracks(): LocalAudioTrack[] {
+    return [this.microphoneTrack, this.screenAudioTrack].filter((track) => track !== undefined);
+  }
+
+  /** Sound from elsewhere may only reach a track that takes it out again. */
+  private get processedTracks(): LocalAudioTrack[] {
+    return this.tracks.filter((track) => track.pipeline.aec.node);
+  }
+
+  private startProcessing(track: LocalAudioTrack): void {
+    const { localAudioWorkletNode, screenAudioWorkletNode, mixNode, silentNode } =
+      this.audioProcessor ?? {};
+    const isWanted = track.isScreen
+      ? this.isScreenAudioNeedAudioProcess
+      : this.isLocalAudioNeedAudioProcess;
+    const worklet = track.isScreen ? screenAudioWorkletNode : localAudioWorkletNode;
+    if (!isWanted || !worklet || !mixNode || !silentNode) return;
+
+    // In one node for both, each reference would arrive twice.
+    const mix = track.isScreen ? requireAudioContext().createGain() : mixNode;
+    track.addAudioProcessor(worklet, mix, silentNode);
+    for (const [id, reference] of this.audioReferences) track.mixAudioReference(reference, id);
+  }
+
+  /** Several changes in one go make one switch of what is published. */
+  private mixOnChange(): Promise<void> {
+    this.outputSwitch ??= Promise.resolve().then(() => {
+      this.outputSwitch = undefined;
+      for (const track of this.tracks)
+        track.setOutputMediaStreamTrack(this.mix.isMixing ? this.mix.mixTrack : track.mediaTrack);
+    });
+    return this.outputSwitch;
+  }
+
+  private findFrameConfig(userId: string): Partial<AudioFrameConfig> {
+    const own = this.audioFrameEventConfigMap.get(userId);
+    const shared = userId ? this.audioFrameEventConfigMap.get(ALL_REMOTE_USERS) : undefined;
+    return own ?? shared ?? {};
+  }
+
+  private startTap(userId: string): void {
+    if (this.getPCMAbortCtrlMap.has(userId)) return;
+
+    const controller = this.getPCM((frame) => this.room.emit("audio-frame", frame), userId);
+    if (controller) this.getPCMAbortCtrlMap.set(userId, controller);
+  }
+
+  private stopTap(userId: string, reason: string): void {
+    this.getPCMAbortCtrlMap.get(userId)?.abort(reason);
+    this.getPCMAbortCtrlMap.delete(userId);
+  }
+
+  private handleMicrophoneChanged(): void {
+    if (!this.getPCMAbortCtrlMap.has("")) return;
+
+    this.stopTap("", "inputMediaTrackChanged");
+    this.startTap("");
+  }
+
+  private handleLocalTrackStopped({ room, userId }: UserAudioEvent): void {
+    if (room === this.room) this.stopTap(userId, "stopLocalAudio");
+  }
+
+  private handleRemoteTrackStarted({ room, userId }: UserAudioEvent): void {
+    if (room === this.room) this.startTap(userId);
+  }
+
+  private handleRemoteTrackStopped({ room, userId }: UserAudioEvent): void {
+    if (room === this.room) this.stopTap(userId, "stopRemoteAudio");
+  }
+}

@@ -1,0 +1,82 @@
+import type { PcmFrame } from "../../base/contracts.ts";
+import { loadAudioWorkletModule, requireAudioContext } from "./audio-context.ts";
+import type { TapChunk, TapMessage } from "./pcm-tap.worklet.ts";
+import workletAddress from "./pcm-tap.worklet.ts?worker&url";
+
+const FRAME_SECONDS = 0.04;
+
+let workletReady: Promise<void> | undefined;
+
+/** Everything that the nodes give, one input each. With a port, that gets it and the stream nothing. */
+export async function startGetPCM(
+  nodes: AudioNode[],
+  sampleRate = 48_000,
+  channelCount = 1,
+  port?: MessagePort,
+): Promise<ReadableStream<TapChunk>> {
+  const context = requireAudioContext();
+  workletReady ??= loadAudioWorkletModule(context, workletAddress);
+  await workletReady;
+
+  const tap = new AudioWorkletNode(context, "dumper", {
+    numberOfInputs: nodes.length,
+    numberOfOutputs: 0,
+    channelCountMode: "explicit",
+    channelCount,
+    processorOptions: { sourceSampleRate: context.sampleRate, targetSampleRate: sampleRate },
+  });
+  const send = (message: TapMessage, transfer: Transferable[] = []) =>
+    tap.port.postMessage(message, transfer);
+  if (port) send({ port }, [port]);
+  for (const [index, node] of nodes.entries()) node.connect(tap, 0, index);
+
+  return new ReadableStream({
+    start(controller) {
+      tap.port.onmessage = ({ data }: MessageEvent<TapChunk>) => controller.enqueue(data);
+    },
+    cancel() {
+      send({ name: "stop" });
+      for (const node of nodes) node.disconnect(tap);
+      tap.port.close();
+    },
+  });
+}
+
+/** Joins blocks to frames of 40 ms. Whoever gets a frame may keep it. */
+export class PcmFrameWriter {
+  private readonly frameLength: number;
+  private frame: Float32Array[];
+  private position = 0;
+
+  constructor(
+    private readonly format: Pick<PcmFrame, "userId" | "sampleRate" | "channelCount">,
+    private readonly handleFrame: (frame: PcmFrame) => void,
+  ) {
+    this.frameLength = Math.floor(FRAME_SECONDS * format.sampleRate);
+    this.frame = this.createFrame();
+  }
+
+  write([channels = []]: TapChunk): void {
+    const length = channels[0]?.length ?? 0;
+    for (let start = 0; start < length;) {
+      const end = Math.min(length, start + this.frameLength - this.position);
+      for (const [index, samples] of this.frame.entries())
+        samples.set(channels[index]?.subarray(start, end) ?? [], this.position);
+      this.position += end - start;
+      start = end;
+      if (this.position === this.frameLength) this.finishFrame();
+    }
+  }
+
+  private finishFrame(): void {
+    const [first, second] = this.frame;
+    this.handleFrame({ ...this.format, data: second ? [first, second] : first });
+    this.frame = this.createFrame();
+    this.position = 0;
+  }
+
+  private createFrame(): Float32Array[] {
+    const { channelCount } = this.format;
+    return Array.from({ length: channelCount }, () => new Float32Array(this.frameLength));
+  }
+}
