@@ -11,7 +11,6 @@ import { ReportedFeature } from "../engine/usage-report.ts";
 import type { MessageModel } from "../models/message-model.ts";
 import type { SenderInfo } from "../store/chat-store.ts";
 import type { SearchParams } from "../store/search-store.ts";
-import { MessageForwarding } from "./forward-messages.ts";
 import { MessageHandler } from "./message-handler.ts";
 import { MessageList } from "./message-list.ts";
 import type {
@@ -34,6 +33,9 @@ import { TypingHandler } from "./typing-handler.ts";
 
 type Answer<Data> = Promise<ChatResponse<Data>>;
 
+/** The client's own code for a request that got no answer. */
+const NETWORK_ERROR = 2800;
+
 /** Keeps the message list of the open conversation, and sends and changes messages. */
 export class QEPChatService extends ClientAccess {
   private static instance: QEPChatService | undefined;
@@ -53,7 +55,6 @@ export class QEPChatService extends ClientAccess {
     this.readReceiptHandler,
     this.typingHandler,
   );
-  private readonly forwarding = new MessageForwarding(this.sending);
 
   static getInstance(): QEPChatService {
     return (this.instance ??= new QEPChatService());
@@ -198,12 +199,13 @@ export class QEPChatService extends ClientAccess {
     );
   }
 
-  sendForwardMessage(
+  async sendForwardMessage(
     targets: readonly ForwardTarget[],
     messages: readonly (ChatMessage | MessageModel)[],
     options?: ForwardOptions,
   ): Promise<ChatResponse<SentMessage>[]> {
-    return this.forwarding.sendForwardMessage(targets, messages, options);
+    const { MessageForwarding } = await loadForwarding();
+    return new MessageForwarding(this.sending).sendForwardMessage(targets, messages, options);
   }
 
   /** The next text goes out as an answer that quotes this message. */
@@ -330,6 +332,16 @@ export class QEPChatService extends ClientAccess {
   private onMessageReceived(messages: readonly ChatMessage[]): void {
     this.list.update(messages, "received");
     this.store.update("chat", "newMessageList", messages);
+  }
+}
+
+/** Few people need it when a chat opens. */
+async function loadForwarding(): Promise<typeof import("./forward-messages.ts")> {
+  try {
+    return await import("./forward-messages.ts");
+  } catch (error) {
+    const message = "The code for forwarding could not be loaded. Try again.";
+    throw Object.assign(new Error(message, { cause: error }), { code: NETWORK_ERROR });
   }
 }
 

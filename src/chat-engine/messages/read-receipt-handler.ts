@@ -41,7 +41,7 @@ export class ReadReceiptHandler extends ClientAccess {
   ): Promise<ChatResponse<ReadMembers>> {
     const message = options.message.getMessage();
     const { data } = await this.ask("getGroupMessageReadMemberList", { ...options, message });
-    const { cursor, isCompleted, messageID, unreadUserIDList = [], readUserIDList = [] } = data;
+    const { cursor, isCompleted, messageID, unreadUserIDList, readUserIDList } = data;
     const userIDList = [...unreadUserIDList, ...readUserIDList];
     const users = userIDList.length > 0 ? await this.getUsers(userIDList) : [];
     const isUnreadAsked = unreadUserIDList.length > 0;
