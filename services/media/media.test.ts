@@ -1,3 +1,5 @@
+import type { SessionAnswer } from "#media/protocol";
+import { parse } from "sdp-transform";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { randomBytes, randomInt } from "node:crypto";
 import { TestService } from "../test-service.ts";
@@ -22,6 +24,34 @@ const SSRCS = {
 };
 const PICTURE_FLAG = 1;
 const SOUND_FLAG = 8;
+
+const PICTURE_SECTION = `m=video 9 UDP/TLS/RTP/SAVPF 96 97 108 109
+c=IN IP4 0.0.0.0
+a=extmap:4
+a=rtpmap:96 VP8/90000
+a=rtpmap:97 rtx/90000
+a=fmtp:97 apt=96
+a=rtpmap:108 H264/90000
+a=fmtp:108 level-asymmetry-allowed=1;packetization-mode=1;profile-level-id=42e01f
+a=rtpmap:109 rtx/90000
+a=fmtp:109 apt=108
+`;
+
+/** As a browser writes it, without what the service doesn't read. */
+const OFFER = `v=0
+o=- 1 2 IN IP4 127.0.0.1
+s=-
+t=0 0
+a=group:BUNDLE 0 1 2
+a=fingerprint:sha-256 ${"00:".repeat(31)}00
+m=audio 9 UDP/TLS/RTP/SAVPF 111
+c=IN IP4 0.0.0.0
+a=mid:0
+a=rtpmap:111 opus/48000/2
+a=fmtp:111 minptime=10;useinbandfec=1
+${PICTURE_SECTION}a=mid:1
+${PICTURE_SECTION}a=mid:2
+`.replaceAll("\n", "\r\n");
 
 let service: TestService;
 let people = 0;
@@ -65,6 +95,22 @@ function sendPicture(client: TestMediaClient, sequence: number, first: number, s
 async function until(condition: () => boolean): Promise<void> {
   await expect.poll(condition, { timeout: 5000, interval: 10 }).toBe(true);
 }
+
+it("tells clients where to connect, and takes their reports however long they are", async () => {
+  const address = `http://127.0.0.1:${service.port}`;
+  const form = new FormData();
+  form.append("userId", "somebody");
+  const schedule = await fetch(`${address}/api/v1/config`, { method: "POST", body: form });
+  await expect(schedule.json()).resolves.toMatchObject({
+    code: 0,
+    data: { domains: [`127.0.0.1:${service.port}`], config: { singlePC: true } },
+  });
+
+  for (const body of ["{}", randomBytes(1_000_000)]) {
+    const report = await fetch(`${address}/v5/x/C2S?cmdtype=jssdk_log`, { method: "POST", body });
+    expect([report.status, await report.text()]).toEqual([200, "ok"]);
+  }
+});
 
 it("hands sound and pictures on under the receiver's numbers, pictures from a key frame on", async () => {
   const { user, speaker, listener } = await meet("plain");
@@ -200,6 +246,84 @@ it("moves a user who joins elsewhere, and doesn't mind when the old socket close
   listener.close();
 });
 
+it("turns a room to VP8 for somebody who can't decode H.264, until it is empty", async () => {
+  const { client: first, answer } = await enter("codecs");
+  expect(answer.ability!.useVp8).toBe(false);
+  const { video, ...rest } = await createAbility();
+  const vp8 = { ...video.codecs[0], codec: "VP8", fmtp: "" };
+  const second = await TestMediaClient.connect(service.port, await createUser());
+  const { data } = await second.askToJoin("codecs", {
+    ...rest,
+    video: { ...video, codecs: [vp8], decoders: [vp8] },
+  });
+  expect(data.ability!.useVp8).toBe(true);
+  await expect(first.push(66)).resolves.toEqual({ codec: "vp8" });
+  const { client: third, answer: laterAnswer } = await enter("codecs");
+  expect(laterAnswer.ability!.useVp8).toBe(true);
+  for (const client of [first, second, third]) client.close();
+});
+
+it("takes a client to another room with the connection that it has", async () => {
+  const { speaker, listener } = await meet("next");
+  sendPicture(speaker, 1, KEY_FRAME_START);
+  await until(() => listener.packets.length === 1);
+
+  const user = await createUser();
+  const { client } = await enter("previous", user);
+  const answer = await client.ask("switch_room", {
+    currRoomId: "previous",
+    targetRoomId: "next",
+    useStringRoomId: true,
+    userSig: user.userSig,
+    subscribe: [SSRCS],
+  });
+  expect(answer).toMatchObject({ cmd: 4160, code: 0 });
+  await expect(client.push(4161)).resolves.toMatchObject({
+    userList: [{ srcTinyId: speaker.tinyId, groupIndex: 0 }],
+  });
+  sendPicture(speaker, 2, KEY_FRAME_START);
+  await until(() => client.packets.length === 1);
+  for (const each of [speaker, listener, client]) each.close();
+});
+
+it("answers a client that opens one connection for each stream", async () => {
+  const { speaker, listener } = await meet("own connections");
+  const user = await createUser();
+  const client = await TestMediaClient.connect(service.port, user, "/");
+  const entry = { roomId: "own connections", useStringRoomId: true, userSig: user.userSig };
+  await client.ask("join", { ...entry, qvmrRole: 20, qvmrScene: 1 });
+
+  const state = { audio: true, bigVideo: true };
+  const published = await client.ask<SessionAnswer>("publish", { sdp: OFFER, state });
+  const { media, icelite } = parse(published.data.sdp);
+  expect(icelite).toBe("ice-lite");
+  expect(
+    media.map(({ direction, setup, payloads }) => [direction, setup, String(payloads)]),
+  ).toEqual([
+    ["recvonly", "active", "111"],
+    ["recvonly", "active", "96 97"],
+    ["recvonly", "active", "96 97"],
+  ]);
+
+  const wanted = { srcTinyId: speaker.tinyId, audio: true, bigVideo: true };
+  const subscribed = await client.ask<SessionAnswer>("subscribe", { sdp: OFFER, ...wanted });
+  const streams = parse(subscribed.data.sdp).media.map(({ direction, payloads, ssrcs }) => [
+    direction,
+    String(payloads),
+    ssrcs?.find(({ attribute }) => attribute === "msid")?.value?.split(" ")[0],
+  ]);
+  expect(streams).toEqual([
+    ["sendonly", "111", "main-stream"],
+    ["sendonly", "108 109 96 97", "main-stream"],
+    ["sendonly", "108 109 96 97", "aux-stream"],
+  ]);
+
+  await expect(client.ask("publish", { sdp: "nonsense", state })).resolves.toMatchObject({
+    code: 70110,
+  });
+  for (const each of [speaker, listener, client]) each.close();
+});
+
 it("takes no harm from broken frames, random datagrams and foreign SSRCs", async () => {
   const { speaker, listener } = await meet("attacked");
   const { client: stranger, answer } = await enter("elsewhere");
@@ -228,13 +352,14 @@ it("takes no harm from broken frames, random datagrams and foreign SSRCs", async
     }
   }
 
-  sendPicture(speaker, 1, KEY_FRAME_START);
-  await until(() => listener.packets.length === 1);
-  // Whoever sent all that is still there, too.
-  stranger.packets.length = 0;
+  // Whoever sent all that is still there, too. Some packets of others may have found no room beside it.
   await stranger.subscribe(stranger.tinyId, SSRCS);
-  sendPicture(stranger, 2, KEY_FRAME_START);
-  await until(() => stranger.packets.length === 1);
+  let sequence = 2;
+  await until(() => {
+    sendPicture(speaker, sequence, KEY_FRAME_START);
+    sendPicture(stranger, sequence++, KEY_FRAME_START);
+    return listener.packets.length > 0 && stranger.packets.length > 0;
+  });
   for (const client of [speaker, listener, stranger]) client.close();
 });
 

@@ -21,7 +21,11 @@ export class Allowance {
 
   private refill(): void {
     const now = performance.now();
-    this.left = Math.min(this.atOnce, ((now - this.countedAt) * this.perSecond) / 1000);
+    const earned = ((now - this.countedAt) * this.perSecond) / 1000;
+    // Less than one goes on growing, however often somebody asks.
+    if (earned < 1) return;
+
+    this.left = Math.min(this.atOnce, earned);
     this.countedAt = now;
   }
 }
