@@ -4,9 +4,11 @@ import type { Rolldown } from "vite";
 type PageFile = Rolldown.CodeSplittingGroup;
 type ModuleGraph = Parameters<Exclude<PageFile["name"], string>>[1];
 
-/** Every visitor needs what these import. */
+/** Stays alone: it waits for the first screen, which could never come if it had to wait for the file with this. */
+const MAIN = sourcePath("app/main.ts");
+/** Every visitor needs it, and what it imports. */
 const FIRST_PARTS = ["app/main.ts"];
-/** Whoever is logged in and opens a chat needs what these import. */
+/** Whoever is logged in and opens a chat needs these, and what they import, though much of it is asked for late. */
 const CHAT_PARTS = [
   "app/messaging-login/index.ts",
   "app/screens/home/HomeScreen.vue",
@@ -14,6 +16,8 @@ const CHAT_PARTS = [
   "chat-engine/index.ts",
   "QEPKit/index.ts",
   "QEPKit/components/QEPChat/toolbar/MessageInputToolbar.vue",
+  "messaging/messages/reaction-requests.ts",
+  "messaging/users/status-requests.ts",
 ];
 
 /**
@@ -28,25 +32,22 @@ export const PAGE_FILES: PageFile[] = [
 ];
 
 function pageFile(name: string, parts: readonly string[], test?: RegExp): PageFile {
-  let imports: Set<string> | undefined;
+  let modules: Set<string> | undefined;
   return {
     test,
     name(id, graph) {
-      imports ??= collectImports(parts, graph);
-      return imports.has(id) ? name : null;
+      modules ??= collectModules(parts, graph);
+      return modules.has(id) && id !== MAIN ? name : null;
     },
   };
 }
 
-/**
- * All that the parts import, directly or not, but not what they load later. They themselves stay out: `main.ts` waits
- * for the first screen, which could never come if it had to wait for the file with `main.ts`.
- */
-function collectImports(parts: readonly string[], graph: ModuleGraph): Set<string> {
-  const imports = new Set(parts.flatMap((part) => importsOf(sourcePath(part), graph)));
+/** The parts and all that they import, directly or not, but not what they load later. */
+function collectModules(parts: readonly string[], graph: ModuleGraph): Set<string> {
+  const modules = new Set(parts.map(sourcePath));
   // A set that grows while it is walked goes on with what was added.
-  for (const id of imports) importsOf(id, graph).forEach((imported) => imports.add(imported));
-  return imports;
+  for (const id of modules) importsOf(id, graph).forEach((imported) => modules.add(imported));
+  return modules;
 }
 
 function importsOf(id: string, graph: ModuleGraph): readonly string[] {

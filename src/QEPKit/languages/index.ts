@@ -1,4 +1,4 @@
-import { toMerged } from "es-toolkit";
+import { merge } from "es-toolkit";
 
 import type { LanguageTable } from "./language-table.ts";
 import { missingTexts } from "./missing-texts.ts";
@@ -22,6 +22,6 @@ export async function loadKitLanguages(
   language: KitLanguage,
 ): Promise<Record<string, LanguageTable>> {
   const table = await tableLoaders[language]();
-  if (language === "zh_cn") return { zh_cn: toMerged(missingTexts.zh_cn, table) };
+  if (language === "zh_cn") return { zh_cn: merge(structuredClone(missingTexts.zh_cn), table) };
   return { zh_cn: missingTexts[language], [language]: table };
 }
