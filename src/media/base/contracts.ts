@@ -24,6 +24,7 @@ import type {
   SignalResponseEvent,
 } from "../room/signal/commands.ts";
 import type { MediaSections } from "../room/transport/media-sections.ts";
+import type { AudioMixDestination } from "../track/audio/audio-chains.ts";
 import type { Emits } from "./emitter.ts";
 import type {
   ConnectionState,
@@ -719,6 +720,8 @@ export interface LocalTrack extends Track {
   /** Sender statistics, replaced at every heartbeat. */
   stat: Record<string, number>;
   readonly deviceId: string | undefined;
+  /** What was captured, before anything was done to it. */
+  readonly sourceTrack: MediaStreamTrack | undefined;
   readonly profile: AudioProfile | VideoProfile;
   readonly isPublished: boolean;
   readonly isPublishing: boolean;
@@ -925,6 +928,10 @@ export interface AudioFrameConfig {
 
 /** Turns captured sound into what is published: mixed and processed, or as it came. */
 export interface AudioManager extends FramePipelines {
+  readonly mix: AudioMixDestination;
+  /** Which tracks the echo canceller works on. */
+  isLocalAudioNeedAudioProcess: boolean;
+  isScreenAudioNeedAudioProcess: boolean;
   readonly localAudioTrack: LocalAudioTrack | undefined;
   readonly hasAudioTrack: boolean;
   readonly hasScreenAudioTrack: boolean;
@@ -934,6 +941,15 @@ export interface AudioManager extends FramePipelines {
   changeInput(track: Track): void | Promise<void>;
   removeInput(track: Track): void;
   updateAudioReference(update: AudioReferenceUpdate): void;
+  addAudioProcessor(
+    mixNode: AudioNode,
+    silentNode: AudioNode,
+    localAudioWorkletNode?: AudioNode,
+    screenAudioWorkletNode?: AudioNode,
+  ): void;
+  removeAudioProcessor(localAudioWorkletNode?: AudioNode, screenAudioWorkletNode?: AudioNode): void;
+  addDenoiser(node: AudioNode): void;
+  removeDenoiser(node: AudioNode): void;
   getPCM(callback: (frame: PcmFrame) => void, userId: string): AbortController | undefined;
   handleLocalTrackStarted(event: { userId: string; room: Room }): void;
   destroy(): void;
@@ -1000,10 +1016,8 @@ export interface StatsCollector {
     downlinkConnections: ReadonlyMap<string, Downlink>;
     freezeMap: FreezeMap;
   }): Promise<HeartbeatStatistics>;
-  getSenderStats(uplink: Uplink): Promise<{ rtt: number } & Record<string, unknown>>;
-  getReceiverStats(
-    downlink: Downlink,
-  ): Promise<{ userId: string; tinyId: string; rtt: number } & Record<string, unknown>>;
+  getSenderStats(uplink: Uplink): Promise<{ rtt: number }>;
+  getReceiverStats(downlink: Downlink): Promise<{ userId: string; tinyId: string; rtt: number }>;
   reset(): void;
 }
 

@@ -1,0 +1,156 @@
+import type * as contracts from "../base/contracts.ts";
+import type { ScopedLogger } from "../base/reports/logger.ts";
+import { describeInterval, type MediaSample } from "./heartbeat-figures.ts";
+import type { HeartbeatStatistics } from "./heartbeat-record.ts";
+import { ReceivedMediaReader, type ReceivedMedia } from "./received-media.ts";
+import { SentMediaReader, type SentMedia } from "./sent-media.ts";
+import { findMediaPath, readReports, type WebRtcReport } from "./webrtc-reports.ts";
+
+const FIRST_INTERVAL_SECONDS = 2;
+const SLOW_READ_MS = 2000;
+const NOTHING: MediaSample = { sent: undefined, received: [], playout: undefined };
+
+/** Reads what the connections of a room count, for its heartbeat and for the tracks themselves. */
+export class StatsCollector implements contracts.StatsCollector {
+  totalBytesSent = 0;
+  totalBytesReceived = 0;
+
+  private readonly sentMedia: SentMediaReader;
+  private readonly receivedMedia: ReceivedMediaReader;
+  private previousSample = NOTHING;
+  private previousTime: number | undefined;
+
+  constructor(
+    private readonly room: contracts.Room,
+    private readonly log: ScopedLogger,
+  ) {
+    this.sentMedia = new SentMediaReader(log);
+    this.receivedMedia = new ReceivedMediaReader(room, log);
+  }
+
+  async getStatsReport({
+    uplinkConnection,
+    downlinkConnections,
+    freezeMap,
+  }: Parameters<contracts.StatsCollector["getStatsReport"]>[0]): Promise<HeartbeatStatistics> {
+    const sharedReports = await this.readSharedConnection();
+    const received: ReceivedMedia[] = [];
+    for (const downlink of downlinkConnections.values()) {
+      received.push(await this.getReceiverStats(downlink, sharedReports));
+    }
+    const current: MediaSample = {
+      sent: uplinkConnection
+        ? await this.getSenderStats(uplinkConnection, sharedReports)
+        : undefined,
+      received,
+      playout: findPlayout(sharedReports),
+    };
+    const seconds = this.getInterval();
+    const statistics = describeInterval({
+      previous: this.previousSample,
+      current,
+      seconds,
+      freezeMap,
+    });
+    this.noteAudioDelays(statistics);
+    this.previousSample = current;
+    this.previousTime = Date.now();
+    return statistics;
+  }
+
+  async getSenderStats(
+    uplink: contracts.Uplink,
+    sharedReports?: readonly WebRtcReport[],
+  ): Promise<SentMedia> {
+    const reports = sharedReports ?? (await this.readLink(uplink, "sender"));
+    const media = this.sentMedia.read(uplink, reports, this.getInterval());
+    const { audio, video, auxiliary } = media;
+    this.totalBytesSent =
+      findMediaPath(reports).bytesSent || audio.bytesSent + video.bytesSent + auxiliary.bytesSent;
+    media.rtt ||= this.room.networkQuality?.uplinkRTT ?? 0;
+
+    for (const track of [uplink.localMainAudioTrack, uplink.localAuxAudioTrack]) {
+      if (track) track.stat = audio;
+    }
+    if (uplink.localMainVideoTrack) uplink.localMainVideoTrack.stat = video;
+    if (uplink.localAuxVideoTrack) uplink.localAuxVideoTrack.stat = auxiliary;
+    return media;
+  }
+
+  async getReceiverStats(
+    downlink: contracts.Downlink,
+    sharedReports?: readonly WebRtcReport[],
+  ): Promise<ReceivedMedia> {
+    const reports = sharedReports ?? (await this.readLink(downlink, "receiver"));
+    const media = this.receivedMedia.read(downlink, reports);
+    const { audio, video, auxiliary } = media;
+    const streams = [audio, video, auxiliary];
+    this.totalBytesReceived =
+      findMediaPath(reports).bytesReceived ||
+      streams.reduce((sum, stream) => sum + (stream?.bytesReceived ?? 0), 0);
+    media.rtt ||= this.room.networkQuality?.uplinkRTT ?? 0;
+    return media;
+  }
+
+  /** For the next call. */
+  reset(): void {
+    this.previousSample = NOTHING;
+    this.previousTime = undefined;
+    this.sentMedia.reset();
+    this.receivedMedia.reset();
+    const video = this.room.localMainVideoTrack;
+    if (video) video.stat.framesCaptured = 0;
+  }
+
+  /** In seconds, since the last heartbeat. */
+  private getInterval(): number {
+    if (this.previousTime === undefined) return FIRST_INTERVAL_SECONDS;
+    return (Date.now() - this.previousTime) / 1000;
+  }
+
+  /** Once for everybody who rides on it; nothing when the room has none. */
+  private async readSharedConnection(): Promise<WebRtcReport[] | undefined> {
+    const { singlePC } = this.room;
+    if (!singlePC) return undefined;
+
+    const connection = singlePC.getPeerConnection();
+    const startTime = performance.now();
+    const reports = connection ? await readReports(connection) : [];
+    const cost = Math.round(performance.now() - startTime);
+    if (cost > SLOW_READ_MS) this.log.warn(`getStats cost ${cost}ms`);
+    return reports;
+  }
+
+  private async readLink(
+    link: contracts.Link,
+    role: "sender" | "receiver",
+  ): Promise<WebRtcReport[]> {
+    const connection = link.getPeerConnection();
+    if (!connection) return [];
+    try {
+      return await readReports(connection);
+    } catch (error) {
+      this.log.warn(`failed to getStats on ${role} connection`, error);
+      return [];
+    }
+  }
+
+  private noteAudioDelays({ msg_down_stream_info: users }: HeartbeatStatistics): void {
+    for (const { msg_user_info: user, msg_audio_status: audio } of users) {
+      const track = this.room.remotePublishedUserMap.get(user.str_identifier)?.remoteAudioTrack;
+      if (track && audio.uint32_audio_cache_ms !== undefined) {
+        track.stat.jitterBufferDelay = audio.uint32_audio_cache_ms;
+      }
+    }
+  }
+}
+
+function findPlayout(reports: readonly WebRtcReport[] = []): MediaSample["playout"] {
+  const report = reports.find(({ type }) => type === "media-playout");
+  return (
+    report && {
+      total: report.totalSamplesDuration ?? 0,
+      synthesized: report.synthesizedSamplesDuration ?? 0,
+    }
+  );
+}
