@@ -1,5 +1,10 @@
 import type * as contracts from "../base/contracts.ts";
-import type { AudioProcessing, CaptureOptions, EncodedFrame } from "../base/contracts.ts";
+import type {
+  AudioManager,
+  AudioProcessing,
+  CaptureOptions,
+  EncodedFrame,
+} from "../base/contracts.ts";
 import { MICROPHONE_DEFAULT } from "../base/constants.ts";
 import { AudioCodecPipelineType, MediaType } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
@@ -8,7 +13,6 @@ import { environment } from "../base/platform/environment.ts";
 import { audioProfileMap, type AudioProfile } from "../base/profiles.ts";
 import { LocalAudioPipeline } from "./audio/audio-chains.ts";
 import { isAudioContextLongSuspended, requireAudioContext } from "./audio/audio-context.ts";
-import type { AudioManager } from "./audio/audio-manager.ts";
 import { AudioPipeNode } from "./audio/audio-slot.ts";
 import { createAudioNode, type AudioSource } from "./audio/audio-source.ts";
 import { VolumeMeter } from "./audio/volume-meter.ts";

@@ -32,7 +32,10 @@ const CODEC_NUMBERS = new Map([
 /** The key moments of each user's call, until a heartbeat takes them to the service. */
 const monitorEventQueue = new Map<string, (MonitorEvent & { timestamp: number })[]>();
 
+/** A track without a room has no user yet, and nobody to tell. */
 export function recordMonitorEvent(userId: string, event: MonitorEvent): void {
+  if (!userId) return;
+
   const events = monitorEventQueue.get(userId) ?? [];
   monitorEventQueue.set(userId, events);
   events.push({ ...event, timestamp: networkNow() });
@@ -120,9 +123,9 @@ innerEmitter.on(INNER_EVENT.LOCAL_TRACK_REPLACED, ({ track }) => {
   const { REPLACE_AUDIO, REPLACE_VIDEO } = MonitorEventId;
   recordTrackEvent(track, track.isAudio ? REPLACE_AUDIO : REPLACE_VIDEO);
 });
-innerEmitter.on(INNER_EVENT.LOCAL_TRACK_RECAPTURE, ({ track, error }) => {
-  if (track.userId) recordMonitorEvent(track.userId, describeRecapture(track, Boolean(error)));
-});
+innerEmitter.on(INNER_EVENT.LOCAL_TRACK_RECAPTURE, ({ track, error }) =>
+  recordMonitorEvent(track.userId, describeRecapture(track, Boolean(error))),
+);
 
 interface LinkEventIds {
   connected: MonitorEventId;

@@ -1,5 +1,5 @@
 import type { ScopedLogger } from "../../base/reports/logger.ts";
-import { requireAudioContext } from "./audio-context.ts";
+import { getAudioContext, requireAudioContext } from "./audio-context.ts";
 import { AudioPipeNode, type SlotCounter } from "./audio-slot.ts";
 import { createAudioNode, type AudioSource } from "./audio-source.ts";
 import { VolumeMeterNode } from "./volume-meter-slot.ts";
@@ -85,25 +85,15 @@ export class LocalAudioPipeline extends AudioPipeline {
   /** Keeps the second input alive while nobody speaks. */
   readonly silentNode = new AudioPipeNode("silentNode");
   readonly denoiser = new AudioPipeNode("denoiser");
-  readonly voiceChanger = new AudioPipeNode("voiceChanger");
 
   constructor(private readonly mix: AudioMixDestination) {
     super();
-    this.source
-      .pipeTo(this.aec)
-      .pipeTo(this.denoiser)
-      .pipeTo(this.voiceChanger)
-      .pipeTo(this.gain)
-      .pipeTo(this.destination);
+    this.source.pipeTo(this.aec).pipeTo(this.denoiser).pipeTo(this.gain).pipeTo(this.destination);
     this.silentNode.pipeTo(this.mixNode).pipeTo(this.aec, 1);
   }
 
-  get isProcessEnabled(): boolean {
-    return [this.aec, this.denoiser, this.voiceChanger, this.gain].some((slot) => slot.node);
-  }
-
   connect(): void {
-    if (this.mix.inputs.has(this)) return;
+    if (this.mix.inputs.has(this) || !getAudioContext()) return;
 
     this.destination.setNode(this.mix.destination);
     for (const slot of this.countedSlots) slot.setContext(this.mix);
@@ -124,8 +114,8 @@ export class LocalAudioPipeline extends AudioPipeline {
   }
 
   private get countedSlots(): AudioPipeNode[] {
-    const { gain, aec, silentNode, mixNode, denoiser, voiceChanger, source } = this;
-    return [gain, aec, silentNode, mixNode, denoiser, voiceChanger, source];
+    const { gain, aec, silentNode, mixNode, denoiser, source } = this;
+    return [gain, aec, silentNode, mixNode, denoiser, source];
   }
 }
 

@@ -52,7 +52,7 @@ export class AudioPlayer extends MediaElementPlayer implements contracts.AudioPl
 
     if (this.track && !this.pipeline.source.node) this.pipeline.replaceSource(this.track);
     if (!this.element) this.initializeElement();
-    if (this.outputDeviceId) await this.setSinkId(this.outputDeviceId);
+    await this.useChosenSpeaker();
     this.startMeters();
     void logSpeakers();
     await super.play(options);
@@ -131,6 +131,17 @@ export class AudioPlayer extends MediaElementPlayer implements contracts.AudioPl
 
   protected applyElementVolume(): void {
     if (this.element) this.element.volume = Math.min(1, Math.max(0, this.volume));
+  }
+
+  /** One that is gone is no reason to be silent. */
+  private async useChosenSpeaker(): Promise<void> {
+    if (!this.outputDeviceId) return;
+
+    try {
+      await this.setSinkId(this.outputDeviceId);
+    } catch (error) {
+      this.log.warn("the chosen speaker can't be used", error);
+    }
   }
 
   private initializeElement(): void {

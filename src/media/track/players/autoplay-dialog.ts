@@ -1,10 +1,9 @@
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import { isLangChinese } from "../../base/platform/system.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
-import { DOC_URL } from "../../base/settings.ts";
+import { AUTOPLAY_HELP_PAGE } from "../../base/settings.ts";
 
 const CLASS = "qvmr_autoplay";
-const HELP_PAGE = `${DOC_URL}autoplay.html`;
 
 const ENGLISH = {
   content: 'Media playback failed. Click the "Resume" to resume playback.',
@@ -13,6 +12,7 @@ const ENGLISH = {
   otherSolution: "Any other solution?",
   toggle: "Detail >",
   confirm: "Resume",
+  helpPage: AUTOPLAY_HELP_PAGE.en,
 };
 const CHINESE: typeof ENGLISH = {
   content: "音视频播放被浏览器拦截，请点击“恢复播放”。",
@@ -21,9 +21,10 @@ const CHINESE: typeof ENGLISH = {
   otherSolution: "其他方案？",
   toggle: "详情 >",
   confirm: "恢复播放",
+  helpPage: AUTOPLAY_HELP_PAGE.zh,
 };
 
-/** `revert` keeps the page's own rules for blocks away from the dialog. */
+/** The page may hide blocks by rules of its own: those of the dialog show all the same. */
 const STYLE = `
   .${CLASS}_mask { position: fixed; inset: 0; z-index: 1500; display: flex; align-items: center; justify-content: center; background: rgb(0 0 0 / 50%); }
   .${CLASS}_wrapper { box-sizing: border-box; max-width: 500px; padding: 20px; border-radius: 8px; background: #fff; color: #222; font: 14px/1.5 system-ui, sans-serif; }
@@ -77,7 +78,7 @@ export class AutoPlayDialog {
   private build(): HTMLElement {
     const texts = getTexts();
     const helpLink = Object.assign(document.createElement("a"), {
-      href: HELP_PAGE,
+      href: texts.helpPage,
       target: "_blank",
       rel: "noopener",
       textContent: texts.otherSolution,
@@ -89,7 +90,7 @@ export class AutoPlayDialog {
     const actions = block(
       "action_wrapper",
       button("collapse", texts.toggle, toggleDetail),
-      button("question", "?", () => window.open(HELP_PAGE, "_blank", "noopener")),
+      button("question", "?", () => window.open(texts.helpPage, "_blank", "noopener")),
       button("action_confirm", texts.confirm, () => this.onConfirm()),
     );
     const header = block("header", location.host);
