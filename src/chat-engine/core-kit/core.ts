@@ -4,7 +4,7 @@ import {
   type ExtensionItem,
   type ExtensionProvider,
 } from "./extension-manager.ts";
-import { hostGlobal } from "./host-global.ts";
+import { getHostGlobal } from "./host-global.ts";
 import { QEPLogin } from "./login-bridge.ts";
 import { QEPServiceManager, type ServiceCall } from "./service-manager.ts";
 
@@ -20,14 +20,15 @@ export class QEPCore {
 
   /** The first bundle that loads into a page gives its instance to those that follow. */
   static getInstance(): QEPCore {
-    const shared = hostGlobal["__$RTC_QEPCore__"];
-    if (shared && hostGlobal["__$RTC_QEPLogin__"]) return shared as QEPCore;
+    const slots = getHostGlobal();
+    const shared = slots["__$RTC_QEPCore__"];
+    if (shared && slots["__$RTC_QEPLogin__"]) return shared as QEPCore;
 
     if (!this.instance) {
       this.instance = new QEPCore();
       console.log("QEPCore.getInstance ok.");
     }
-    hostGlobal["__$RTC_QEPCore__"] = this.instance;
+    slots["__$RTC_QEPCore__"] = this.instance;
     return this.instance;
   }
 

@@ -1,4 +1,6 @@
-/** What bundles that are loaded separately into one page share through the page's window. */
+import { getMiniApp } from "#messaging";
+
+/** What bundles that are loaded separately into one host share through its global object. */
 export interface SharedSlots {
   __$RTC_QEPCore__?: unknown;
   __$RTC_QEPLogin__?: unknown;
@@ -6,6 +8,10 @@ export interface SharedSlots {
   __$RTC_CHAT__?: readonly unknown[];
 }
 
-/** The page's window; in tests and benchmarks without a page a record of its own. */
-export const hostGlobal: SharedSlots =
-  typeof window === "undefined" ? {} : (window as unknown as SharedSlots);
+/** In tests and benchmarks without a page. */
+const ownRecord: SharedSlots = {};
+
+/** That of the mini-app, which says so before it starts; else the page's window. */
+export function getHostGlobal(): SharedSlots {
+  return getMiniApp()?.global ?? (typeof window === "undefined" ? ownRecord : window);
+}

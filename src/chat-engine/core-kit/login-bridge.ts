@@ -9,7 +9,7 @@ import {
 } from "#messaging";
 
 import type { QEPCore } from "./core.ts";
-import { hostGlobal } from "./host-global.ts";
+import { getHostGlobal } from "./host-global.ts";
 import { KitConstants } from "./kit-constants.ts";
 
 /** Those who hear of a login get so long to begin their work before its caller goes on. */
@@ -75,11 +75,12 @@ export class QEPLogin {
 
   /** Made together with the core kit, which is known from then on. */
   static getInstance(core?: QEPCore): QEPLogin {
-    const shared = hostGlobal["__$RTC_QEPLogin__"];
-    if (shared && hostGlobal["__$RTC_QEPCore__"]) return shared as QEPLogin;
+    const slots = getHostGlobal();
+    const shared = slots["__$RTC_QEPLogin__"];
+    if (shared && slots["__$RTC_QEPCore__"]) return shared as QEPLogin;
 
     if (core) this.instance ??= new QEPLogin(core);
-    hostGlobal["__$RTC_QEPLogin__"] = this.instance;
+    slots["__$RTC_QEPLogin__"] = this.instance;
     return this.instance as QEPLogin;
   }
 
@@ -170,7 +171,7 @@ export class QEPLogin {
       chat[change](EVENT.SDK_NOT_READY, this.handleNotReady);
       chat[change](EVENT.KICKED_OUT, this.handleKickedOut);
     }
-    const plugins = hostGlobal["__$RTC_CHAT__"];
+    const plugins = getHostGlobal()["__$RTC_CHAT__"];
     if (plugins?.length) chat.use(plugins as readonly ChatPlugin[]);
     return chat;
   }

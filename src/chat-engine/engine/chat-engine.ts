@@ -9,7 +9,7 @@ import {
 } from "#messaging";
 
 import type { QEPConversationService } from "../conversations/conversation-service.ts";
-import { hostGlobal } from "../core-kit/host-global.ts";
+import { getHostGlobal } from "../core-kit/host-global.ts";
 import type { QEPFriendService } from "../friends/friend-service.ts";
 import type { QEPGroupService } from "../groups/group-service.ts";
 import type { QEPChatService } from "../messages/chat-service.ts";
@@ -95,7 +95,7 @@ export class QEPChatEngine implements EngineModules {
   }
 
   static getInstance(): QEPChatEngine {
-    hostGlobal["__$RTC_CHAT__"] = messagingPlugins;
+    getHostGlobal()["__$RTC_CHAT__"] = messagingPlugins;
     return (this.instance ??= new QEPChatEngine());
   }
 

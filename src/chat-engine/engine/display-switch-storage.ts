@@ -1,8 +1,12 @@
+import { getMiniApp } from "#messaging";
+
 const KEY_PREFIX = "chat_engine_";
 
 /** The user's display switches outlive the page. A page that may not store anything works without them. */
 export function setStorageItem(key: string, value: unknown, isPrefixed = true): void {
-  if (!isStorageUsable()) return;
+  const miniApp = getMiniApp();
+  if (miniApp) miniApp.setStorage(storedKey(key, isPrefixed), value);
+  if (miniApp || !isStorageUsable()) return;
 
   try {
     localStorage.setItem(storedKey(key, isPrefixed), JSON.stringify(value) ?? "undefined");
@@ -12,6 +16,12 @@ export function setStorageItem(key: string, value: unknown, isPrefixed = true): 
 }
 
 export function getStorageItem(key: string, isPrefixed = true): unknown {
+  const miniApp = getMiniApp();
+  if (miniApp) {
+    const value = miniApp.getStorage(storedKey(key, isPrefixed));
+    // Hosts answer an empty text for what they don't have.
+    return value === "" ? undefined : value;
+  }
   if (!isStorageUsable()) return undefined;
 
   try {
@@ -25,7 +35,9 @@ export function getStorageItem(key: string, isPrefixed = true): unknown {
 
 /** The key as it stands in the storage. */
 export function removeStorageItem(key: string): void {
-  if (isStorageUsable()) localStorage.removeItem(key);
+  const miniApp = getMiniApp();
+  if (miniApp) miniApp.setStorage(key, "");
+  else if (isStorageUsable()) localStorage.removeItem(key);
 }
 
 function storedKey(key: string, isPrefixed: boolean): string {

@@ -1,6 +1,9 @@
-import { hostGlobal, type SharedSlots } from "../core-kit/host-global.ts";
+import { getMiniApp } from "#messaging";
 
-export type Platform = "pc" | "h5" | "";
+import { getHostGlobal, type SharedSlots } from "../core-kit/host-global.ts";
+
+/** Inside a messenger's mini-apps, or a native app, it is the host's own. */
+export type Platform = "pc" | "h5" | "pimlo" | "app" | "";
 
 const MOBILE_USER_AGENT = /Android|Windows Phone|SymbianOS|iPad|iPhone|iPod/i;
 
@@ -8,11 +11,14 @@ const MOBILE_USER_AGENT = /Android|Windows Phone|SymbianOS|iPad|iPhone|iPod/i;
 export class PlatformInfo {
   private static instance: PlatformInfo | undefined;
 
-  readonly global: SharedSlots = hostGlobal;
   isOfficial = false;
 
   static getInstance(): PlatformInfo {
     return (this.instance ??= new PlatformInfo());
+  }
+
+  get global(): SharedSlots {
+    return getHostGlobal();
   }
 
   /** Whether the application ID is one of the demonstration ones. */
@@ -21,6 +27,8 @@ export class PlatformInfo {
   }
 
   getPlatform(): Platform {
+    const miniApp = getMiniApp();
+    if (miniApp) return miniApp.platform;
     if (typeof window === "undefined") return "";
 
     return MOBILE_USER_AGENT.test(navigator.userAgent) ? "h5" : "pc";

@@ -21,6 +21,7 @@ export class MessageModel extends EngineServiceBase {
   /** In seconds. */
   declare time: number;
   declare sequence: number;
+  declare random: number;
   declare status: ChatMessage["status"];
   declare nick: string;
   declare nameCard: string;

@@ -61,7 +61,7 @@ export interface MiniAppHost {
   getFileSystemManager?(): { getFileInfo(options: HostFileRequest): void };
   getFileInfo?(options: HostFileRequest): void;
   getStorageSync(key: unknown): unknown;
-  setStorageSync(key: unknown, value?: string): void;
+  setStorageSync(key: unknown, value?: unknown): void;
   getAccountInfoSync?(): {
     readonly miniProgram: { readonly appId: string; readonly envVersion: string };
   };

@@ -50,12 +50,16 @@ export interface MiniAppFiles {
 export interface MiniApp {
   /** Some hosts close a connection that is silent for as long as pages bear. */
   readonly silenceBeforeHeartbeatMs?: number;
+  /** The host's API object, which all programs of the mini-app share. */
+  readonly global: object;
+  /** Empty for the other hosts. */
+  readonly platform: "pimlo" | "app" | "";
   readonly files: MiniAppFiles;
   getPlatformType(): string;
   getAccount(): { readonly appId?: string; readonly envVersion?: string };
   createSocket(onConnectFail: SocketHandlers["onError"]): SocketBackend;
   getStorage(key: string): unknown;
-  setStorage(key: string, text: string): void;
+  setStorage(key: string, value: unknown): void;
   request(request: HostRequest): Promise<unknown>;
   /** False where the host says nothing of it. */
   watchActivity(tell: (isActive: boolean) => void): boolean;

@@ -15,8 +15,10 @@ export function runInMiniApp(): void {
 }
 
 function describeMiniApp(host: FoundHost): MiniApp {
-  const { api } = host;
+  const { api, name } = host;
   return {
+    global: api,
+    platform: name === "pimlo" ? name : host.isNativeApp ? "app" : "",
     files: describeFiles(host),
     silenceBeforeHeartbeatMs: host.isNativeApp ? 5_000 : undefined,
 
