@@ -157,6 +157,16 @@ test("two days make a range from the first to the last moment, whichever comes f
   expect(document.querySelector("table")).toBeNull();
 });
 
+test("a calendar without a chosen day marks none, and offers none after today", async () => {
+  vi.setSystemTime(new Date(2027, 2, 15));
+  show(DatePicker, { type: "single" });
+  find(".fields").click();
+  await nextTick();
+
+  expect(document.querySelector("[aria-selected=true]")).toBeNull();
+  expect(document.querySelectorAll("td.normal button:enabled")).toHaveLength(15);
+});
+
 test("a birthday long ago is found by its year", async () => {
   vi.setSystemTime(new Date(2027, 2, 15));
   const onPick = vi.fn();
