@@ -7,6 +7,7 @@ import type {
 } from "../../base/contracts.ts";
 import { MediaType, RemoteStreamType } from "../../base/enums.ts";
 import type { RemoteMuteState } from "../../base/mute-state.ts";
+import type { WantedMedia } from "../../protocol/index.ts";
 
 /** What one remote user may send. */
 export interface ReceivedTracks {
@@ -68,4 +69,14 @@ export function listWanted(state: SubscribeState): string {
     .filter(([, isWanted]) => isWanted)
     .map(([name]) => name)
     .join();
+}
+
+/** The service's names for what is wanted. */
+export function toWantedMedia({
+  audio,
+  video,
+  smallVideo,
+  auxiliary,
+}: SubscribeState): WantedMedia {
+  return { audio, bigVideo: video, smallVideo, auxVideo: auxiliary };
 }

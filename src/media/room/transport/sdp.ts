@@ -114,13 +114,7 @@ export function rewriteLocalOffer(
     const isSound = section.type === "audio";
     if (!isSound && section.type !== "video") continue;
 
-    addReferenceTimes(section);
-    for (const entry of section.fmtp) {
-      if (isSound) entry.config += ";sprop-stereo=1;stereo=1";
-      else if (!entry.config.includes("apt")) entry.config += ";sps-pps-idr-in-keyframe=1";
-    }
-    section.ext = section.ext?.filter(({ uri }) => !UNUSED_EXTENSIONS.has(uri));
-
+    askForDetails(section);
     if (isSound) continue;
     if (index < SEND_SECTION_COUNT) setCodecs(section, clientAbility.video.codecs);
     else if (serverAbility) {
@@ -128,6 +122,41 @@ export function rewriteLocalOffer(
     }
   }
   return write(offer);
+}
+
+/** The offer of a connection that receives one user. */
+export function rewriteReceivingOffer(offerText: string, canDecodeH264: boolean): string {
+  const offer = parse(offerText);
+  for (const section of offer.media) {
+    askForDetails(section);
+    if (!canDecodeH264 && section.type === "video") removeCodec(section, "H264");
+  }
+  return write(offer);
+}
+
+function askForDetails(section: MediaDescription): void {
+  addReferenceTimes(section);
+  for (const entry of section.fmtp) {
+    if (section.type === "audio") entry.config += ";sprop-stereo=1;stereo=1";
+    else if (!entry.config.includes("apt")) entry.config += ";sps-pps-idr-in-keyframe=1";
+  }
+  section.ext = section.ext?.filter(({ uri }) => !UNUSED_EXTENSIONS.has(uri));
+}
+
+/** With the repairs that belong to it. */
+function removeCodec(section: MediaDescription, name: string): void {
+  const removed = new Set(
+    section.rtp.filter(({ codec }) => codec === name).map(({ payload }) => payload),
+  );
+  for (const { payload, config } of section.fmtp) {
+    const [, repaired] = /\bapt=(\d+)/.exec(config) ?? [];
+    if (repaired && removed.has(Number(repaired))) removed.add(payload);
+  }
+  const isLeft = ({ payload }: { payload: number | string }) => !removed.has(Number(payload));
+  section.rtp = section.rtp.filter(isLeft);
+  section.fmtp = section.fmtp.filter(isLeft);
+  section.rtcpFb = section.rtcpFb?.filter(isLeft);
+  section.payloads = section.rtp.map(({ payload }) => payload).join(" ");
 }
 
 function buildAudioSection({

@@ -4,7 +4,6 @@ import { ConnectionState, MULTI_VIDEO_DATA_TYPE, VideoCodec } from "../../base/e
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
-import { getReconnectionTimeout } from "../../base/reconnection-pause.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import {
   AnswerCode,
@@ -14,11 +13,12 @@ import {
   type FallbackCodecPush,
   type ServerAbility,
 } from "../../protocol/index.ts";
-import { SignalChannelEvent, SignalResponseEvent } from "../signal/commands.ts";
+import { SignalResponseEvent } from "../signal/commands.ts";
 import { buildClientAbility } from "./ability.ts";
 import { ConnectionHistory } from "./connection-history.ts";
 import { ConnectionWait, createConnectionTimeout, isAbort } from "./connection-wait.ts";
 import { MediaSections } from "./media-sections.ts";
+import { Reconnection } from "./reconnection.ts";
 import { RelaySwitch } from "./relay-switch.ts";
 import { buildAnswerSdp, findCodec } from "./sdp.ts";
 import { logSelectedCandidate } from "./selected-candidates.ts";
@@ -47,7 +47,6 @@ export class SinglePeerConnection
   enableInsertableStreams = false;
 
   currentState: ConnectionState = ConnectionState.DISCONNECTED;
-  reconnectionCount = 0;
   isClosed = false;
   clientAbility: ClientAbility | undefined;
   serverAbility: ServerAbility | undefined;
@@ -55,10 +54,10 @@ export class SinglePeerConnection
   private readonly room: contracts.Room;
   private readonly signalChannel: contracts.SignalChannel;
   private readonly connected: ConnectionWait;
+  private readonly reconnection: Reconnection;
   private readonly relaySwitch: RelaySwitch;
   private peerConnection: RTCPeerConnection | undefined;
   private originOffer: RTCSessionDescriptionInit | undefined;
-  private reconnection: AbortController | undefined;
   private hasH265DecodeFailed = false;
 
   constructor({
@@ -74,6 +73,12 @@ export class SinglePeerConnection
     const { userId, sdkAppId } = room;
     this.log = room.getLogger().createChild({ id: `spc${++lastLogNumber}`, userId, sdkAppId });
     this.connected = new ConnectionWait(room, () => this.handleTimeout());
+    this.reconnection = new Reconnection({
+      log: this.log,
+      signalChannel,
+      attempt: (signal) => this.rebuild(signal),
+      shouldRetry: isTimeout,
+    });
     this.relaySwitch = new RelaySwitch(this, room, signalChannel);
     room.healthDetector?.on("1", this.handleBadHealth, this);
   }
@@ -107,7 +112,11 @@ export class SinglePeerConnection
   }
 
   get isReconnecting(): boolean {
-    return this.reconnection !== undefined;
+    return this.reconnection.isRunning;
+  }
+
+  get reconnectionCount(): number {
+    return this.reconnection.count;
   }
 
   get isUsingRelay(): boolean {
@@ -177,22 +186,26 @@ export class SinglePeerConnection
 
   /** Builds the connection anew until it works, or until the service refuses. */
   async startReconnection(): Promise<void> {
-    if (this.reconnection || this.isClosed) return;
+    if (this.isReconnecting || this.isClosed) return;
 
     this.log.warn("start reconnect");
-    const reconnection = new AbortController();
-    this.reconnection = reconnection;
     this.setState(ConnectionState.RECONNECTING);
-    await this.reconnect(reconnection.signal);
+    const outcome = await this.reconnection.run();
+    if (outcome === "connected") {
+      this.log.warn("reconnect() success");
+      innerEmitter.emit(INNER_EVENT.SPC_RECONNECTED, { room: this.room });
+      this.emit("spc-reconnected");
+    } else if (outcome === "failed") {
+      this.setState(ConnectionState.DISCONNECTED);
+      this.emit("error");
+    }
   }
 
   stopReconnection(): void {
-    if (!this.reconnection) return;
+    if (!this.isReconnecting) return;
 
     this.log.info("stop reconnect");
-    this.reconnection.abort();
-    this.reconnection = undefined;
-    this.reconnectionCount = 0;
+    this.reconnection.stop();
     if (this.currentState === ConnectionState.RECONNECTING) {
       this.setState(ConnectionState.DISCONNECTED);
     }
@@ -202,16 +215,25 @@ export class SinglePeerConnection
     if (!this.isReconnecting) return Promise.resolve();
 
     return new Promise((resolve, reject) => {
-      const handleSuccess = () => {
+      const settle = () => {
+        this.off("spc-reconnected", handleSuccess);
         this.off("error", handleFailure);
+        this.off("connection-state-changed", handleState);
+      };
+      const handleSuccess = () => {
+        settle();
         resolve();
       };
       const handleFailure = () => {
-        this.off("spc-reconnected", handleSuccess);
+        settle();
         reject(createConnectionTimeout());
       };
-      this.once("spc-reconnected", handleSuccess);
-      this.once("error", handleFailure);
+      const handleState = () => {
+        if (this.isClosed) handleFailure();
+      };
+      this.on("spc-reconnected", handleSuccess);
+      this.on("error", handleFailure);
+      this.on("connection-state-changed", handleState);
     });
   }
 
@@ -355,29 +377,6 @@ export class SinglePeerConnection
     this.emit("firewall-restriction");
   }
 
-  private async reconnect(signal: AbortSignal): Promise<void> {
-    while (!signal.aborted) {
-      await this.waitForSignalChannel(signal);
-      if (signal.aborted) return;
-
-      this.reconnectionCount++;
-      this.log.warn(`reconnect() trying [${this.reconnectionCount}]`);
-      try {
-        await this.rebuild(signal);
-        return;
-      } catch (error) {
-        if (signal.aborted) return;
-        if (!isTimeout(error)) {
-          this.giveUp(error);
-          return;
-        }
-        const pause = getReconnectionTimeout(this.reconnectionCount);
-        this.log.warn(`reconnect() timeout, try again after ${pause / 1000}s`);
-        await waitUnlessAborted(pause, signal);
-      }
-    }
-  }
-
   private async rebuild(signal: AbortSignal): Promise<void> {
     const { room, signalChannel } = this;
     this.reset();
@@ -399,35 +398,6 @@ export class SinglePeerConnection
     }
 
     await this.connect(frame.data.ability, true);
-    if (signal.aborted) return;
-
-    this.log.warn("reconnect() success");
-    this.stopReconnection();
-    innerEmitter.emit(INNER_EVENT.SPC_RECONNECTED, { room });
-    this.emit("spc-reconnected");
-  }
-
-  private giveUp(error: unknown): void {
-    this.log.error("reconnect() failed", error);
-    this.stopReconnection();
-    this.setState(ConnectionState.DISCONNECTED);
-    this.emit("error");
-  }
-
-  private waitForSignalChannel(signal: AbortSignal): Promise<void> {
-    const { signalChannel } = this;
-    if (signalChannel.isConnected) return Promise.resolve();
-
-    this.log.warn("reconnect() wait signal channel is connected");
-    return new Promise((resolve) => {
-      const finish = () => {
-        signalChannel.off(SignalChannelEvent.CONNECTED, finish);
-        signal.removeEventListener("abort", finish);
-        resolve();
-      };
-      signalChannel.on(SignalChannelEvent.CONNECTED, finish);
-      signal.addEventListener("abort", finish);
-    });
   }
 
   /** What the two sides agreed on goes with the connection; who is received stays known. */
@@ -442,16 +412,4 @@ export class SinglePeerConnection
 
 function isTimeout(error: unknown): boolean {
   return error instanceof CoreRtcError && error.code === CoreErrorCode.API_CALL_TIMEOUT;
-}
-
-function waitUnlessAborted(ms: number, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    const finish = () => {
-      clearTimeout(timer);
-      signal.removeEventListener("abort", finish);
-      resolve();
-    };
-    const timer = setTimeout(finish, ms);
-    signal.addEventListener("abort", finish);
-  });
 }

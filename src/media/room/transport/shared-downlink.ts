@@ -1,83 +1,32 @@
 import type * as contracts from "../../base/contracts.ts";
-import { ConnectionState, RemoteStreamType, UserRole } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
-import { CoreErrorCode } from "../../base/errors/error-codes.ts";
-import { composeErrorMessage } from "../../base/errors/error-message.ts";
-import { getMuteStateFromFlag, type RemoteMuteState } from "../../base/mute-state.ts";
 import { AnswerCode, SignalCommand } from "../../protocol/index.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
 import { blackVideoDetector } from "./black-video.ts";
-import { createConnectionAbort } from "./connection-wait.ts";
-import { JitterBuffer, type PlaybackDelay } from "./jitter-buffer.ts";
+import { DownlinkBase, type DownlinkOptions } from "./downlink-base.ts";
 import type { DownlinkSsrc } from "./media-sections.ts";
-import {
-  getSubscribeState,
-  isMainSubscribed,
-  isStreamUnpublished,
-  listWanted,
-  withoutTracks,
-  type CreateReceivedTracks,
-} from "./received-tracks.ts";
-import { SinglePcConnectionBase } from "./shared-link.ts";
+import { toWantedMedia } from "./received-tracks.ts";
 import { generateUniqueSsrc } from "./unique-ssrc.ts";
 
-const RETRIES = 3;
-const CHANGE_TIMEOUT_MS = 10_000;
+const REQUEST_RETRIES = 3;
 const NO_SSRC: DownlinkSsrc = { audio: 0, video: 0, videoRtx: 0, auxiliary: 0, auxiliaryRtx: 0 };
-
-interface SharedDownlinkOptions {
-  userId: string;
-  tinyId: string;
-  room: contracts.Room;
-  flag?: number;
-  isRobot?: boolean;
-  createTracks: CreateReceivedTracks;
-}
 
 /**
  * What is received of one remote user over the shared connection. This side chooses the SSRCs under
  * which the service sends the user's media, and keeps the same tracks through every lost connection.
  */
-export class SinglePcDownlinkConnection
-  extends SinglePcConnectionBase
-  implements contracts.SharedDownlink
-{
-  readonly role: UserRole = UserRole.ANCHOR;
-  readonly isRobot: boolean;
-  readonly remoteAudioTrack: contracts.RemoteAudioTrack;
-  readonly remoteVideoTrack: contracts.RemoteVideoTrack;
-  readonly remoteAuxiliaryTrack: contracts.RemoteVideoTrack;
+export class SinglePcDownlinkConnection extends DownlinkBase implements contracts.SharedDownlink {
   ssrc: DownlinkSsrc = NO_SSRC;
-
-  private readonly jitterBuffer: JitterBuffer;
-  private blackVideoWatch: string | undefined;
-  private publishedFlag: number;
   private receivedVideoCodec = "";
-  private isClosed = false;
-  /** Subscriptions change one after the other. */
-  private lastChange: Promise<unknown> = Promise.resolve();
+  private blackVideoWatch: string | undefined;
 
-  constructor({ flag = 0, isRobot = false, createTracks, ...options }: SharedDownlinkOptions) {
-    super({ ...options, isUplink: false });
-    this.publishedFlag = flag;
-    this.isRobot = isRobot;
-    const tracks = createTracks(this);
-    this.remoteAudioTrack = tracks.remoteAudioTrack;
-    this.remoteVideoTrack = tracks.remoteVideoTrack;
-    this.remoteAuxiliaryTrack = tracks.remoteAuxiliaryTrack;
-    this.jitterBuffer = new JitterBuffer(this, this.log, () => this.getReceivers());
+  constructor(options: DownlinkOptions) {
+    super(options);
     this.installEvents();
   }
 
-  get flag(): number {
-    return this.publishedFlag;
-  }
-
-  set flag(flag: number) {
-    if (flag === this.publishedFlag) return;
-
-    this.publishedFlag = flag;
-    for (const track of this.getTracks()) track.onFlagChanged();
+  get singlePC(): contracts.SharedConnection | null {
+    return this.room.singlePC;
   }
 
   get videoCodec(): string {
@@ -88,73 +37,11 @@ export class SinglePcDownlinkConnection
     this.receivedVideoCodec = codec;
   }
 
-  get muteState(): RemoteMuteState {
-    return getMuteStateFromFlag(this.publishedFlag, this.userId);
-  }
-
-  get subscribeState(): contracts.SubscribeState {
-    return getSubscribeState(this);
-  }
-
-  get hasMainStream(): boolean {
-    const { hasAudio, hasVideo, hasSmall } = this.muteState;
-    return hasAudio || hasVideo || hasSmall;
-  }
-
-  get hasAuxStream(): boolean {
-    return this.muteState.hasAuxiliary;
-  }
-
-  get isMainStreamSubscribed(): boolean {
-    return isMainSubscribed(this.subscribeState) && this.hasMainStream;
-  }
-
-  get isAuxStreamSubscribed(): boolean {
-    return this.subscribeState.auxiliary && this.hasAuxStream;
-  }
-
-  get audioReceiver(): RTCRtpReceiver | undefined {
-    return this.getReceivers()[0];
-  }
-
   installEvents(): void {
     const { singlePC } = this;
     singlePC?.on("track", this.handleTrack, this);
     singlePC?.on("spc-reconnected", this.onSinglePCReconnected, this);
     this.remoteVideoTrack.on("decode-failed", this.handleDecodeFailure, this);
-  }
-
-  /** While it runs, closing the downlink ends the wait. */
-  subscribe(wanted: contracts.SubscribeState, streamType: RemoteStreamType): Promise<void> {
-    this.log.info(`subscribe ${streamType} ${listWanted(wanted)}`);
-    const subscribing = this.takeTurn(() => this.applyWanted(wanted, streamType));
-    return new Promise((resolve, reject) => {
-      const handleClose = (reason: string) => reject(createConnectionAbort(reason));
-      this.once("closed", handleClose);
-      subscribing.finally(() => this.off("closed", handleClose)).then(resolve, reject);
-    });
-  }
-
-  unsubscribe({
-    remoteTracks,
-    streamType,
-  }: {
-    remoteTracks: contracts.RemoteTrack[];
-    streamType: RemoteStreamType;
-  }): Promise<void> {
-    return this.takeTurn(async () => {
-      const isAuxiliary = streamType === RemoteStreamType.Aux;
-      if (!(isAuxiliary ? this.isAuxStreamSubscribed : this.isMainStreamSubscribed)) {
-        this.log.info(`${streamType} stream already unsubscribed`);
-        return;
-      }
-
-      const rest = withoutTracks(this.subscribeState, remoteTracks);
-      this.log.info(`unsubscribe ${streamType} [${listWanted(rest)}] stay`);
-      await this.sendSubscription(rest);
-      if (!isAuxiliary) this.watchSmallVideo(false);
-      if (listWanted(rest) === "") await this.removeDownlink();
-    });
   }
 
   /** The connection is new, and so is everything that it receives. */
@@ -170,110 +57,43 @@ export class SinglePcDownlinkConnection
     }
   }
 
-  getMainStreamVideoTrackId(): string {
-    return this.remoteVideoTrack.mediaTrack?.id ?? "";
-  }
-
-  getAuxStreamVideoTrackId(): string {
-    return this.remoteAuxiliaryTrack.mediaTrack?.id ?? "";
-  }
-
-  setDelay({ audioDelay, videoDelay }: { audioDelay: number; videoDelay: number }): void {
-    this.remoteAudioTrack.stat.end2EndDelay = audioDelay;
-    this.remoteVideoTrack.stat.end2EndDelay = videoDelay;
-  }
-
-  setJitterBufferDelay(delay: PlaybackDelay): Promise<void> {
-    return this.jitterBuffer.setDelay(delay);
-  }
-
   override close(reason: string): void {
-    this.isClosed = true;
-    this.jitterBuffer.stop();
     this.watchSmallVideo(false);
     super.close(reason);
-    this.emitConnectionStateChangedEvent(ConnectionState.DISCONNECTED);
-    for (const track of this.getTracks()) track.close();
     this.singlePC?.off("track", this.handleTrack, this);
     this.singlePC?.off("spc-reconnected", this.onSinglePCReconnected, this);
     this.remoteVideoTrack.off("decode-failed", this.handleDecodeFailure, this);
-    this.removeDownlink().catch((error: unknown) => this.log.warn("removeDownlink failed", error));
+    this.release().catch((error: unknown) => this.log.warn("sections not released", error));
   }
 
-  override emitConnectionStateChangedEvent(state: ConnectionState): boolean {
-    const prevState = this.getCurrentState();
-    const isChanged = super.emitConnectionStateChangedEvent(state);
-    if (isChanged) {
-      for (const track of [this.remoteVideoTrack, this.remoteAuxiliaryTrack]) {
-        track.emit("connection-state-changed", { prevState, state });
-      }
+  protected get transport(): contracts.SharedConnection | null {
+    return this.singlePC;
+  }
+
+  protected getReceivers(): RTCRtpReceiver[] {
+    return this.singlePC?.sections.getReceiversByUserId(this.userId) ?? [];
+  }
+
+  protected async applyWanted(wanted: contracts.SubscribeState): Promise<void> {
+    if (this.hasSSRC) {
+      await this.sendSubscription(wanted);
+    } else {
+      await this.room.switchRoomSubedReq;
+      await this.startSubscription(wanted, this.takeProposedSsrc());
+      this.checkTrackEnded(wanted);
     }
-    return isChanged;
+    this.watchSmallVideo(wanted.smallVideo);
+  }
+
+  protected async release(): Promise<void> {
+    this.watchSmallVideo(false);
+    this.ssrc = NO_SSRC;
+    await this.singlePC?.sections.removeDownlink(this.userId);
   }
 
   private get hasSSRC(): boolean {
     const { audio, video, auxiliary } = this.ssrc;
     return audio !== 0 && video !== 0 && auxiliary !== 0;
-  }
-
-  private getTracks(): contracts.RemoteTrack[] {
-    return [this.remoteAudioTrack, this.remoteVideoTrack, this.remoteAuxiliaryTrack];
-  }
-
-  private getReceivers(): RTCRtpReceiver[] {
-    return this.singlePC?.sections.getReceiversByUserId(this.userId) ?? [];
-  }
-
-  private takeTurn<Result>(change: () => Promise<Result>): Promise<Result> {
-    const turn = this.lastChange.then(change);
-    this.lastChange = turn.catch(() => {});
-    return turn;
-  }
-
-  private async applyWanted(
-    wanted: contracts.SubscribeState,
-    streamType: RemoteStreamType,
-  ): Promise<void> {
-    try {
-      if (this.hasSSRC) {
-        await this.sendSubscription(wanted);
-      } else {
-        await this.room.switchRoomSubedReq;
-        await this.startSubscription(wanted, this.takeProposedSsrc());
-        this.checkTrackEnded(wanted);
-      }
-      this.watchSmallVideo(wanted.smallVideo);
-    } catch (error) {
-      if (!this.room.isJoined || !isStreamUnpublished(this.muteState, streamType)) throw error;
-
-      this.log.warn("subscribe failed", error, this.muteState);
-      throw new CoreRtcError({
-        code: CoreErrorCode.REMOTE_STREAM_NOT_EXIST,
-        message: `remote user ${this.userId} unpublished stream`,
-      });
-    }
-  }
-
-  /** One that stays black gives way to the big picture. */
-  private watchSmallVideo(isSmall: boolean): void {
-    blackVideoDetector.stop(this.blackVideoWatch);
-    this.blackVideoWatch = undefined;
-    const { room, userId } = this;
-    const track = this.remoteVideoTrack.mediaTrack;
-    if (!isSmall || !track || this.isClosed) return;
-
-    const onBlack = () => {
-      this.log.warn("small video is black, auto change to big");
-      this.watchSmallVideo(false);
-      room.changeType(false, this.remoteVideoTrack.user);
-    };
-    this.blackVideoWatch = blackVideoDetector.start({
-      track,
-      room,
-      userId,
-      isUplink: false,
-      onBlack,
-    });
   }
 
   /** After a change of the room the service sends some users unasked, under SSRCs that the room proposed. */
@@ -300,15 +120,15 @@ export class SinglePcDownlinkConnection
     proposedSsrc?: DownlinkSsrc,
   ): Promise<void> {
     const { singlePC, userId, tinyId } = this;
-    if (!singlePC) return;
-
     const takeSsrc = () => {
       if (this.isClosed) return undefined;
       this.ssrc = proposedSsrc ?? drawSsrc();
       return this.ssrc;
     };
-    await singlePC.sections.addDownlink({ userId, tinyId, takeSsrc });
-    if (!proposedSsrc && !this.isClosed) await this.requestMedia(wanted);
+    await singlePC?.sections.addDownlink({ userId, tinyId, takeSsrc });
+    if (this.isClosed) return;
+
+    if (!proposedSsrc) await this.requestMedia(wanted);
     this.applyConfiguredDelay();
   }
 
@@ -331,57 +151,23 @@ export class SinglePcDownlinkConnection
           },
         },
         responseCommand: SignalResponseEvent.SPC_SUBSCRIBE_RESULT,
-        retries: RETRIES,
+        retries: REQUEST_RETRIES,
       });
       const { code, message } = answer;
       if (code !== AnswerCode.OK && code !== AnswerCode.ALREADY_SUBSCRIBED) {
         throw new CoreRtcError({ code, message });
       }
     } catch (error) {
-      await this.removeDownlink();
+      await this.release();
       throw error;
     }
-  }
-
-  /** The sections stay as they are, also when nothing is wanted any more. */
-  private async sendSubscription(wanted: contracts.SubscribeState): Promise<void> {
-    const { tinyId: srcTinyId, userId: srcUserId } = this;
-    const isAnyWanted = listWanted(wanted) !== "";
-    const command = isAnyWanted ? SignalCommand.SUBSCRIBE_CHANGE : SignalCommand.UNSUBSCRIBE;
-    const { data: answer } = await this.requireSignalChannel().sendWaitForResponseWithRetry({
-      command,
-      data: isAnyWanted ? { ...toWantedMedia(wanted), srcTinyId } : { srcTinyId, srcUserId },
-      responseCommand: isAnyWanted
-        ? SignalResponseEvent.SUBSCRIBE_CHANGE_RESULT
-        : SignalResponseEvent.UNSUBSCRIBE_RESULT,
-      timeout: CHANGE_TIMEOUT_MS,
-      retries: RETRIES,
-    });
-    if (answer.code === AnswerCode.OK) return;
-
-    const error = new CoreRtcError({
-      code: answer.code,
-      message: composeErrorMessage({
-        key: "ERROR_MESSAGE",
-        data: { type: command, message: answer.message },
-      }),
-    });
-    this.log.error(error);
-    throw error;
-  }
-
-  private async removeDownlink(): Promise<void> {
-    this.ssrc = NO_SSRC;
-    await this.singlePC?.sections.removeDownlink(this.userId);
   }
 
   private applyConfiguredDelay(): void {
     const { jitterDelay, jitterDelayAux } = this.room.scheduleResult.config ?? {};
     const { main, aux } = this.room.jitterBufferDelay ?? {};
-    void this.setJitterBufferDelay({
-      mainDelay: jitterDelay ?? main,
-      auxDelay: jitterDelayAux ?? aux,
-    });
+    const delay = { mainDelay: jitterDelay ?? main, auxDelay: jitterDelayAux ?? aux };
+    void this.setJitterBufferDelay(delay);
   }
 
   /** Every downlink hears of every track; the stream's ID says whose it is. */
@@ -415,6 +201,23 @@ export class SinglePcDownlinkConnection
     this.log.warn("remote track ended start spc reconnect");
     void singlePC.startReconnection();
   }
+
+  /** One that stays black gives way to the big picture. */
+  private watchSmallVideo(isSmall: boolean): void {
+    blackVideoDetector.stop(this.blackVideoWatch);
+    this.blackVideoWatch = undefined;
+    const { room, userId } = this;
+    const track = this.remoteVideoTrack.mediaTrack;
+    if (!isSmall || !track || this.isClosed) return;
+
+    const onBlack = () => {
+      this.log.warn("small video is black, auto change to big");
+      this.watchSmallVideo(false);
+      room.changeType(false, this);
+    };
+    const watch = { track, room, userId, isUplink: false, onBlack };
+    this.blackVideoWatch = blackVideoDetector.start(watch);
+  }
 }
 
 function drawSsrc(): DownlinkSsrc {
@@ -425,8 +228,4 @@ function drawSsrc(): DownlinkSsrc {
     auxiliary: generateUniqueSsrc(),
     auxiliaryRtx: generateUniqueSsrc(),
   };
-}
-
-function toWantedMedia({ audio, video, smallVideo, auxiliary }: contracts.SubscribeState) {
-  return { audio, bigVideo: video, smallVideo, auxVideo: auxiliary };
 }

@@ -5,27 +5,36 @@ import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import { createConnectionAbort } from "./connection-wait.ts";
 
-interface SharedLinkOptions {
+export interface LinkOptions {
   userId: string;
   tinyId: string;
   room: contracts.Room;
-  isUplink: boolean;
 }
 
-/** One user's part of a room's shared connection: what the user sends, or what is received of one. */
-export abstract class SinglePcConnectionBase
-  extends Emitter<contracts.LinkEvents>
-  implements contracts.Link
-{
+/** The connection under a link: the one that all share, or the link's own. */
+export interface LinkTransport {
+  readonly isReconnecting: boolean;
+  readonly reconnectionCount: number;
+  getPeerConnection(): RTCPeerConnection | undefined;
+  startReconnection(): Promise<void>;
+  waitForPeerConnectionConnected(): Promise<void>;
+}
+
+/** One user's media on their way: what the local user sends, or what is received of a remote one. */
+export abstract class MediaLink extends Emitter<contracts.LinkEvents> implements contracts.Link {
   readonly userId: string;
   readonly tinyId: string;
   protected readonly room: contracts.Room;
   protected readonly log: ScopedLogger;
+  protected isClosed = false;
   private readonly isUplink: boolean;
   private currentState: ConnectionState = ConnectionState.DISCONNECTED;
+  /** What changes the link's media happens one after the other. */
+  private lastChange: Promise<unknown> = Promise.resolve();
 
-  protected constructor({ userId, tinyId, room, isUplink }: SharedLinkOptions) {
+  protected constructor({ userId, tinyId, room }: LinkOptions, isUplink: boolean) {
     super();
     this.userId = userId;
     this.tinyId = tinyId;
@@ -40,16 +49,10 @@ export abstract class SinglePcConnectionBase
     });
   }
 
-  get singlePC(): contracts.SharedConnection | null {
-    return this.room.singlePC;
-  }
+  protected abstract get transport(): LinkTransport | null;
 
   getPeerConnection(): RTCPeerConnection | undefined {
-    return this.singlePC?.getPeerConnection();
-  }
-
-  getRoom(): contracts.Room {
-    return this.room;
+    return this.transport?.getPeerConnection();
   }
 
   getUserId(): string {
@@ -65,19 +68,20 @@ export abstract class SinglePcConnectionBase
   }
 
   getIsReconnecting(): boolean {
-    return this.singlePC?.isReconnecting ?? false;
+    return this.transport?.isReconnecting ?? false;
   }
 
   getReconnectionCount(): number {
-    return this.singlePC?.reconnectionCount ?? 0;
+    return this.transport?.reconnectionCount ?? 0;
   }
 
   async startReconnection(): Promise<void> {
-    await this.singlePC?.startReconnection();
+    await this.transport?.startReconnection();
   }
 
   close(reason: string): void {
     this.log.info("close connection");
+    this.isClosed = true;
     this.emit("closed", reason);
   }
 
@@ -86,15 +90,15 @@ export abstract class SinglePcConnectionBase
     const prevState = this.currentState;
     if (state === prevState) return false;
 
-    const { room, isUplink } = this;
-    const remoteUserId = isUplink ? undefined : this.userId;
+    const { room } = this;
+    const remoteUserId = this.isUplink ? undefined : this.userId;
+    this.currentState = state;
     innerEmitter.emit(INNER_EVENT.PEER_CONNECTION_STATE_CHANGED, {
       room,
       prevState,
       state,
       remoteUserId,
     });
-    this.currentState = state;
     this.emit("connection-state-changed", { prevState, state });
     return true;
   }
@@ -106,6 +110,21 @@ export abstract class SinglePcConnectionBase
     throw new CoreRtcError({
       code: CoreErrorCode.INVALID_OPERATION,
       message: `The media of ${this.userId} need a signal channel: enter a room first.`,
+    });
+  }
+
+  protected takeTurn<Result>(change: () => Promise<Result>): Promise<Result> {
+    const turn = this.lastChange.then(change);
+    this.lastChange = turn.catch(() => {});
+    return turn;
+  }
+
+  /** Closing the link ends the wait at once. */
+  protected failWhenClosed<Result>(work: Promise<Result>): Promise<Result> {
+    return new Promise((resolve, reject) => {
+      const handleClose = (reason: string) => reject(createConnectionAbort(reason));
+      this.once("closed", handleClose);
+      work.finally(() => this.off("closed", handleClose)).then(resolve, reject);
     });
   }
 }

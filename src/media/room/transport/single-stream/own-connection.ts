@@ -1,0 +1,142 @@
+import type { Room, SignalChannel } from "../../../base/contracts.ts";
+import { ConnectionState } from "../../../base/enums.ts";
+import { CoreRtcError } from "../../../base/errors/core-rtc-error.ts";
+import { CoreErrorCode } from "../../../base/errors/error-codes.ts";
+import { composeErrorMessage } from "../../../base/errors/error-message.ts";
+import { getRetryCount } from "../../../base/reconnection-pause.ts";
+import type { ScopedLogger } from "../../../base/reports/logger.ts";
+import { ConnectionHistory } from "../connection-history.ts";
+import { ConnectionWait } from "../connection-wait.ts";
+import type { LinkTransport, MediaLink } from "../link.ts";
+import { Reconnection } from "../reconnection.ts";
+import { logSelectedCandidate } from "../selected-candidates.ts";
+
+const history = new ConnectionHistory();
+
+interface OwnConnectionOptions {
+  readonly link: MediaLink;
+  readonly room: Room;
+  readonly signalChannel: SignalChannel;
+  readonly log: ScopedLogger;
+  readonly isUplink: boolean;
+  /** Opens the connection anew, with all that it carries. */
+  readonly rebuild: () => Promise<void>;
+}
+
+/** The connection of a single link, for browsers and networks where one for all doesn't work. */
+export class OwnConnection implements LinkTransport {
+  private readonly connected: ConnectionWait;
+  private readonly reconnection: Reconnection;
+  private peerConnection: RTCPeerConnection | undefined;
+
+  constructor(private readonly options: OwnConnectionOptions) {
+    const { room, log, signalChannel, rebuild } = options;
+    this.connected = new ConnectionWait(room, () => this.handleTimeout());
+    this.reconnection = new Reconnection({
+      log,
+      signalChannel,
+      attempt: rebuild,
+      shouldRetry: (_, count) => count < getRetryCount(),
+    });
+  }
+
+  get isReconnecting(): boolean {
+    return this.reconnection.isRunning;
+  }
+
+  get reconnectionCount(): number {
+    return this.reconnection.count;
+  }
+
+  getPeerConnection(): RTCPeerConnection | undefined {
+    return this.peerConnection;
+  }
+
+  /** Takes the place of an earlier one. */
+  open(): RTCPeerConnection {
+    const { room } = this.options;
+    this.drop();
+    const connection = new RTCPeerConnection({
+      iceServers: room.getIceServers(),
+      iceTransportPolicy: room.getIceTransportPolicy(),
+      bundlePolicy: "max-bundle",
+      rtcpMuxPolicy: "require",
+    });
+    connection.onconnectionstatechange = () => this.handleState(connection);
+    this.peerConnection = connection;
+    return connection;
+  }
+
+  async waitForPeerConnectionConnected(): Promise<void> {
+    if (this.options.link.getCurrentState() !== ConnectionState.CONNECTED) {
+      await this.connected.join();
+    }
+  }
+
+  async startReconnection(): Promise<void> {
+    if (this.isReconnecting) return;
+    if ((await this.reconnection.run()) !== "failed") return;
+
+    const { link, isUplink } = this.options;
+    const key = isUplink ? "UPLINK_RECONNECTION_FAILED" : "DOWNLINK_RECONNECTION_FAILED";
+    this.setState(ConnectionState.DISCONNECTED);
+    link.emit(
+      "error",
+      new CoreRtcError({ code: CoreErrorCode[key], message: composeErrorMessage({ key }) }),
+    );
+  }
+
+  close(): void {
+    this.reconnection.stop();
+    this.drop();
+    this.setState(ConnectionState.DISCONNECTED);
+  }
+
+  /** Closes what doesn't work, so that the next try begins anew. */
+  drop(): void {
+    this.peerConnection?.close();
+    this.peerConnection = undefined;
+    this.connected.fail(
+      new CoreRtcError({ code: CoreErrorCode.API_CALL_ABORTED, message: "connection closed" }),
+    );
+  }
+
+  private setState(state: ConnectionState): void {
+    history.handleState(this, state === ConnectionState.CONNECTED);
+    this.options.link.emitConnectionStateChangedEvent(state);
+    if (state === ConnectionState.CONNECTED) this.connected.succeed();
+  }
+
+  private handleState(connection: RTCPeerConnection): void {
+    const { log } = this.options;
+    const { connectionState, iceConnectionState } = connection;
+    log.info(`connectionState: ${connectionState}, ICE: ${iceConnectionState}`);
+    if (connectionState === "connecting") this.setState(ConnectionState.CONNECTING);
+    if (connectionState === "connected") {
+      void logSelectedCandidate(connection, log);
+      this.setState(ConnectionState.CONNECTED);
+    }
+    if (connectionState === "failed" || connectionState === "closed") {
+      this.handleLoss(`connection ${connectionState}. ICE Transport state: ${iceConnectionState}`);
+    }
+  }
+
+  /** Whoever still waits for the connection decides what comes next; one that has worked is built anew. */
+  private handleLoss(message: string): void {
+    const { link } = this.options;
+    const error = new CoreRtcError({ code: CoreErrorCode.ICE_TRANSPORT_ERROR, message });
+    const hasWorked = link.getCurrentState() === ConnectionState.CONNECTED;
+    this.setState(ConnectionState.DISCONNECTED);
+    this.connected.fail(error);
+    if (hasWorked) void this.startReconnection();
+    link.emit("error", error);
+  }
+
+  private handleTimeout(): void {
+    const { link, log, signalChannel } = this.options;
+    if (!history.handleTimeout(signalChannel.isConnected)) return;
+
+    log.warn("firewall restriction");
+    link.emit("firewall-restriction");
+  }
+}

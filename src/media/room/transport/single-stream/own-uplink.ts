@@ -1,0 +1,208 @@
+import { parse, write, type SessionDescription } from "sdp-transform";
+
+import type * as contracts from "../../../base/contracts.ts";
+import { ConnectionState } from "../../../base/enums.ts";
+import { INNER_EVENT, innerEmitter } from "../../../base/internal-events.ts";
+import { environment } from "../../../base/platform/environment.ts";
+import { EXCHANGE_SDP_TIMEOUT } from "../../../base/constants.ts";
+import { SignalCommand } from "../../../protocol/index.ts";
+import { SignalResponseEvent } from "../../signal/commands.ts";
+import type { LinkOptions } from "../link.ts";
+import { checkPublishResultCode } from "../publish-answers.ts";
+import { SendSection } from "../sdp.ts";
+import { setSenderMaxBitrate } from "../sender-settings.ts";
+import { UplinkBase } from "../uplink-base.ts";
+import { OwnConnection } from "./own-connection.ts";
+
+const DEFAULT_AUDIO_KBPS = 40;
+/** With it, receivers would have to turn the picture. */
+const VIDEO_ORIENTATION = "urn:3gpp:video-orientation";
+
+/** What the local user sends over a connection of its own. It is offered once; later tracks take their places in it. */
+export class UplinkConnection extends UplinkBase {
+  flag = 0;
+  protected readonly transport: OwnConnection;
+  private ssrc = { audio: 0, video: 0, small: 0, auxiliary: 0 };
+
+  constructor(options: LinkOptions & { signalChannel: contracts.SignalChannel }) {
+    super(options);
+    const { room, signalChannel } = options;
+    this.transport = new OwnConnection({
+      ...{ link: this, room, signalChannel, log: this.log, isUplink: true },
+      rebuild: () => this.rebuild(),
+    });
+    this.on("connection-state-changed", (change) => this.handleStateChange(change));
+  }
+
+  get videoCodec(): string {
+    const { sdp = "" } = this.getPeerConnection()?.remoteDescription ?? {};
+    return sdp.includes("H264") ? "h264" : "vp8";
+  }
+
+  publish(options: contracts.PublishOptions): Promise<void> {
+    return this.failWhenClosed(
+      this.takeTurn(async () => {
+        this.watchTrack(options.localAudioTrack);
+        this.watchTrack(options.localVideoTrack);
+        this.keepTracks(options);
+        try {
+          if (!this.getPeerConnection()) await this.connect();
+          else await this.addStream(options);
+        } catch (error) {
+          this.dropTracks(options);
+          throw error;
+        }
+      }),
+    );
+  }
+
+  async setBandwidth({ bandwidth, type, videoType }: contracts.BandwidthOptions): Promise<void> {
+    const picture = {
+      big: SendSection.BIG_VIDEO,
+      small: SendSection.SMALL_VIDEO,
+      auxiliary: SendSection.AUX_VIDEO,
+    }[videoType ?? "big"];
+    const sender = this.getSenders()[type === "audio" ? SendSection.AUDIO : picture];
+    if (sender) await setSenderMaxBitrate(sender, bandwidth);
+  }
+
+  getSSRC() {
+    return this.ssrc;
+  }
+
+  override close(reason: string): void {
+    super.close(reason);
+    this.transport.close();
+  }
+
+  protected async setDirection(
+    direction: "sendonly" | "inactive",
+    sections: readonly number[],
+  ): Promise<void> {
+    const connection = this.getPeerConnection();
+    if (!environment.IS_FIREFOX || !connection?.remoteDescription) return;
+
+    const answer = parse(connection.remoteDescription.sdp);
+    const transceivers = connection.getTransceivers();
+    for (const index of sections) {
+      transceivers[index].direction = direction;
+      answer.media[index].direction = direction === "inactive" ? "inactive" : "recvonly";
+    }
+    await connection.setLocalDescription(await connection.createOffer());
+    await connection.setRemoteDescription({ type: "answer", sdp: write(answer) });
+  }
+
+  private async rebuild(): Promise<void> {
+    await this.doUnpublish();
+    await this.connect();
+  }
+
+  /** Offers all four sections, whatever is there to send. */
+  private async connect(): Promise<void> {
+    const connection = this.transport.open();
+    const tracks = this.getSentTracks();
+    const streams = [new MediaStream(tracks.filter((track) => track !== undefined))];
+    for (const [index, track] of tracks.entries()) {
+      const kind = index === SendSection.AUDIO ? "audio" : "video";
+      connection.addTransceiver(track ?? kind, { direction: "sendonly", streams });
+    }
+
+    try {
+      await connection.setLocalDescription(await connection.createOffer());
+      const offer = parse(connection.localDescription!.sdp);
+      this.noteSsrcs(offer);
+      await this.exchange(connection, offer);
+      await this.limitBitrates();
+      await this.transport.waitForPeerConnectionConnected();
+    } catch (error) {
+      this.transport.drop();
+      this.emitConnectionStateChangedEvent(ConnectionState.DISCONNECTED);
+      throw error;
+    }
+  }
+
+  private async exchange(connection: RTCPeerConnection, offer: SessionDescription): Promise<void> {
+    for (const section of offer.media) {
+      section.ext = section.ext?.filter(({ uri }) => uri !== VIDEO_ORIENTATION);
+    }
+    const pictures = [this.localMainVideoTrack, this.localAuxVideoTrack];
+    this.log.info("createOffer success, sending offer to remote server");
+    const { data: answer } = await this.requireSignalChannel().sendWaitForResponse({
+      command: SignalCommand.PUBLISH,
+      data: {
+        type: "offer",
+        sdp: write(offer),
+        screen: pictures.some((track) => track?.isScreen),
+        state: this.room.publishState,
+        constraintConfig: this.describeMedia(),
+      },
+      responseCommand: SignalResponseEvent.PUBLISH_RESULT,
+      timeout: EXCHANGE_SDP_TIMEOUT,
+      enableLog: false,
+    });
+    checkPublishResultCode(answer);
+    await connection.setRemoteDescription(answer.data);
+  }
+
+  private async addStream({
+    localAudioTrack,
+    localVideoTrack,
+    isAuxiliary,
+  }: contracts.PublishOptions): Promise<void> {
+    const sections: number[] = [];
+    if (localAudioTrack) sections.push(SendSection.AUDIO);
+    if (localVideoTrack && isAuxiliary) sections.push(SendSection.AUX_VIDEO);
+    if (localVideoTrack && !isAuxiliary) {
+      sections.push(SendSection.BIG_VIDEO, SendSection.SMALL_VIDEO);
+    }
+    const tracks = this.getSentTracks();
+    await Promise.all(sections.map((index) => this.putTrack(index, tracks[index] ?? null)));
+    await this.limitBitrates();
+    await this.setDirection("sendonly", sections);
+    await this.doPublishChange();
+  }
+
+  /** By section. */
+  private getSentTracks(): (MediaStreamTrack | undefined)[] {
+    const audio = this.localMainAudioTrack ?? this.localAuxAudioTrack;
+    const { localMainVideoTrack: video, localAuxVideoTrack: auxVideo } = this;
+    const small = video?.small && this.room.videoManager.smallTrack;
+    return [audio?.outMediaTrack, video?.outMediaTrack, small, auxVideo?.outMediaTrack].map(
+      (track) => track ?? undefined,
+    );
+  }
+
+  private async limitBitrates(): Promise<void> {
+    const audio = this.localMainAudioTrack ?? this.localAuxAudioTrack;
+    const limits = [
+      audio && (audio.profile.bitrate || DEFAULT_AUDIO_KBPS),
+      this.localMainVideoTrack?.profile.bitrate,
+      this.localMainVideoTrack?.small?.bitrate,
+      this.localAuxVideoTrack?.profile.bitrate,
+    ];
+    const senders = this.getSenders();
+    try {
+      for (const [index, limit] of limits.entries()) {
+        if (limit) await setSenderMaxBitrate(senders[index], limit);
+      }
+    } catch (error) {
+      this.log.error("failed to set bandwidth by setting maxBitrate:", error);
+    }
+  }
+
+  private noteSsrcs({ media }: SessionDescription): void {
+    const [audio, video, small, auxiliary] = media.map(({ ssrcs = [] }) =>
+      Number(ssrcs[0]?.id ?? 0),
+    );
+    this.ssrc = { audio, video, small, auxiliary };
+  }
+
+  private handleStateChange(change: contracts.ConnectionStateChange): void {
+    for (const track of [this.localMainVideoTrack, this.localAuxVideoTrack]) {
+      track?.emit("connection-state-changed", change);
+    }
+    if (change.state === ConnectionState.CONNECTED && this.localMainVideoTrack) {
+      innerEmitter.emit(INNER_EVENT.SEND_FIRST_VIDEO_FRAME, { room: this.room });
+    }
+  }
+}

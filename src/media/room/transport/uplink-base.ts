@@ -1,0 +1,342 @@
+import type * as contracts from "../../base/contracts.ts";
+import { ConnectionState, MediaType, SMALL_MODE, type SmallMode } from "../../base/enums.ts";
+import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
+import { CoreErrorCode } from "../../base/errors/error-codes.ts";
+import { calculateScaleResolutionDownNumber } from "../../base/pictures.ts";
+import { AnswerCode, SignalCommand, type MediaSettings } from "../../protocol/index.ts";
+import { SignalResponseEvent } from "../signal/commands.ts";
+import { blackVideoDetector } from "./black-video.ts";
+import { isAbort } from "./connection-wait.ts";
+import { MediaLink, type LinkOptions } from "./link.ts";
+import { describeSentMedia } from "./media-settings.ts";
+import { checkPublishResultCode } from "./publish-answers.ts";
+import { SendSection } from "./sdp.ts";
+import { setScaleResolutionDownBy } from "./sender-settings.ts";
+
+export const REQUEST_RETRIES = 3;
+
+/**
+ * What the local user sends, over either kind of connection: four senders that carry a track or none,
+ * and a service that is told about every change.
+ */
+export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
+  localMainAudioTrack: contracts.LocalAudioTrack | undefined;
+  localMainVideoTrack: contracts.LocalVideoTrack | undefined;
+  localAuxAudioTrack: contracts.LocalAudioTrack | undefined;
+  localAuxVideoTrack: contracts.LocalVideoTrack | undefined;
+  private blackVideoWatch: string | undefined;
+
+  protected constructor(options: LinkOptions) {
+    super(options, true);
+  }
+
+  abstract flag: number;
+  abstract get videoCodec(): string;
+  abstract publish(options: contracts.PublishOptions): Promise<void>;
+  abstract setBandwidth(options: contracts.BandwidthOptions): Promise<void>;
+  abstract getSSRC(): { audio: number; video: number; small: number; auxiliary: number };
+  /** Firefox alone needs to know which sections are in use. */
+  protected abstract setDirection(
+    direction: "sendonly" | "inactive",
+    sections: readonly number[],
+  ): Promise<void>;
+
+  get isMainStreamPublished(): boolean {
+    return Boolean(this.localMainAudioTrack ?? this.localMainVideoTrack);
+  }
+
+  get isAuxStreamPublished(): boolean {
+    return Boolean(this.localAuxAudioTrack ?? this.localAuxVideoTrack);
+  }
+
+  async unpublish(tracks: Omit<contracts.PublishOptions, "isAuxiliary">): Promise<void> {
+    await this.transport?.waitForPeerConnectionConnected();
+    const freedSenders = this.dropTracks(tracks);
+    await Promise.all(freedSenders.map((index) => this.putTrack(index, null)));
+
+    if (this.isMainStreamPublished || this.isAuxStreamPublished) {
+      await this.setDirection("inactive", freedSenders);
+      await this.doPublishChange(false);
+    } else {
+      await this.doUnpublish();
+    }
+    tracks.localVideoTrack?.emit("connection-state-changed", {
+      prevState: this.getCurrentState(),
+      state: ConnectionState.DISCONNECTED,
+    });
+  }
+
+  async enableSmall(isOn: boolean): Promise<void> {
+    if (isOn) await this.publishSmall(this.room.videoManager.smallMode);
+    else await this.unpublishSmall();
+  }
+
+  async addTrack(track: contracts.LocalTrack): Promise<void> {
+    if (!track.mediaTrack) return;
+
+    this.log.info(
+      `is adding ${track.kind} track to current published local ${this.nameStream(track)} stream`,
+    );
+    const index = this.findSender(track);
+    const { smallTrack } = this.room.videoManager;
+    await this.putTrack(index, track.outMediaTrack);
+    if (index === SendSection.BIG_VIDEO && this.localMainVideoTrack?.small && smallTrack) {
+      await this.putTrack(SendSection.SMALL_VIDEO, smallTrack);
+    }
+    if (!track.isAudio) await this.setDirection("sendonly", [index]);
+    await this.doPublishChange();
+  }
+
+  async removeTrack(track: contracts.LocalTrack): Promise<void> {
+    if (!track.mediaTrack) return;
+
+    this.log.info(
+      `is removing ${track.kind} track from current published local ${this.nameStream(track)} stream`,
+    );
+    const index = this.findSender(track);
+    await this.putTrack(index, null);
+    if (index === SendSection.BIG_VIDEO && this.room.videoManager.hasSmall) {
+      await this.putTrack(SendSection.SMALL_VIDEO, null);
+    }
+    if (!track.isAudio) await this.setDirection("inactive", [index]);
+    await this.doPublishChange();
+  }
+
+  /** Answers whether a sender took what the track carries now. */
+  async replaceTrack(track: contracts.LocalTrack): Promise<boolean> {
+    const mediaTrack = track.outMediaTrack ?? track.mediaTrack;
+    const senders = this.getSenders();
+    const sender = senders[this.findSender(track)];
+    if (!mediaTrack || !sender) return false;
+    if (senders.some((each) => each.track === mediaTrack)) return false;
+
+    this.log.info(
+      `is replacing ${track.kind} track ${mediaTrack.id} ${mediaTrack.label} on ${this.nameStream(track)} stream`,
+    );
+    await sender.replaceTrack(mediaTrack);
+    return true;
+  }
+
+  /** Nobody waits for it, and nothing depends on it. */
+  sendMediaSettings(): void {
+    this.requireSignalChannel()
+      .sendWaitForResponse({
+        command: SignalCommand.UPDATE_CONSTRAINT_CONFIG,
+        data: this.describeMedia(),
+        responseCommand: SignalResponseEvent.UPDATE_CONSTRAINT_CONFIG_RES,
+      })
+      .then(({ data: { code, message } }) => {
+        if (code !== AnswerCode.OK) this.log.warn("media settings refused:", message);
+      })
+      .catch((error: unknown) => this.log.debug("media settings unanswered", error));
+  }
+
+  /** The service may be gone already. */
+  async doUnpublish(enableLog = false): Promise<void> {
+    try {
+      await this.requireSignalChannel().sendWaitForResponse({
+        command: SignalCommand.UNPUBLISH,
+        responseCommand: SignalResponseEvent.UNPUBLISH_RESULT,
+        commandDesc: "unpublish",
+        enableLog,
+      });
+    } catch (error) {
+      const isTimeout =
+        error instanceof CoreRtcError && error.code === CoreErrorCode.API_CALL_TIMEOUT;
+      if (!isTimeout && !isAbort(error)) throw error;
+    }
+  }
+
+  getVideoTrackId(kind: "video" | "auxiliary" = "video"): string {
+    const isAuxiliary = kind === "auxiliary";
+    const index = isAuxiliary ? SendSection.AUX_VIDEO : SendSection.BIG_VIDEO;
+    const track = isAuxiliary ? this.localAuxVideoTrack : this.localMainVideoTrack;
+    return (this.getSenders()[index]?.track ?? track?.mediaTrack)?.id ?? "";
+  }
+
+  override close(reason: string): void {
+    this.stopWatchingSmallVideo();
+    super.close(reason);
+    for (const track of [
+      this.localMainAudioTrack,
+      this.localMainVideoTrack,
+      this.localAuxAudioTrack,
+      this.localAuxVideoTrack,
+    ]) {
+      this.forgetTrack(track);
+    }
+    this.emitConnectionStateChangedEvent(ConnectionState.DISCONNECTED);
+  }
+
+  protected getSenders(): RTCRtpSender[] {
+    return this.getPeerConnection()?.getSenders() ?? [];
+  }
+
+  protected async putTrack(index: number, track: MediaStreamTrack | null): Promise<void> {
+    await this.getSenders()[index]?.replaceTrack(track);
+  }
+
+  protected watchTrack(track: contracts.LocalTrack | undefined): void {
+    track?.on("mute", this.sendMutedFlag, this);
+    track?.on("unmute", this.sendMutedFlag, this);
+  }
+
+  protected keepTracks({
+    localAudioTrack,
+    localVideoTrack,
+    isAuxiliary,
+  }: contracts.PublishOptions): void {
+    if (isAuxiliary) {
+      this.localAuxAudioTrack = localAudioTrack ?? this.localAuxAudioTrack;
+      this.localAuxVideoTrack = localVideoTrack ?? this.localAuxVideoTrack;
+    } else {
+      this.localMainAudioTrack = localAudioTrack ?? this.localMainAudioTrack;
+      this.localMainVideoTrack = localVideoTrack ?? this.localMainVideoTrack;
+    }
+  }
+
+  /** Answers which senders have nothing to send any more. */
+  protected dropTracks({ localAudioTrack, localVideoTrack }: contracts.PublishOptions): number[] {
+    const freedSenders: number[] = [];
+    if (localAudioTrack) {
+      if (localAudioTrack === this.localAuxAudioTrack) this.localAuxAudioTrack = undefined;
+      else this.localMainAudioTrack = undefined;
+      const isAnyLeft = this.localMainAudioTrack ?? this.localAuxAudioTrack;
+      if (!isAnyLeft) freedSenders.push(SendSection.AUDIO);
+    }
+    if (localVideoTrack) {
+      if (localVideoTrack === this.localAuxVideoTrack) {
+        this.localAuxVideoTrack = undefined;
+        freedSenders.push(SendSection.AUX_VIDEO);
+      } else {
+        this.localMainVideoTrack = undefined;
+        this.stopWatchingSmallVideo();
+        freedSenders.push(SendSection.BIG_VIDEO, SendSection.SMALL_VIDEO);
+      }
+    }
+    this.forgetTrack(localAudioTrack);
+    this.forgetTrack(localVideoTrack);
+    return freedSenders;
+  }
+
+  protected async doPublishChange(enableLog = true): Promise<void> {
+    const { data: answer } = await this.requireSignalChannel().sendWaitForResponseWithRetry({
+      command: SignalCommand.PUBLISH_STATE_CHANGE,
+      data: { state: this.room.publishState, constraintConfig: this.describeMedia() },
+      responseCommand: SignalResponseEvent.PUBLISH_STATE_CHANGE_RESULT,
+      retries: REQUEST_RETRIES,
+      enableLog,
+    });
+    checkPublishResultCode(answer);
+  }
+
+  protected describeMedia(): MediaSettings {
+    return {
+      videoCodec: this.videoCodec,
+      ...describeSentMedia({
+        audio: this.localMainAudioTrack ?? this.localAuxAudioTrack,
+        video: this.localMainVideoTrack,
+        auxVideo: this.localAuxVideoTrack,
+      }),
+    };
+  }
+
+  protected async publishSmall(
+    mode: SmallMode,
+    track: contracts.LocalVideoTrack | undefined = this.localMainVideoTrack,
+  ): Promise<void> {
+    if (!(await this.doPublishSmall(mode, track))) return;
+
+    await this.setDirection("sendonly", [SendSection.SMALL_VIDEO]);
+    await this.doPublishChange();
+    this.watchSmallVideo();
+  }
+
+  /** Either a track of its own, or the big one once more, made smaller by the sender. */
+  private async doPublishSmall(
+    mode: SmallMode,
+    track: contracts.LocalVideoTrack | undefined,
+  ): Promise<boolean> {
+    this.log.info(`publish small ${mode}`);
+    const { smallTrack } = this.room.videoManager;
+    if (mode === SMALL_MODE.CANVAS && smallTrack) {
+      await this.putTrack(SendSection.SMALL_VIDEO, smallTrack);
+      return true;
+    }
+    const sender = this.getSenders()[SendSection.SMALL_VIDEO];
+    if (mode === SMALL_MODE.API && sender && track?.outMediaTrack && track.small) {
+      const scale = calculateScaleResolutionDownNumber(track.profile, track.small);
+      await sender.replaceTrack(track.outMediaTrack);
+      await setScaleResolutionDownBy(sender, scale, "small", this.log);
+      return true;
+    }
+    this.log.warn(
+      `small track can not be enabled, smallMode: ${mode}, smallTrack: ${Boolean(smallTrack)}, bigVideoTrack: ${Boolean(track?.outMediaTrack)}`,
+    );
+    return false;
+  }
+
+  private async unpublishSmall(): Promise<void> {
+    this.log.info("unpublish small");
+    this.stopWatchingSmallVideo();
+    await this.putTrack(SendSection.SMALL_VIDEO, null);
+    await this.setDirection("inactive", [SendSection.SMALL_VIDEO]);
+    await this.doPublishChange();
+  }
+
+  private watchSmallVideo(): void {
+    const track = this.getSenders()[SendSection.SMALL_VIDEO]?.track;
+    if (!track) return;
+
+    const onBlack = () => {
+      this.log.warn("small video is black");
+      this.stopWatchingSmallVideo();
+    };
+    const { room, userId } = this;
+    const watch = { track, room, userId, isUplink: true, onBlack };
+    this.blackVideoWatch = blackVideoDetector.start(watch);
+  }
+
+  private stopWatchingSmallVideo(): void {
+    blackVideoDetector.stop(this.blackVideoWatch);
+    this.blackVideoWatch = undefined;
+  }
+
+  private sendMutedFlag(track: contracts.Track): void {
+    if (track === this.localAuxAudioTrack || track === this.localAuxVideoTrack) return;
+
+    const { muteState } = this.room;
+    this.log.info("send muted state:", muteState);
+    this.requireSignalChannel()
+      .sendWaitForResponseWithRetry({
+        command: SignalCommand.MUTE_UPLINK,
+        data: muteState,
+        responseCommand: SignalResponseEvent.MUTE_RESULT,
+        retries: REQUEST_RETRIES,
+      })
+      .catch((error: unknown) => this.log.warn("muted state unanswered", error));
+  }
+
+  private forgetTrack(track: contracts.LocalTrack | undefined): void {
+    track?.off("mute", this.sendMutedFlag, this);
+    track?.off("unmute", this.sendMutedFlag, this);
+    if (track && "retryEncodeFailed" in track) track.retryEncodeFailed = undefined;
+  }
+
+  private findSender(track: contracts.LocalTrack): number {
+    if (track.isAudio) return SendSection.AUDIO;
+    return this.isAuxiliary(track) ? SendSection.AUX_VIDEO : SendSection.BIG_VIDEO;
+  }
+
+  private isAuxiliary(track: contracts.LocalTrack): boolean {
+    return (
+      track.mediaType === MediaType.AUX_VIDEO ||
+      track === this.localAuxAudioTrack ||
+      track === this.localAuxVideoTrack
+    );
+  }
+
+  private nameStream(track: contracts.LocalTrack): string {
+    return this.isAuxiliary(track) ? "auxiliary" : "main";
+  }
+}
