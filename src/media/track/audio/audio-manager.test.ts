@@ -1,0 +1,44 @@
+import { beforeEach, expect, test, vi } from "vitest";
+
+import type { Room } from "../../base/contracts.ts";
+import { loggerManager } from "../../base/reports/logger.ts";
+import { LocalAudioTrack } from "../microphone-track.ts";
+import { AudioManager } from "./audio-manager.ts";
+import {
+  createFakeGain,
+  createFakeNode,
+  getConnections,
+  stubAudioNodes,
+} from "./testing/fake-audio-nodes.ts";
+
+vi.mock(import("./audio-context.ts"), async (importOriginal) => ({
+  ...(await importOriginal()),
+  requireAudioContext: () => ({ createGain: createFakeGain }) as unknown as AudioContext,
+}));
+
+beforeEach(stubAudioNodes);
+
+test("lets remote voices reach only what takes them out again, also those that come later", async () => {
+  const room = { getLogger: () => loggerManager.createLogger({ id: "room" }) } as unknown as Room;
+  const manager = new AudioManager(room);
+  const microphone = new LocalAudioTrack(manager);
+  const screen = Object.assign(new LocalAudioTrack(manager), { isScreen: true });
+  await manager.changeInput(microphone);
+  await manager.changeInput(screen);
+  const [anna, ben] = [createFakeNode("anna"), createFakeNode("ben")];
+
+  manager.updateAudioReference({ type: "add", audioReference: anna, refId: "ra-anna" });
+  expect(getConnections(anna)).toEqual([]);
+
+  manager.isScreenAudioNeedAudioProcess = true;
+  const canceller = createFakeNode("canceller");
+  manager.addAudioProcessor(createFakeGain(), createFakeNode("silence"), undefined, canceller);
+  manager.updateAudioReference({ type: "add", audioReference: ben, refId: "ra-ben" });
+  manager.updateAudioReference({ type: "updateVolume", refId: "ra-ben", volume: 50 });
+  expect(microphone.pipeline.aec.node).toBeUndefined();
+  expect(screen.pipeline.aec.node).toBe(canceller);
+  expect([getConnections(anna), getConnections(ben)]).toEqual([["gain 0"], ["gain 0"]]);
+
+  manager.removeAudioProcessor(undefined, canceller);
+  expect([getConnections(anna), getConnections(ben)]).toEqual([[], []]);
+});

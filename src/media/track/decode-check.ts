@@ -1,0 +1,53 @@
+import type { RemoteTrack } from "./remote-track.ts";
+
+const DECODE_CHECK_DELAY_MS = 5000;
+
+/** Finds out whether what has come of a subscribed track can also be heard or seen. */
+export class DecodeCheck {
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly track: RemoteTrack) {}
+
+  /** Takes the place of a check that still runs. */
+  start(): void {
+    this.stop();
+    this.track.player.on("error", this.handlePlayerError, this);
+    this.timer = setTimeout(() => this.finish(), DECODE_CHECK_DELAY_MS);
+  }
+
+  stop(): void {
+    clearTimeout(this.timer);
+    this.track.player.off("error", this.handlePlayerError, this);
+  }
+
+  private handlePlayerError(error: unknown): void {
+    if ((error as Partial<MediaError>).code !== MediaError.MEDIA_ERR_DECODE) return;
+
+    this.stop();
+    this.reportFailure(error);
+  }
+
+  private finish(): void {
+    this.stop();
+    const { track } = this;
+    const isExpected = track.isSubscribed && track.isPlayCalled && track.stat.bytesReceived > 0;
+    if (!isExpected || track.ignoreDecodeError) return;
+    if (!track.player.isPlaying && !this.hasDecoded()) this.reportFailure(0);
+  }
+
+  private hasDecoded(): boolean {
+    const { track } = this;
+    return track.isAudio ? track.getAudioLevel() > 0 : track.stat.framesDecoded > 0;
+  }
+
+  private reportFailure(error: unknown): void {
+    const { track } = this;
+    const { isAudio, room, log } = track;
+    if (!isAudio) log.warn(`${room.downlinkVideoCodec || "h264"} decode failed`);
+    const result = isAudio
+      ? `audioLevel: ${track.getAudioLevel()}`
+      : `framesDecoded: ${this.hasDecoded()}`;
+    log.warn(`decode failed: isPlaying: ${track.player.isPlaying} ${result}`);
+    track.emit("decode-failed", error);
+  }
+}

@@ -1,0 +1,55 @@
+import type * as contracts from "../base/contracts.ts";
+import type { Downlink, EncodedFrame, Room } from "../base/contracts.ts";
+import { AudioCodecPipelineType, MediaType, UserRole } from "../base/enums.ts";
+import { VolumeMeter } from "./audio/volume-meter.ts";
+import type { RemoteAudioPlayer } from "./players/remote-audio-player.ts";
+import { RemoteTrack } from "./remote-track.ts";
+
+/** A frame, and when it was captured by the network's clock. */
+interface TimedFrame {
+  ntp: number;
+  frame: EncodedFrame;
+  hasLeavingTag: boolean;
+}
+
+/** What a remote user says. */
+export class RemoteAudioTrack extends RemoteTrack implements contracts.RemoteAudioTrack {
+  declare readonly player: RemoteAudioPlayer;
+  readonly stat: Record<string, number> = {
+    bytesReceived: 0,
+    packetsReceived: 0,
+    packetsLost: 0,
+    end2EndDelay: 0,
+    jitterBufferDelay: 0,
+  };
+  /** 0 to 1, from the receiver's statistics. */
+  volume = 0;
+
+  constructor(room: Room, user: Downlink) {
+    super(room, user, { mediaType: MediaType.AUDIO, manager: room.audioManager });
+  }
+
+  get isRemotePublished(): boolean {
+    return this.user.muteState.audioAvailable;
+  }
+
+  /** 0 to 100. */
+  get dbVolume(): number {
+    if (VolumeMeter.isRunning) return this.player.pipeline.volumeMeter.getVolumeDb();
+    return Math.floor(Math.max(10 * Math.log10(this.volume) + 100, 0));
+  }
+
+  override getAudioLevel(): number {
+    return Math.min(1, this.volume || super.getAudioLevel());
+  }
+
+  /** Listeners learn when each frame was captured, so that they can show what belongs to it. */
+  protected override getProcessorDetails(type: number): object {
+    const isTimed = type === AudioCodecPipelineType.NTP_TO_AUDIO_FRAME;
+    if (!isTimed || !this.isAvailable || this.room.role !== UserRole.AUDIENCE) return {};
+
+    const onAudioFrameNTPTime = ({ ntp, frame, hasLeavingTag }: TimedFrame) =>
+      this.emit("audio-frame-with-ntp", { ntp, frame, hasLeavingTag });
+    return { onAudioFrameNTPTime };
+  }
+}

@@ -1,0 +1,120 @@
+import { PEER_LEAVE_REASON } from "../base/constants.ts";
+import type * as contracts from "../base/contracts.ts";
+import { Emitter } from "../base/emitter.ts";
+import { UserRole, UserRoleNumber } from "../base/enums.ts";
+import { getMuteStateFromFlag } from "../base/mute-state.ts";
+import type { ScopedLogger } from "../base/reports/logger.ts";
+import { PeerLeaveReason } from "../protocol/index.ts";
+
+type ListedUser = Parameters<contracts.UserManager["addUser"]>[0];
+
+/** Follows the service's two lists, of who is in a room and of who publishes, and tells what is new in them. */
+export class UserManager
+  extends Emitter<contracts.UserManagerEvents>
+  implements contracts.UserManager
+{
+  readonly userMap = new Map<string, contracts.RoomUser>();
+  readonly remotePublishedUserMap = new Map<string, contracts.Downlink>();
+
+  constructor(
+    public mySelfId: string,
+    private readonly log: Pick<ScopedLogger, "info">,
+  ) {
+    super();
+  }
+
+  get hasRobotUser(): boolean {
+    return [...this.remotePublishedUserMap.values()].some(({ isRobot }) => isRobot);
+  }
+
+  getPublishedUser(userId: string): contracts.Downlink | undefined {
+    return this.remotePublishedUserMap.get(userId);
+  }
+
+  addUser({ userId, tinyId, role }: ListedUser): void {
+    if (this.userMap.has(userId)) return;
+
+    const isAnchor = role === UserRoleNumber.ANCHOR;
+    const user = { userId, tinyId, role: isAnchor ? UserRole.ANCHOR : UserRole.AUDIENCE };
+    this.userMap.set(userId, user);
+    this.emit("1", user);
+  }
+
+  deleteUser(userId: string, reason?: number): void {
+    if (!this.userMap.has(userId)) return;
+
+    const reasonText = reason === undefined ? "" : `:${PEER_LEAVE_REASON[reason] ?? reason}`;
+    this.log.info(`peer leave [${userId}]${reasonText}`);
+    this.stopPublishing(userId);
+    this.userMap.delete(userId);
+    this.emit("2", userId);
+  }
+
+  setUserList(users: ListedUser[]): void {
+    const listedIds = new Set(users.map(({ userId }) => userId));
+    for (const userId of [...this.userMap.keys()]) {
+      if (!listedIds.has(userId)) this.deleteUser(userId, PeerLeaveReason.LEFT);
+    }
+    for (const user of users) {
+      if (user.userId !== this.mySelfId) this.addUser(user);
+    }
+  }
+
+  addRemotePublishedUser(downlink: contracts.Downlink): void {
+    const { userId } = downlink;
+    if (!this.remotePublishedUserMap.has(userId)) this.remotePublishedUserMap.set(userId, downlink);
+  }
+
+  deleteRemotePublishedUser(userId: string): void {
+    this.remotePublishedUserMap.delete(userId);
+  }
+
+  setRemotePublishedUserList(publishers: contracts.PublishedUser[]): void {
+    const listedIds = new Set(publishers.map(({ userId }) => userId));
+    for (const userId of [...this.remotePublishedUserMap.keys()]) {
+      if (listedIds.has(userId)) continue;
+      this.log.info(`remote [${userId}] unpublish`);
+      this.stopPublishing(userId);
+    }
+    for (const publisher of publishers) this.handlePublisher(publisher);
+  }
+
+  clear(): void {
+    this.userMap.clear();
+    this.remotePublishedUserMap.clear();
+  }
+
+  private handlePublisher(publisher: contracts.PublishedUser): void {
+    const { userId, tinyId, flag } = publisher;
+    if (userId === this.mySelfId) {
+      this.emit("7", publisher);
+      return;
+    }
+
+    const known = this.remotePublishedUserMap.get(userId);
+    if (known?.flag === flag) return;
+
+    const prevMuteState = known?.muteState ?? getMuteStateFromFlag(0, userId);
+    const muteState = getMuteStateFromFlag(flag, userId);
+    if (known) {
+      known.flag = flag;
+      this.log.info(`remote publish updated: ${JSON.stringify(muteState)}`);
+    } else {
+      this.log.info(`remote publish. state: ${JSON.stringify(muteState)}`);
+      this.addUser({ userId, tinyId, role: UserRoleNumber.ANCHOR });
+      this.emit("3", publisher);
+    }
+    this.emit("6", { prevMuteState, muteState, flag });
+  }
+
+  private stopPublishing(userId: string): void {
+    const downlink = this.remotePublishedUserMap.get(userId);
+    if (!downlink) return;
+
+    const prevMuteState = downlink.muteState;
+    downlink.flag = 0;
+    this.emit("5", userId);
+    this.remotePublishedUserMap.delete(userId);
+    this.emit("6", { prevMuteState, muteState: downlink.muteState, flag: 0 });
+  }
+}
