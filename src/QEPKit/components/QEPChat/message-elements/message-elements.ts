@@ -7,6 +7,7 @@ import {
 import type { Component } from "vue";
 
 import { loadWhenShown } from "../../../shared/load-when-shown.ts";
+import { readRobotAnswer } from "../robots/robot-answer.ts";
 import PlainMessage from "./plain/PlainMessage.vue";
 import { recordKindOf } from "./records/record-kinds.ts";
 import MessageText from "./text/MessageText.vue";
@@ -59,7 +60,14 @@ const recordElements = {
   invitation: plain,
 } as const;
 
+/** Brings what reads Markdown with it. */
+const robotElement: MessageElement = {
+  component: loadWhenShown(() => import("../robots/MessageStream.vue")),
+  hasSpinner: true,
+};
+
 export function findMessageElement(message: ShownRecord): MessageElement {
+  if (readRobotAnswer(message)) return robotElement;
   const recordKind = recordKindOf(message);
   if (recordKind) return recordElements[recordKind];
   return elementsByType.get(message.type ?? "") ?? plain;
@@ -71,9 +79,9 @@ export function isTip(message: ShownRecord, content: MessageContent | undefined)
   return message.conversationType === TYPES.CONV_GROUP && recordKindOf(message) === "call";
 }
 
-/** Is meant for the programs of those who are invited. */
+/** Is meant for the programs of those who are invited, or for a robot. */
 export function isHidden(message: ShownRecord): boolean {
-  return recordKindOf(message) === "invitation";
+  return recordKindOf(message) === "invitation" || Boolean(readRobotAnswer(message)?.isBreak);
 }
 
 export function isText({ type }: ShownRecord): boolean {

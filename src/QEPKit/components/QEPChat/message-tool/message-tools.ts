@@ -18,6 +18,7 @@ import { ToastType } from "../../../shared/constants.ts";
 import { ChatFeatureConfig, type ChatFeatureName } from "../../../shared/feature-switches.ts";
 import { markTaskDone } from "../../../shared/onboarding-tasks.ts";
 import { translate } from "../../../shared/translate.ts";
+import { readRobotAnswer } from "../robots/robot-answer.ts";
 import { isTextShown, toggleText, type TextKind } from "../translation/shown-texts.ts";
 import { CopyManager } from "./copy-manager.ts";
 
@@ -50,9 +51,11 @@ const tools: readonly MessageToolItem[] = [
     feature: "CopyMessage",
     text: "复制",
     icon: copyIcon,
-    isOffered: ({ type }) => type === TYPES.MSG_TEXT,
-    run: (message) =>
-      CopyManager.getInstance().copySelection(payloadOf(message, TYPES.MSG_TEXT)?.text ?? ""),
+    isOffered: (message) => message.type === TYPES.MSG_TEXT || Boolean(readRobotAnswer(message)),
+    run: whenFinished((message) => {
+      const text = payloadOf(message, TYPES.MSG_TEXT)?.text ?? readRobotAnswer(message)?.text;
+      return CopyManager.getInstance().copySelection(text ?? "");
+    }),
   },
   {
     feature: "RevokeMessage",
@@ -66,14 +69,16 @@ const tools: readonly MessageToolItem[] = [
     text: "删除",
     icon: deleteIcon,
     isOffered: isSent,
-    run: (message) => message.deleteMessage(),
+    run: whenFinished((message) => message.deleteMessage()),
   },
   {
     feature: "ForwardMessage",
     text: "转发",
     icon: forwardIcon,
     isOffered: isSent,
-    run: ({ ID }) => QEPStore.getInstance().update("custom", "singleForwardMessageID", ID),
+    run: whenFinished(({ ID }) =>
+      QEPStore.getInstance().update("custom", "singleForwardMessageID", ID),
+    ),
   },
   {
     feature: "QuoteMessage",
@@ -127,6 +132,14 @@ function addressOf(message: MessageModel): string | undefined {
     payloadOf(message, TYPES.MSG_IMAGE)?.imageInfoArray?.[0]?.url ||
     undefined
   );
+}
+
+/** The answer of a robot is left alone until it is complete. */
+function whenFinished(run: (message: MessageModel) => unknown): MessageToolItem["run"] {
+  return (message) => {
+    if (readRobotAnswer(message)?.isFinished !== false) return run(message);
+    return showToast({ message: translate("QEPChat.回答输出中，请稍后或点击停止回答") });
+  };
 }
 
 async function recall(message: MessageModel): Promise<void> {

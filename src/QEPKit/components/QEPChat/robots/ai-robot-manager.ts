@@ -1,6 +1,7 @@
-import { KitConstants } from "#chat-engine";
+import { KitConstants, QEPChatService, type MessageModel } from "#chat-engine";
 
 import { ChatFeature, ChatFeatureConfig } from "../../../shared/feature-switches.ts";
+import { BREAK_SOURCE, ROBOT_PLUGIN } from "./robot-answer.ts";
 
 const { C2C } = KitConstants.QEPChat.TYPE;
 const ROBOT_USER_ID_PREFIX = "@RBT#";
@@ -27,6 +28,17 @@ class AiRobotManager {
     features.hideQEPChatFeatures(Object.keys(ChatFeature));
     features.showQEPChatFeatures(featuresWithRobots);
     features.setChatType(ROBOT_CHAT_TYPE);
+  }
+
+  /** Asks whoever writes this answer to end it. */
+  async sendBreakMessage({ from, sequence, random, time }: Partial<MessageModel>): Promise<void> {
+    const msgKey = [sequence, random, time].join("_");
+    const data = JSON.stringify({ chatbotPlugin: ROBOT_PLUGIN, src: BREAK_SOURCE, msgKey });
+    try {
+      await QEPChatService.getInstance().sendCustomMessage({ to: from ?? "", payload: { data } });
+    } catch (error) {
+      console.warn(`AiRobotManager: ${from} was not asked to stop.`, error);
+    }
   }
 }
 
