@@ -16,7 +16,6 @@ import type { ConversationDataHandler } from "./conversation-list.ts";
 import { GetConversationProfile } from "./conversation-profile.ts";
 import { GetConversationList, GetTotalUnreadMessageCount } from "./conversation-queries.ts";
 import { SetConversationDraft } from "./drafts.ts";
-import { PinConversation } from "./pinning.ts";
 import { SetMessageRead } from "./read-state.ts";
 import { listen } from "./subscriptions.ts";
 
@@ -28,14 +27,12 @@ type ConversationChange = (
 /** What users do with conversations, on this device and, as the service tells, on their others. */
 export class ConversationAction {
   private readonly messageRead: SetMessageRead;
-  private readonly pinning: PinConversation;
 
   constructor(
     private readonly core: PluginCore,
     private readonly list: ConversationDataHandler,
   ) {
     this.messageRead = new SetMessageRead(core, list);
-    this.pinning = new PinConversation(core, list);
   }
 
   init(): void {
@@ -44,7 +41,10 @@ export class ConversationAction {
     this.offer("getConversationList", new GetConversationList(core, list));
     this.offer("getConversationProfile", new GetConversationProfile(core, list));
     this.offer("getTotalUnreadMessageCount", new GetTotalUnreadMessageCount(list));
-    this.offer("pinConversation", this.pinning);
+    core.helper.registerLateApi({
+      apiNames: ["pinConversation"],
+      load: async () => new (await import("./pinning.ts")).PinConversation(core, list),
+    });
     core.helper.registerLateApi({
       apiNames: ["deleteConversation"],
       load: async () => new (await import("./deletion.ts")).DeleteConversation(core, list),
@@ -79,6 +79,15 @@ export class ConversationAction {
     }
   }
 
+  /** The user has pinned them, or taken the pins away, on another device. */
+  private handleConversationPinned(conversationIDs: readonly string[], isPinned: boolean): void {
+    const changed = this.list
+      .getLocalConversations(conversationIDs)
+      .filter((conversation) => conversation.isPinned !== isPinned);
+    for (const conversation of changed) conversation.isPinned = isPinned;
+    if (changed.length > 0) this.list.emitConversationListUpdate(true);
+  }
+
   private offer<Name extends string>(
     apiName: Name,
     context: Readonly<Record<Name, (...args: never[]) => unknown>>,
@@ -95,7 +104,7 @@ export class ConversationAction {
         break;
       case ConvModifyPushType.CONV_PINED:
       case ConvModifyPushType.CONV_UNPINED:
-        this.pinning.handleConversationPinned(
+        this.handleConversationPinned(
           readConversationIDs(change.RecentContactTopItem?.RecentContactList),
           change.PushType === ConvModifyPushType.CONV_PINED,
         );

@@ -13,7 +13,7 @@ interface PinOptions {
   readonly isPinned: boolean;
 }
 
-/** Keeps conversations on top of the list, on all devices of the user. */
+/** Keeps conversations on top of the list, on all devices of the user. Loaded with the first pin that is set here. */
 export class PinConversation {
   constructor(
     private readonly core: PluginCore,
@@ -43,15 +43,6 @@ export class PinConversation {
     }
     this.list.emitConversationListUpdate(true);
     return answer;
-  }
-
-  /** The user has pinned them, or taken the pins away, on another device. */
-  handleConversationPinned(conversationIDs: readonly string[], isPinned: boolean): void {
-    const changed = this.list
-      .getLocalConversations(conversationIDs)
-      .filter((conversation) => conversation.isPinned !== isPinned);
-    for (const conversation of changed) conversation.isPinned = isPinned;
-    if (changed.length > 0) this.list.emitConversationListUpdate(true);
   }
 
   private async requestPin(conversationID: string, isPinned: boolean): Promise<void> {
