@@ -23,6 +23,7 @@ import type {
   SignalResponse,
   SignalResponseEvent,
 } from "../room/signal/commands.ts";
+import type { EncodedFrames } from "../room/transport/encoded-frames.ts";
 import type { MediaSections } from "../room/transport/media-sections.ts";
 import type { AudioMixDestination } from "../track/audio/audio-chains.ts";
 import type { Emits } from "./emitter.ts";
@@ -575,7 +576,7 @@ export interface SharedConnection extends Emits<SharedConnectionEvents> {
   readonly scriptTransformWorker: Worker | undefined;
   /** Who sends and who is received in which part of the connection. */
   readonly sections: MediaSections;
-  readonly receiverRemoteTrackMap: WeakMap<RTCRtpReceiver, RemoteTrack>;
+  readonly encodedFrames: EncodedFrames;
   readonly autoSubscribedSsrcGroups: Map<string, DownlinkSsrcs[]>;
   readonly autoSubscribedUserMap: Map<string, { groupIndex: number }>;
   initialize(iceServers: RTCIceServer[]): Promise<ClientAbility>;
@@ -798,7 +799,8 @@ export interface LocalScreenTrack extends Omit<LocalVideoTrack, "capture"> {
 }
 
 export interface RemoteTrack extends Track {
-  readonly user: Downlink;
+  /** Changes when the user is received over another kind of connection. */
+  user: Downlink;
   readonly tinyId: string;
   /** Receiver statistics, written at every heartbeat. */
   readonly stat: Record<string, number>;
@@ -827,8 +829,6 @@ export interface RemoteVideoTrack extends RemoteTrack {
   readonly isBig: boolean;
   readonly isSmall: boolean;
   setMediaType(mediaType: number): void;
-  setDraggable(isDraggable: boolean): void;
-  updateAlphaRenderInfo(message: SeiMessage): void;
 }
 
 // Players

@@ -44,7 +44,6 @@ export abstract class RemoteTrack extends Track implements contracts.RemoteTrack
 
   constructor(
     room: Room,
-    /** Another one when the media come over a new connection. */
     public user: Downlink,
     options: RemoteTrackOptions,
   ) {

@@ -1,6 +1,6 @@
 import type * as contracts from "../base/contracts.ts";
 import type { Downlink, Mirror, PlayOptions, Room, View } from "../base/contracts.ts";
-import { MediaType } from "../base/enums.ts";
+import { MediaType, RemoteStreamType } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import type { VideoPlayer } from "./players/video-player.ts";
 import { RemoteTrack } from "./remote-track.ts";
@@ -58,7 +58,7 @@ export class RemoteVideoTrack extends RemoteTrack implements contracts.RemoteVid
   /** The next subscription begins with the large picture. */
   protected override releasePlayer(): void {
     super.releasePlayer();
-    this.room.changeType(false, this.user);
+    if (this.streamType === RemoteStreamType.Main) this.room.changeType(false, this.user);
   }
 }
 
@@ -72,9 +72,5 @@ export class RemoteAuxiliaryTrack extends RemoteVideoTrack {
 
   override get isRemotePublished(): boolean {
     return this.user.muteState.hasAuxiliary;
-  }
-
-  protected override releasePlayer(): void {
-    this.player.setTrack(null);
   }
 }
