@@ -134,13 +134,12 @@ export class People {
 
   private async replaceDownlink(previous: Downlink): Promise<void> {
     const { room, userManager } = this;
-    const { parts, signalChannel, enableSEI } = room;
     const { userId, tinyId, flag, isRobot, subscribeState } = previous;
-    const { remoteAudioTrack, remoteVideoTrack, remoteAuxiliaryTrack } = previous;
     const { isMainStreamSubscribed, isAuxStreamSubscribed } = previous;
-    const downlink = parts.createOwnDownlink({
-      ...{ userId, tinyId, flag, isRobot, room, signalChannel, enableSEI },
-      ...{ remoteAudioTrack, remoteVideoTrack, remoteAuxiliaryTrack },
+    const signalChannel = room.requireSignalChannel();
+    const downlink = room.parts.createOwnDownlink({
+      ...{ userId, tinyId, flag, isRobot, room, signalChannel },
+      tracks: previous,
     });
     this.installDownlink(downlink);
     userManager.remotePublishedUserMap.set(userId, downlink);
@@ -185,11 +184,10 @@ export class People {
 
   private createDownlink({ userId, tinyId, flag, isRobot }: PublishedUser): void {
     const { room } = this;
-    const { parts, signalChannel, enableSEI } = room;
-    const options = { userId, tinyId, flag, isRobot, room, signalChannel, enableSEI };
+    const options = { userId, tinyId, flag, isRobot, room };
     const downlink = room.singlePC
-      ? parts.createSharedDownlink(options)
-      : parts.createOwnDownlink(options);
+      ? room.parts.createSharedDownlink(options)
+      : room.parts.createOwnDownlink({ ...options, signalChannel: room.requireSignalChannel() });
     this.userManager.addRemotePublishedUser(downlink);
     this.installDownlink(downlink);
     room.emit("remote-published", downlink);

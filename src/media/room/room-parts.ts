@@ -5,8 +5,6 @@ import type {
   HealthDetector,
   KeyPointManager,
   NetworkQualityMonitor,
-  RemoteAudioTrack,
-  RemoteVideoTrack,
   Room,
   RoomOptions,
   SharedConnection,
@@ -21,6 +19,7 @@ import type {
 } from "../base/contracts.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
 import type { HeartbeatEvent } from "../quality/heartbeat-record.ts";
+import type { ReceivedTracks } from "./transport/received-tracks.ts";
 
 export interface UplinkOptions {
   userId: string;
@@ -29,17 +28,12 @@ export interface UplinkOptions {
 }
 
 export interface DownlinkOptions extends UplinkOptions {
-  signalChannel: SignalChannel | null;
-  enableSEI: boolean;
   flag: number;
   isRobot?: boolean;
 }
 
-/** Tracks that outlive the connection that fed them. */
-export interface KeptTracks {
-  remoteAudioTrack: RemoteAudioTrack;
-  remoteVideoTrack: RemoteVideoTrack;
-  remoteAuxiliaryTrack: RemoteVideoTrack;
+interface OwnConnectionOptions {
+  signalChannel: SignalChannel;
 }
 
 /**
@@ -55,10 +49,11 @@ export interface RoomParts {
   createSharedConnection(options: { room: Room; signalChannel: SignalChannel }): SharedConnection;
   createSharedUplink(options: UplinkOptions): SharedUplink;
   createSharedDownlink(options: DownlinkOptions): SharedDownlink;
-  createOwnUplink(
-    options: UplinkOptions & { signalChannel: SignalChannel; enableSEI: boolean },
-  ): Uplink;
-  createOwnDownlink(options: DownlinkOptions & Partial<KeptTracks>): Downlink;
+  createOwnUplink(options: UplinkOptions & OwnConnectionOptions): Uplink;
+  /** The tracks of an earlier connection live on in the new one. */
+  createOwnDownlink(
+    options: DownlinkOptions & OwnConnectionOptions & { tracks?: ReceivedTracks },
+  ): Downlink;
   createHealthDetector?(room: Room): HealthDetector;
 
   /** One that the page has never handed out before. */

@@ -141,16 +141,11 @@ export class LocalPublishing {
 
   private createUplink(): Uplink {
     const { room } = this;
-    const { parts, userId, tinyId, enableSEI } = room;
+    const { parts, userId, tinyId } = room;
+    const options = { userId, tinyId, room };
     const uplink = room.singlePC
-      ? parts.createSharedUplink({ userId, tinyId, room })
-      : parts.createOwnUplink({
-          userId,
-          tinyId,
-          room,
-          enableSEI,
-          signalChannel: room.requireSignalChannel(),
-        });
+      ? parts.createSharedUplink(options)
+      : parts.createOwnUplink({ ...options, signalChannel: room.requireSignalChannel() });
     room.uplinkConnection = uplink;
 
     uplink.on("error", (error) => {

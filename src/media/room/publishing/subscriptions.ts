@@ -63,7 +63,7 @@ export class Subscriptions {
       log.warn("unsubscribe() => failed", error);
     }
     for (const track of tracks) {
-      track.unsubscribe();
+      if (track.isSubscribed) track.unsubscribe();
       if (track.mediaType === MediaType.SMALL_VIDEO) track.mediaType = MediaType.BIG_VIDEO;
     }
     innerEmitter.emit(INNER_EVENT.UNSUBSCRIBE_SUCCESS, {
