@@ -339,11 +339,6 @@ export class Track extends StateMachine<contracts.TrackEvents> implements contra
   /** Browsers refuse sound on a page that nobody has touched yet: the next touch brings it. */
   async handleAutoPlayFailed(error: unknown): Promise<void> {
     this.log.warn("handleAutoPlayFailed", error);
-    const resumeOnce = async () => {
-      document.removeEventListener("click", resumeOnce, true);
-      await this.resume();
-    };
-
     if (this.room?.enableAutoPlayDialog) {
       if (environment.IS_PIMLO) {
         await delay(PIMLO_PLAY_DELAY_MS);
@@ -351,12 +346,9 @@ export class Track extends StateMachine<contracts.TrackEvents> implements contra
       }
       showAutoPlayDialog();
     } else {
-      document.addEventListener("click", resumeOnce, true);
+      document.addEventListener("click", this.resumeOnClick, true);
     }
-    innerEmitter.once(INNER_EVENT.LOCAL_TRACK_CAPTURE_SUCCESS, ({ track }) => {
-      const isWaiting = isAutoPlayDialogShown() && !this.player.isPlaying && this.isAvailable;
-      if (track.kind === "audio" && isWaiting) void resumeOnce();
-    });
+    innerEmitter.once(INNER_EVENT.LOCAL_TRACK_CAPTURE_SUCCESS, this.handleCaptured, this);
     this.emit("error", error);
   }
 
@@ -387,6 +379,17 @@ export class Track extends StateMachine<contracts.TrackEvents> implements contra
 
   /** For what the player cannot cure by itself. */
   protected onPlayerError(_error: unknown): void {}
+
+  private readonly resumeOnClick = async (): Promise<void> => {
+    document.removeEventListener("click", this.resumeOnClick, true);
+    await this.resume();
+  };
+
+  /** Browsers let a page that uses the microphone play sound. */
+  private handleCaptured({ track }: { track: contracts.LocalTrack }): void {
+    const isWaiting = isAutoPlayDialogShown() && !this.player.isPlaying && this.isAvailable;
+    if (track.isAudio && isWaiting) void this.resumeOnClick();
+  }
 
   private listenToPlayer(): void {
     const { player } = this;

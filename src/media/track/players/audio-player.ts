@@ -52,10 +52,11 @@ export class AudioPlayer extends MediaElementPlayer implements contracts.AudioPl
 
     if (this.track && !this.pipeline.source.node) this.pipeline.replaceSource(this.track);
     if (!this.element) this.initializeElement();
-    await this.useChosenSpeaker();
     this.startMeters();
     void logSpeakers();
-    await super.play(options);
+    await this.useChosenSpeaker();
+    // Stopped meanwhile, or muted where that needs no element.
+    if (this.element) await super.play(options);
   }
 
   override stop(delayMs = 0): void {

@@ -99,6 +99,7 @@ export abstract class MediaElementPlayer
     if (this.isPlaying) return;
 
     if (this.pendingDestruction !== undefined) this.takeElementBack();
+    this.bindTrackEvents();
     this.bindAutoPlayEvent();
     const stateChange = new Promise<void>((resolve) => {
       this.resolvePlay = resolve;
@@ -159,6 +160,7 @@ export abstract class MediaElementPlayer
 
   /** What happened to the track before counts as if it happened now. */
   protected bindTrackEvents(): void {
+    this.unbindTrackEvents();
     const { track } = this;
     if (!track) return;
 
@@ -340,7 +342,6 @@ export abstract class MediaElementPlayer
   private takeElementBack(): void {
     clearTimeout(this.pendingDestruction);
     this.pendingDestruction = undefined;
-    this.bindTrackEvents();
     this.bindElementEvents();
   }
 
