@@ -49,9 +49,8 @@ export class Entrance {
       const connection = room.createSharedConnection(channel);
       return await connection.initialize(room.getIceServers());
     } catch (error) {
-      room.getLogger().warn("fallback to multi pc", error);
-      room.enableSPC = false;
-      room.closeSharedConnection();
+      room.getLogger().error("the shared connection can't begin:", error);
+      room.giveUpSharedConnection();
       return undefined;
     }
   }

@@ -21,13 +21,10 @@ export class Rejoining {
     private readonly entrance: Entrance,
   ) {}
 
-  /** Gives up the shared connection for good: from now on each stream has one of its own. */
+  /** For a shared connection that can't be repaired. */
   async fallBack(): Promise<void> {
-    const { room } = this;
-    room.getLogger().warn("fallback to multi pc");
-    room.enableSPC = false;
-    room.closeSharedConnection();
-    if (room.isJoined) await this.reJoin();
+    this.room.giveUpSharedConnection();
+    if (this.room.isJoined) await this.reJoin();
   }
 
   private async returnToRoom(): Promise<void> {

@@ -66,6 +66,7 @@ export class Room extends RoomBase implements contracts.Room {
   private readonly networkTime = new NetworkTime(this);
   private readonly statistics = new CallStatistics(this);
   private customMessages: CustomMessages | undefined;
+  private hasGivenUpSharedConnection = false;
 
   constructor(
     options: contracts.RoomOptions,
@@ -262,7 +263,10 @@ export class Room extends RoomBase implements contracts.Room {
     if (loggerDomain) setLoggerProxy(loggerDomain);
     this.videoDecodeFallbackType = videoDecodeFallback ?? this.videoDecodeFallbackType;
     this.smallMode = smallMode ?? this.smallMode;
-    if (singlePC !== undefined) this.enableSPC = singlePC && isSharedConnectionSupported();
+    if (singlePC !== undefined) {
+      this.enableSPC =
+        singlePC && isSharedConnectionSupported() && !this.hasGivenUpSharedConnection;
+    }
     innerEmitter.emit(INNER_EVENT.JOIN_SCHEDULE_SUCCESS, { room: this, schedule, detailCost });
   }
 
@@ -306,6 +310,14 @@ export class Room extends RoomBase implements contracts.Room {
   closeSharedConnection(): void {
     this.singlePC?.close();
     this.singlePC = null;
+  }
+
+  /** For good: from now on each stream has a connection of its own. */
+  giveUpSharedConnection(): void {
+    this.log.warn("fallback to multi pc");
+    this.hasGivenUpSharedConnection = true;
+    this.enableSPC = false;
+    this.closeSharedConnection();
   }
 
   startBeating(): void {
