@@ -2,6 +2,7 @@ import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import { isLangChinese } from "../../base/platform/system.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
 import { AUTOPLAY_HELP_PAGE } from "../../base/settings.ts";
+import "./autoplay-dialog.css";
 
 const CLASS = "qvmr_autoplay";
 
@@ -24,20 +25,6 @@ const CHINESE: typeof ENGLISH = {
   helpPage: AUTOPLAY_HELP_PAGE.zh,
 };
 
-/** The page may hide blocks by rules of its own: those of the dialog show all the same. */
-const STYLE = `
-  .${CLASS}_mask { position: fixed; inset: 0; z-index: 1500; display: flex; align-items: center; justify-content: center; background: rgb(0 0 0 / 50%); }
-  .${CLASS}_wrapper { box-sizing: border-box; max-width: 500px; padding: 20px; border-radius: 8px; background: #fff; color: #222; font: 14px/1.5 system-ui, sans-serif; }
-  .${CLASS}_header { margin-bottom: 8px; font-weight: 600; }
-  .${CLASS}_detail { overflow: hidden; height: 0; margin-top: 8px; color: #666; font-size: 12px; transition: height 0.2s; }
-  .${CLASS}_action_wrapper { display: flex; align-items: center; gap: 12px; margin-top: 16px; }
-  .${CLASS}_wrapper button { border: 0; background: none; color: #555; font: inherit; cursor: pointer; }
-  .${CLASS}_wrapper .${CLASS}_question { width: 18px; height: 18px; padding: 0; border: 1px solid #888; border-radius: 50%; font-size: 12px; line-height: 1; }
-  .${CLASS}_wrapper .${CLASS}_action_confirm { margin-left: auto; padding: 6px 16px; border-radius: 4px; background: #1a6dff; color: #fff; }
-  .${CLASS}_mask div:not(.${CLASS}_action_wrapper, .${CLASS}_mask) { display: block !important; }
-  @media (max-width: 750px) { .${CLASS}_wrapper { width: 80%; } }
-`;
-
 /** Asks for the click without which browsers play no sound. There is one for the whole page. */
 export class AutoPlayDialog {
   readonly content = getTexts().content;
@@ -45,7 +32,6 @@ export class AutoPlayDialog {
   private bodyPosition = "";
 
   constructor() {
-    addStyle();
     this.show();
   }
 
@@ -104,7 +90,6 @@ export class AutoPlayDialog {
 }
 
 let dialog: AutoPlayDialog | undefined;
-let hasStyle = false;
 
 /** Once confirmed, it isn't shown again before `closeAutoPlayDialog`. */
 export function showAutoPlayDialog(): void {
@@ -122,13 +107,6 @@ export function isAutoPlayDialogShown(): boolean {
 
 function getTexts(): typeof ENGLISH {
   return isLangChinese() ? CHINESE : ENGLISH;
-}
-
-function addStyle(): void {
-  if (hasStyle) return;
-
-  hasStyle = true;
-  document.head.append(Object.assign(document.createElement("style"), { textContent: STYLE }));
 }
 
 function block(name: string, ...content: (Node | string)[]): HTMLElement {
