@@ -22,7 +22,8 @@ const MAX_START_BITRATE_KBPS = 5000;
 const START_BITRATE = /;x-google-start-bitrate=\d+/;
 
 /** Sound, picture and screen of one user. */
-const SECTIONS_OF_USER = 3;
+const RECEIVED_KINDS = ["audio", "video", "video"] as const;
+const SECTIONS_OF_USER = RECEIVED_KINDS.length;
 
 /** Of the kinds that the heartbeat report names by the same numbers. */
 const SECTION_OF_STREAM_TYPE: ReadonlyMap<number, number> = new Map([
@@ -65,6 +66,7 @@ interface SectionsOwner {
   readonly serverAbility: ServerAbility | undefined;
   readonly isReconnecting: boolean;
   getPeerConnection(): RTCPeerConnection | undefined;
+  addTransceiver(kind: "audio" | "video", direction: "recvonly"): void;
   waitForPeerConnectionConnected(): Promise<void>;
   waitForReconnected(): Promise<void>;
   startReconnection(): Promise<void>;
@@ -311,9 +313,7 @@ export class MediaSections {
     const { clientAbility, serverAbility } = this.owner;
     const connection = this.owner.getPeerConnection()!;
     const { media } = this.getAnswer()!;
-    for (const kind of ["audio", "video", "video"]) {
-      connection.addTransceiver(kind, { direction: "recvonly" });
-    }
+    for (const kind of RECEIVED_KINDS) this.owner.addTransceiver(kind, "recvonly");
 
     const video = buildVideoMediaSection({
       mid: SendSection.BIG_VIDEO,

@@ -4,6 +4,7 @@ import { ConnectionState, MULTI_VIDEO_DATA_TYPE, VideoCodec } from "../../base/e
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import { environment } from "../../base/platform/environment.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import {
   AnswerCode,
@@ -17,6 +18,7 @@ import { SignalResponseEvent } from "../signal/commands.ts";
 import { buildClientAbility } from "./ability.ts";
 import { ConnectionHistory } from "./connection-history.ts";
 import { ConnectionWait, createConnectionTimeout, isAbort } from "./connection-wait.ts";
+import { EncodedFrames } from "./encoded-frames.ts";
 import { MediaSections } from "./media-sections.ts";
 import { Reconnection } from "./reconnection.ts";
 import { RelaySwitch } from "./relay-switch.ts";
@@ -24,7 +26,16 @@ import { buildAnswerSdp, findCodec } from "./sdp.ts";
 import { logSelectedCandidate } from "./selected-candidates.ts";
 import { setPriority } from "./sender-settings.ts";
 
+interface EncodedStreamsConfiguration extends RTCConfiguration {
+  encodedInsertableStreams?: boolean;
+}
+
 const SENT_KINDS = ["audio", "video", "video", "video"] as const;
+
+const CAN_GIVE_FRAMES =
+  environment.BROWSER_MAJOR_VERSION >= 86 &&
+  "RTCRtpSender" in globalThis &&
+  "createEncodedStreams" in RTCRtpSender.prototype;
 
 const history = new ConnectionHistory();
 let lastLogNumber = 0;
@@ -40,11 +51,11 @@ export class SinglePeerConnection
 {
   readonly log: ScopedLogger;
   readonly sections = new MediaSections(this);
-  readonly receiverRemoteTrackMap = new WeakMap<RTCRtpReceiver, contracts.RemoteTrack>();
   readonly autoSubscribedSsrcGroups = new Map<string, DownlinkSsrcs[]>();
   readonly autoSubscribedUserMap = new Map<string, { groupIndex: number }>();
+  readonly encodedFrames: EncodedFrames;
   readonly scriptTransformWorker: Worker | undefined;
-  enableInsertableStreams = false;
+  enableInsertableStreams: boolean;
 
   currentState: ConnectionState = ConnectionState.DISCONNECTED;
   isClosed = false;
@@ -72,6 +83,8 @@ export class SinglePeerConnection
     this.signalChannel = signalChannel;
     const { userId, sdkAppId } = room;
     this.log = room.getLogger().createChild({ id: `spc${++lastLogNumber}`, userId, sdkAppId });
+    this.encodedFrames = new EncodedFrames(this.log);
+    this.enableInsertableStreams = room.enableCodecPipeline && CAN_GIVE_FRAMES;
     this.connected = new ConnectionWait(room, () => this.handleTimeout());
     this.reconnection = new Reconnection({
       log: this.log,
@@ -127,6 +140,13 @@ export class SinglePeerConnection
     return this.peerConnection;
   }
 
+  addTransceiver(kind: "audio" | "video", direction: "sendonly" | "recvonly"): void {
+    const transceiver = this.peerConnection?.addTransceiver(kind, { direction });
+    if (!transceiver || !this.givesFrames()) return;
+
+    this.encodedFrames.open(direction === "sendonly" ? transceiver.sender : transceiver.receiver);
+  }
+
   /** Answers what this client can, for the service to choose from. */
   async initialize(iceServers: RTCIceServer[]): Promise<ClientAbility> {
     try {
@@ -134,7 +154,7 @@ export class SinglePeerConnection
       this.peerConnection = connection;
       connection.onconnectionstatechange = () => this.handleConnectionState(connection);
       connection.ontrack = (event) => this.emit("track", event);
-      for (const kind of SENT_KINDS) connection.addTransceiver(kind, { direction: "sendonly" });
+      for (const kind of SENT_KINDS) this.addTransceiver(kind, "sendonly");
 
       const offer = await connection.createOffer();
       const { remove264FromSDP } = this.room.scheduleResult.config ?? {};
@@ -281,8 +301,16 @@ export class SinglePeerConnection
     return !this.serverAbility || findCodec(this.serverAbility.video.codecs, codec) !== undefined;
   }
 
-  private getConfiguration(iceServers: RTCIceServer[]): RTCConfiguration {
+  /** A connection decides at its beginning whether it gives out frames. */
+  private givesFrames(): boolean {
+    const current: EncodedStreamsConfiguration | undefined =
+      this.peerConnection?.getConfiguration();
+    return current?.encodedInsertableStreams ?? this.enableInsertableStreams;
+  }
+
+  private getConfiguration(iceServers: RTCIceServer[]): EncodedStreamsConfiguration {
     return {
+      encodedInsertableStreams: this.givesFrames(),
       iceServers,
       iceTransportPolicy: this.room.getIceTransportPolicy(),
       bundlePolicy: "max-bundle",
@@ -402,6 +430,7 @@ export class SinglePeerConnection
 
   /** What the two sides agreed on goes with the connection; who is received stays known. */
   private reset(): void {
+    this.encodedFrames.close();
     this.peerConnection?.close();
     this.peerConnection = undefined;
     this.originOffer = undefined;

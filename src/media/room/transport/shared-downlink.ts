@@ -179,7 +179,9 @@ export class SinglePcDownlinkConnection extends DownlinkBase implements contract
     this.log.debug(`ontrack ${isAuxiliary ? "auxiliary" : "main"} ${track.kind}`);
     const video = isAuxiliary ? this.remoteAuxiliaryTrack : this.remoteVideoTrack;
     const remoteTrack = track.kind === "audio" ? this.remoteAudioTrack : video;
-    singlePC.receiverRemoteTrackMap.set(receiver, remoteTrack);
+    singlePC.encodedFrames.setChange(receiver, (frame) =>
+      remoteTrack.isAudio || singlePC.videoCodec !== "vp8" ? remoteTrack.decodeFrame(frame) : frame,
+    );
     void remoteTrack.setInputMediaStreamTrack(track);
   }
 

@@ -156,6 +156,14 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
     return this.singlePC;
   }
 
+  protected override async putTrack(index: number, track: MediaStreamTrack | null): Promise<void> {
+    await super.putTrack(index, track);
+    const sender = this.getSenders()[index];
+    if (sender && track) {
+      this.singlePC?.encodedFrames.setChange(sender, (frame) => this.encodeFrame(index, frame));
+    }
+  }
+
   protected async setDirection(
     direction: "sendonly" | "inactive",
     sections: readonly number[],
@@ -166,6 +174,18 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
   protected override describeMedia(): MediaSettings {
     const videoDecCodec = this.singlePC?.downlinkVideoCodec ?? "h264";
     return { ...super.describeMedia(), videoDecCodec };
+  }
+
+  /** What plug-ins add to a picture travels in no VP8. */
+  private encodeFrame(index: number, frame: contracts.EncodedFrame): contracts.EncodedFrame {
+    const isAudio = index === SendSection.AUDIO;
+    const video =
+      index === SendSection.AUX_VIDEO
+        ? (this.localAuxVideoTrack ?? this.room.localAuxVideoTrack)
+        : (this.localMainVideoTrack ?? this.room.localMainVideoTrack);
+    const track = isAudio ? (this.localMainAudioTrack ?? this.room.localMainAudioTrack) : video;
+    const isChanged = track?.enableEncodeFrame && (isAudio || this.videoCodec !== "vp8");
+    return isChanged ? track.encodeFrame(frame, index === SendSection.SMALL_VIDEO) : frame;
   }
 
   private async prepareVideo(
