@@ -8,10 +8,10 @@ import type {
 } from "../../base/contracts.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import { FramePipelines } from "../frame-pipelines.ts";
 import { LocalAudioTrack } from "../microphone-track.ts";
 import { AudioMixDestination } from "./audio-chains.ts";
 import { requireAudioContext } from "./audio-context.ts";
-import { FramePipelines } from "./frame-pipelines.ts";
 import { PcmFrameWriter, startGetPCM } from "./pcm-tap.ts";
 
 /** Nodes of the plug-in that takes out of the own sound what comes from the speakers. */

@@ -1,5 +1,5 @@
-import type * as contracts from "../../base/contracts.ts";
-import type { FrameProcessor, Room } from "../../base/contracts.ts";
+import type * as contracts from "../base/contracts.ts";
+import type { FrameProcessor, Room } from "../base/contracts.ts";
 
 interface PipelineEntry {
   processor: FrameProcessor;
