@@ -164,7 +164,7 @@ test("a calendar without a chosen day marks none, and offers none after today", 
   await nextTick();
 
   expect(document.querySelector("[aria-selected=true]")).toBeNull();
-  expect(document.querySelectorAll("td.normal button:enabled")).toHaveLength(15);
+  expect(document.querySelectorAll("td.normal button:not([disabled])")).toHaveLength(15);
 });
 
 test("a birthday long ago is found by its year", async () => {
