@@ -46,8 +46,6 @@ export abstract class DownlinkBase extends MediaLink implements contracts.Downli
     this.remoteAudioTrack = tracks.remoteAudioTrack;
     this.remoteVideoTrack = tracks.remoteVideoTrack;
     this.remoteAuxiliaryTrack = tracks.remoteAuxiliaryTrack;
-    // They may have come over another kind of connection until now.
-    for (const track of this.getTracks()) track.user = this;
     this.jitterBuffer = new JitterBuffer(this, this.log, () => this.getReceivers());
   }
 

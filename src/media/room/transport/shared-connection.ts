@@ -90,7 +90,7 @@ export class SinglePeerConnection
       log: this.log,
       signalChannel,
       attempt: (signal) => this.rebuild(signal),
-      shouldRetry: isTimeout,
+      shouldRetry: isPassing,
     });
     this.relaySwitch = new RelaySwitch(this, room, signalChannel);
     room.healthDetector?.on("1", this.handleBadHealth, this);
@@ -439,6 +439,8 @@ export class SinglePeerConnection
   }
 }
 
-function isTimeout(error: unknown): boolean {
-  return error instanceof CoreRtcError && error.code === CoreErrorCode.API_CALL_TIMEOUT;
+/** Lost answers, and a service that has forgotten the member: then the room joins anew, with a new connection. */
+function isPassing(error: unknown): boolean {
+  if (!(error instanceof CoreRtcError)) return false;
+  return error.code === CoreErrorCode.API_CALL_TIMEOUT || error.code === AnswerCode.NOT_IN_ROOM;
 }
