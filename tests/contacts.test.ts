@@ -57,7 +57,7 @@ test("a request counts until it is seen, also when the list of them is open", as
 
 async function askForFriendship(page: Page, person: Person): Promise<void> {
   await openContacts(page);
-  await page.getByRole("button", { name: "添加好友/群聊" }).click();
+  await page.getByRole("button", { name: "添加好友/群聊" }).first().click();
   await page.getByRole("searchbox").fill(person.userID);
   await page.keyboard.press("Enter");
   await rowOf(person, page).click();

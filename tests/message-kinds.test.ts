@@ -28,6 +28,7 @@ test("a picture is looked at on the whole screen, and the back key leads back to
 
   await messages(anna.page).getByRole("button", { name: "[图片]" }).first().click();
   const large = anna.page.getByRole("dialog", { name: "图片" });
+  await expect(large).toContainText("1 / 2");
   await anna.page.keyboard.press("ArrowRight");
   await expect(large).toContainText("2 / 2");
   const download = anna.page.waitForEvent("download");
