@@ -794,7 +794,8 @@ export interface ScreenCaptureOptions extends Partial<AudioProcessing> {
 }
 
 export interface LocalScreenTrack extends Omit<LocalVideoTrack, "capture"> {
-  readonly isShareCurrentTab: boolean;
+  /** Nothing where the browser doesn't tell. */
+  readonly isShareCurrentTab: boolean | undefined;
   capture(options?: ScreenCaptureOptions): Promise<MediaStream>;
 }
 

@@ -17,6 +17,7 @@ import {
   findUncroppedScale,
   stepDownAfterEnd,
 } from "./camera-profile.ts";
+import type { DeviceCaptureOptions } from "./capture.ts";
 import { getCameras } from "./devices.ts";
 import { LocalTrack } from "./local-track.ts";
 import { VideoPlayer } from "./players/video-player.ts";
@@ -104,13 +105,12 @@ export class LocalVideoTrack extends LocalTrack implements contracts.LocalVideoT
     const facingMode = options.facingMode ?? (this.facingMode as FacingMode | undefined);
     // A camera that is captured anew goes on as before.
     const contentHint = options.contentHint ?? (this.contentHint || VideoContentHint.MOTION);
-    const isBackCamera = facingMode === FacingMode.environment;
     const { width, height, frameRate } = this.profile;
     const stream = await this.captureSource(
       {
         video: true,
         facingMode,
-        cameraId: (isBackCamera && (await this.findBestBackCamera())) || deviceId,
+        cameraId: deviceId,
         ...{ width, height, frameRate },
         ...{ useExactDeviceId, retryWhenExactFailed, customSource },
       },
@@ -240,6 +240,14 @@ export class LocalVideoTrack extends LocalTrack implements contracts.LocalVideoT
       (encoded, processor) => processor?.({ frame: encoded, mediaType }) ?? encoded,
       frame,
     );
+  }
+
+  protected override async openDevice(options: DeviceCaptureOptions): Promise<MediaStream> {
+    if (options.facingMode !== FacingMode.environment || options.cameraId)
+      return super.openDevice(options);
+
+    const cameraId = await this.findBestBackCamera();
+    return super.openDevice({ ...options, cameraId });
   }
 
   private async applyBitrate(sizeBefore: PictureSettings | undefined): Promise<void> {

@@ -178,7 +178,7 @@ export abstract class LocalTrack extends Track implements contracts.LocalTrack {
       if (!customSource && !keepsOldSource) oldSource?.stop();
       const stream = customSource
         ? new MediaStream([customSource])
-        : await this.captureUnlessStopped(deviceOptions);
+        : await this.keepUnlessStopped(this.openDevice(deviceOptions));
       const [mediaTrack] = stream.getTracks();
       await this.setInputMediaStreamTrack(mediaTrack);
       if (!customSource) await this.handleDeviceCaptured(mediaTrack);
@@ -209,19 +209,23 @@ export abstract class LocalTrack extends Track implements contracts.LocalTrack {
     this.recovery.handleEnded();
   }
 
-  private setStateToReady(): void {
-    const transition = { action: "ready", from: [INIT], to: "ready", ignoreError: true } as const;
-    this.changeStateNow(transition, () => {});
+  protected openDevice(options: DeviceCaptureOptions): Promise<MediaStream> {
+    return captureDevices(options);
   }
 
   /** A device that opens after the track was closed must not stay on. */
-  private async captureUnlessStopped(options: DeviceCaptureOptions): Promise<MediaStream> {
+  protected async keepUnlessStopped(capture: Promise<MediaStream>): Promise<MediaStream> {
     const { stopCount } = this;
-    const stream = await captureDevices(options);
+    const stream = await capture;
     if (stopCount === this.stopCount) return stream;
 
     for (const track of stream.getTracks()) track.stop();
     throw new CoreRtcError({ code: CoreErrorCode.API_CALL_ABORTED, message: "capture aborted" });
+  }
+
+  private setStateToReady(): void {
+    const transition = { action: "ready", from: [INIT], to: "ready", ignoreError: true } as const;
+    this.changeStateNow(transition, () => {});
   }
 
   private async handleDeviceCaptured(track: MediaStreamTrack): Promise<void> {
