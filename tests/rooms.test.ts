@@ -1,0 +1,90 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { build } from "vite";
+
+import type { CallPage, Received } from "./call-page/call-page.ts";
+import { expect, type Person, test as base } from "./fixtures.ts";
+import { LocalService } from "./service.ts";
+
+declare const callPage: CallPage;
+
+/** The service shows a page that only calls, in place of the app. */
+const test = base.extend({
+  service: [
+    async ({}, use) => {
+      const folder = await mkdtemp(join(tmpdir(), "zorvik-calls-"));
+      await build({
+        configFile: false,
+        logLevel: "error",
+        root: join(import.meta.dirname, "call-page"),
+        build: { outDir: folder },
+      });
+      const service = await LocalService.start({ PAGE_DIR: folder });
+      await use(service);
+      await service.stop();
+      await rm(folder, { recursive: true });
+    },
+    { scope: "worker", timeout: 60_000 },
+  ],
+});
+
+// Two browsers that film, and a service that starts again, take their time on a busy machine.
+test.describe.configure({ timeout: 60_000 });
+
+async function enterAndPublish({ page }: Person, room: string): Promise<void> {
+  await page.evaluate((roomId) => callPage.enter(roomId), room);
+  await page.evaluate(() => callPage.publish());
+}
+
+async function getReceived(listener: Person, speaker: Person): Promise<Received | undefined> {
+  const received = await listener.page.evaluate(() => callPage.getReceived());
+  return received[speaker.userID];
+}
+
+/** Whether new sound and new pictures come in. */
+async function expectToReceive(listener: Person, speaker: Person): Promise<void> {
+  let before: Received | undefined;
+  await expect
+    .poll(
+      async () => {
+        const earlier = before;
+        before = await getReceived(listener, speaker);
+        if (!earlier || !before) return false;
+        return before.soundEnergy > earlier.soundEnergy && before.pictures > earlier.pictures;
+      },
+      { timeout: 20_000 },
+    )
+    .toBe(true);
+}
+
+test("two people in a room hear and see each other, until one leaves and comes back", async ({
+  anna,
+  ben,
+}) => {
+  await enterAndPublish(anna, "garden");
+  await enterAndPublish(ben, "garden");
+  await expectToReceive(anna, ben);
+  await expectToReceive(ben, anna);
+
+  await anna.page.evaluate(() => callPage.leave());
+  await expect.poll(() => getReceived(ben, anna)).toBeUndefined();
+  await enterAndPublish(anna, "garden");
+  await expectToReceive(ben, anna);
+  await expectToReceive(anna, ben);
+});
+
+test("a call goes on by itself after the service has started again", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await enterAndPublish(anna, "kitchen");
+  await enterAndPublish(ben, "kitchen");
+  await expectToReceive(anna, ben);
+
+  await service.pause();
+  await service.resume();
+  await expectToReceive(anna, ben);
+  await expectToReceive(ben, anna);
+});
