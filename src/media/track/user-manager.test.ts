@@ -1,73 +1,84 @@
 import { beforeEach, expect, it } from "vitest";
 
-import type { Downlink } from "../base/contracts.ts";
+import type { Downlink, PublishedUser } from "../base/contracts.ts";
+import { MutedFlag } from "../base/enums.ts";
 import { getMuteStateFromFlag } from "../base/mute-state.ts";
+import { loggerManager } from "../base/reports/logger.ts";
 import { UserManager } from "./user-manager.ts";
 
-const SOUND = 8;
-const SOUND_AND_PICTURE = 9;
+const ANCHOR = 20;
+const AUDIENCE = 21;
+const SOUND = MutedFlag.AUDIO;
+const SOUND_AND_PICTURE = MutedFlag.AUDIO | MutedFlag.VIDEO;
 
-let users: UserManager;
-let events: string[];
+let manager: UserManager;
+let news: string[];
 
 beforeEach(() => {
-  events = [];
-  users = new UserManager("ben", { info: () => {} });
-  users.on("1", ({ userId, role }) => events.push(`${userId} comes as ${role}`));
-  users.on("2", (userId) => events.push(`${userId} leaves`));
-  users.on("3", ({ userId, flag }) => {
-    events.push(`${userId} publishes`);
-    users.addRemotePublishedUser(createDownlink(userId, flag));
+  manager = new UserManager("me", loggerManager.createLogger({ id: "room" }));
+  news = [];
+  manager.on("1", ({ userId, role }) => news.push(`${userId} comes as ${role}`));
+  manager.on("2", (userId) => news.push(`${userId} leaves`));
+  manager.on("3", (publisher) => {
+    news.push(`${publisher.userId} publishes`);
+    manager.addRemotePublishedUser(createDownlink(publisher));
   });
-  users.on("5", (userId) => events.push(`${userId} stops`));
-  users.on("6", ({ prevMuteState, muteState }) =>
-    events.push(
-      `${muteState.userId}'s picture: ${prevMuteState.hasVideo} -> ${muteState.hasVideo}`,
-    ),
+  manager.on("5", (userId) => news.push(`${userId} stops`));
+  manager.on("6", ({ prevMuteState, muteState, flag }) =>
+    news.push(`${muteState.userId} video ${prevMuteState.hasVideo}>${muteState.hasVideo} ${flag}`),
   );
+  manager.on("7", ({ userId }) => news.push(`${userId} is listed`));
 });
 
-function createDownlink(userId: string, flag: number): Downlink {
-  return {
+function createDownlink({ userId, flag }: PublishedUser): Downlink {
+  const downlink = {
     userId,
     flag,
     get muteState() {
       return getMuteStateFromFlag(this.flag, userId);
     },
-  } as Downlink;
+  };
+  return downlink as unknown as Downlink;
 }
 
-function takeEvents(): string[] {
-  return events.splice(0);
+function takeNews(): string[] {
+  return news.splice(0);
 }
 
-function list(userId: string, flag: number) {
-  return { userId, tinyId: `tiny ${userId}`, flag };
-}
+const publisher = (userId: string, flag: number) => ({ userId, tinyId: `1${userId}`, flag });
 
-it("follows the list of publishers, and never takes the own user for somebody else", () => {
-  users.setRemotePublishedUserList([list("ben", SOUND), list("anna", SOUND)]);
-  expect(takeEvents()).toEqual([
-    "anna comes as anchor",
-    "anna publishes",
-    "anna's picture: false -> false",
-  ]);
-  users.setRemotePublishedUserList([list("anna", SOUND)]);
-  expect(takeEvents()).toEqual([]);
-  users.setRemotePublishedUserList([list("anna", SOUND_AND_PICTURE)]);
-  expect(takeEvents()).toEqual(["anna's picture: false -> true"]);
-  users.setRemotePublishedUserList([]);
-  expect(takeEvents()).toEqual(["anna stops", "anna's picture: true -> false"]);
+it("follows the service's list of users, without the own one", () => {
+  const users = ["me", "anna", "ben"].map((userId) => ({ userId, tinyId: "1", role: AUDIENCE }));
+  manager.setUserList(users);
+  expect(takeNews()).toEqual(["anna comes as audience", "ben comes as audience"]);
+  manager.setUserList(users.slice(0, 2));
+  manager.setUserList(users.slice(0, 2));
+  expect(takeNews()).toEqual(["ben leaves"]);
 });
 
-it("follows the list of users, and ends what somebody publishes who is gone", () => {
-  users.setUserList([
-    { userId: "ben", tinyId: "1", role: 20 },
-    { userId: "carl", tinyId: "2", role: 21 },
+it("tells who publishes what, and nothing when the list is the same again", () => {
+  manager.setRemotePublishedUserList([publisher("me", SOUND), publisher("anna", SOUND)]);
+  expect(takeNews()).toEqual([
+    "me is listed",
+    "anna comes as anchor",
+    "anna publishes",
+    "anna video false>false 8",
   ]);
-  expect(takeEvents()).toEqual(["carl comes as audience"]);
-  users.setRemotePublishedUserList([list("carl", SOUND)]);
-  takeEvents();
-  users.setUserList([]);
-  expect(takeEvents()).toEqual(["carl stops", "carl's picture: false -> false", "carl leaves"]);
+  manager.setRemotePublishedUserList([publisher("anna", SOUND)]);
+  expect(takeNews()).toEqual([]);
+  manager.setRemotePublishedUserList([publisher("anna", SOUND_AND_PICTURE)]);
+  expect(takeNews()).toEqual(["anna video false>true 9"]);
+  manager.setRemotePublishedUserList([]);
+  expect(takeNews()).toEqual(["anna stops", "anna video true>false 0"]);
+  expect([...manager.userMap.keys()]).toEqual(["anna"]);
+});
+
+it("ends what somebody publishes before telling that they left", () => {
+  manager.addUser({ userId: "anna", tinyId: "1", role: ANCHOR });
+  manager.setRemotePublishedUserList([publisher("anna", SOUND_AND_PICTURE)]);
+  takeNews();
+  manager.deleteUser("anna", 1);
+  manager.deleteUser("anna", 1);
+  expect(takeNews()).toEqual(["anna stops", "anna video true>false 0", "anna leaves"]);
+  expect(manager.getPublishedUser("anna")).toBeUndefined();
 });
