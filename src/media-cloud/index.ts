@@ -1,2 +1,6 @@
 /** Rooms, devices and remote views for calls, as one object with callbacks. */
-export {};
+export { ExitRoomReason, QVMRCloudErrorCode } from "./types/codes.ts";
+export * from "./types/enumerations.ts";
+export type { QVMRCloudEvents } from "./types/events.ts";
+export * from "./types/records.ts";
+export { QVMRVideoResolution } from "./types/video-resolution.ts";
