@@ -311,7 +311,7 @@ export class Track extends StateMachine<contracts.TrackEvents> implements contra
       this.player.play().catch((error: unknown) => this.handleAutoPlayFailed(error));
       this.log.info(`playing state updated, play ${this.kind}`);
     } else if (this.isPlayCalled && !isStopped) {
-      this.player.stop(this.jitterBufferDelay);
+      this.player.rest(this.jitterBufferDelay);
       this.log.info(`playing state updated, stop ${this.kind}`);
     } else {
       this.log.debug(`updatePlayingState abort ${this.isPlayCalled} ${hasTrack} ${isStopped}`);

@@ -18,7 +18,9 @@ const DECIBEL_RANGE = 100;
 /** Measures what flows in, or plays and measures the samples that it is sent. */
 class VolumeMeterProcessor extends AudioWorkletProcessor {
   private intervalMs = 200;
-  private samplesToReading = 200;
+  private measuredSamples = 0;
+  private peak = 0;
+  private squares = 0;
   private isStopped = false;
   private readonly chunks: Float32Array[] = [];
   private cachedSamples = 0;
@@ -65,20 +67,21 @@ class VolumeMeterProcessor extends AudioWorkletProcessor {
     this.cachedSamples -= block.length;
   }
 
+  /** A reading tells of all samples since the last one: short sounds must not slip through. */
   private measure(samples: Float32Array, lengths: Pick<MeterReading, "cacheLen" | "outputLen">) {
-    this.samplesToReading -= samples.length;
-    if (this.samplesToReading >= 0) return;
-
-    this.samplesToReading += (this.intervalMs / 1000) * sampleRate;
-    let volume = 0;
-    let squares = 0;
     for (const sample of samples) {
-      volume = Math.max(volume, Math.abs(sample));
-      squares += sample * sample;
+      this.peak = Math.max(this.peak, Math.abs(sample));
+      this.squares += sample * sample;
     }
-    const decibels = 10 * Math.log10(squares / samples.length) + DECIBEL_RANGE;
+    this.measuredSamples += samples.length;
+    if (this.measuredSamples < (this.intervalMs / 1000) * sampleRate) return;
+
+    const decibels = 10 * Math.log10(this.squares / this.measuredSamples) + DECIBEL_RANGE;
     const volumeDb = Math.max(decibels, 0) / DECIBEL_RANGE;
-    this.port.postMessage({ volume, volumeDb, ...lengths } satisfies MeterReading);
+    this.port.postMessage({ volume: this.peak, volumeDb, ...lengths } satisfies MeterReading);
+    this.peak = 0;
+    this.squares = 0;
+    this.measuredSamples = 0;
   }
 }
 

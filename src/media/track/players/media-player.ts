@@ -56,6 +56,7 @@ export abstract class MediaElementPlayer
   isInAutoPlayFailedState = false;
 
   protected isPausedByUser = false;
+  private isPlayWanted = false;
   private hasElementPlayed = false;
   private isStreamRebuilt = false;
   private resumeCheck: number | undefined;
@@ -98,6 +99,7 @@ export abstract class MediaElementPlayer
   async play(_options?: PlayOptions): Promise<void> {
     if (this.isPlaying) return;
 
+    this.isPlayWanted = true;
     if (this.pendingDestruction !== undefined) this.takeElementBack();
     this.bindTrackEvents();
     this.bindAutoPlayEvent();
@@ -109,10 +111,17 @@ export abstract class MediaElementPlayer
     } catch (error) {
       this.handlePlayFailure(error);
     }
+    // An element that was kept has never ceased to play, and doesn't say again that it does.
+    const isElementPlaying = this.element?.paused === false && !this.track?.muted;
+    if (this.isPlayWanted && isElementPlaying && !this.isPlaying) this.handleElementPlaying();
+  }
+
+  /** Ends playing until the track has something to play again. */
+  rest(delayMs: number): void {
+    this.stop(delayMs);
   }
 
   stop(delayMs = 0): void {
-    this.hasElementPlayed = false;
     this.unbindEvents();
     if (delayMs > 0 && !environment.IS_SAFARI) this.destroyElementLater(delayMs);
     else this.destroyElement();
@@ -222,7 +231,9 @@ export abstract class MediaElementPlayer
     innerEmitter.on(INNER_EVENT.AUTOPLAY_DIALOG_CLICK_CONFIRM, this.resume, this);
   }
 
-  private unbindEvents(): void {
+  protected unbindEvents(): void {
+    this.isPlayWanted = false;
+    this.hasElementPlayed = false;
     this.unbindElementEvents();
     this.unbindTrackEvents();
     innerEmitter.off(INNER_EVENT.AUTOPLAY_DIALOG_CLICK_CONFIRM, this.resume, this);

@@ -15,6 +15,7 @@ let keptElement: HTMLAudioElement | undefined;
 export class RemoteAudioPlayer extends AudioPlayer {
   /** The first element while there is a second: muted, it keeps the remote track flowing. */
   private sourceElement: HTMLMediaElement | undefined;
+  private isResting = false;
   private readonly output = new AudioPipeNode("output");
 
   constructor(options: AudioPlayerOptions) {
@@ -25,11 +26,28 @@ export class RemoteAudioPlayer extends AudioPlayer {
   }
 
   override async play(options?: Parameters<AudioPlayer["play"]>[0]): Promise<void> {
+    if (this.isResting && this.element) {
+      this.element.muted = this.muted;
+      this.bindElementEvents();
+    }
+    this.isResting = false;
     await super.play(options);
     if (this.volume > 1 && !this.pipeline.stream) this.setVolume(this.volume);
   }
 
+  /**
+   * The element goes on unheard. Chromium takes no sound out of a connection that nobody listens to: it
+   * would play what has piled up first, and the next words seconds late.
+   */
+  override rest(): void {
+    this.unbindEvents();
+    if (this.element) this.element.muted = true;
+    this.isResting = true;
+    this.handleStopped("ended");
+  }
+
   override stop(delayMs = 0): void {
+    this.isResting = false;
     const { sourceElement } = this;
     const first = sourceElement ?? this.element;
     if (environment.IS_SAFARI && first) keptElement = first as HTMLAudioElement;
