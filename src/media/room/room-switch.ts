@@ -1,6 +1,6 @@
 import type { SharedConnection, SignalChannel, SwitchRoomOptions } from "../base/contracts.ts";
 import { Scene } from "../base/constants.ts";
-import { UserRole } from "../base/enums.ts";
+import { CONNECTION_CLOSED_REASON, UserRole } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
@@ -99,6 +99,9 @@ export class RoomSwitch {
   ): Promise<void> {
     const { room } = this;
     await singlePC.waitForPeerConnectionConnected();
+    for (const downlink of room.remotePublishedUserMap.values()) {
+      downlink.close(CONNECTION_CLOSED_REASON.LOCAL_LEAVE);
+    }
     room.userManager.clear();
     const { data: frame } = await signalChannel.sendWaitForResponse({
       command: SignalCommand.SWITCH_ROOM,
