@@ -151,6 +151,7 @@ export class QEPChatEngine implements EngineModules {
     this.userID = "";
     this.isInited = false;
     this.renewedLogin.settle(false);
+    this.QEPChat.forgetUser();
     this.resetStore(true);
   }
 

@@ -1,4 +1,5 @@
 import {
+  AVChatRoom,
   CloudSearch,
   Conversation,
   Friend,
@@ -14,6 +15,7 @@ export const messagingPlugins: readonly ChatPlugin[] = [
   Conversation,
   Friend,
   Group,
+  AVChatRoom,
   MessageEnhancer,
   RichMediaMessage,
   Signaling,

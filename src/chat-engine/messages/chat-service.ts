@@ -80,6 +80,10 @@ export class QEPChatService extends ClientAccess {
     return this.pages.getMessageList(options);
   }
 
+  forgetUser(): void {
+    this.sending.forgetUser();
+  }
+
   /** After each log-in: the open chat goes on, with what was written in the meantime. */
   catchUp(): Promise<void> {
     return this.pages.catchUp();

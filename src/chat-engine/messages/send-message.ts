@@ -32,11 +32,12 @@ export class MessageSending extends ClientAccess {
 
   /** The client knows nothing of them until the service has answered. */
   getOnTheWay(conversationID: string): ChatMessage[] {
-    // Those of the last user may not have ended yet.
-    const userID = this.getEngine().getMyUserID();
-    return [...this.onTheWay].filter(
-      (message) => message.conversationID === conversationID && message.from === userID,
-    );
+    return [...this.onTheWay].filter((message) => message.conversationID === conversationID);
+  }
+
+  /** What the user who leaves has sent may not have ended yet. */
+  forgetUser(): void {
+    this.onTheWay.clear();
   }
 
   /** The peer or group of the open conversation. */
