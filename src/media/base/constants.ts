@@ -5,6 +5,7 @@ export { STORAGE_EXPIRES_TIME } from "./expiring-storage.ts";
 export * from "./profiles.ts";
 export { getRetryCount, setRetryCount } from "./reconnection-pause.ts";
 export { LOG_LEVEL, LOG_LEVEL_NAME } from "./reports/log-levels.ts";
+export { LOGGER_CMD_TYPE } from "./reports/report-address.ts";
 export * from "./settings.ts";
 export { innerVersion, setVersion, version } from "./version.ts";
 
@@ -77,13 +78,6 @@ export const NAME = {
 
 /** Where the page may keep help texts for errors. */
 export const QVMR_ERROR_ASSISTANCE = "qvmr_error_assistance";
-
-export const LOGGER_CMD_TYPE = {
-  LOG: "jssdk_log",
-  EVENT: "jssdk_event",
-  KEY_POINT: "jssdk_new_endreport",
-  KV_STAT: "jssdk_key_metrics_report",
-} as const;
 
 /** What the event logger tells of. */
 export const KIBANA_EVENT = {

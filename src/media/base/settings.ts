@@ -36,6 +36,13 @@ export function setLoggerProxy(address: string): void {
   loggerProxy = address;
 }
 
+/** The 16 bytes that the client shares with a report service that wants its reports enciphered. */
+export let reportKey: Uint8Array | undefined;
+
+export function setReportKey(key: Uint8Array): void {
+  reportKey = key;
+}
+
 let environmentName = "";
 
 /** Names another environment than the usual one; the client then asks for no schedule. */

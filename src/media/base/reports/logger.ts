@@ -2,6 +2,7 @@ import { INNER_EVENT, innerEmitter } from "../internal-events.ts";
 import { clockText, networkNow } from "../network-clock.ts";
 import { environment } from "../platform/environment.ts";
 import { isLogLevel, LOG_LEVEL } from "./log-levels.ts";
+import { LogUpload } from "./log-upload.ts";
 import { hideSecretField, hideSecrets } from "./secrets.ts";
 
 /** One line as it is announced on the internal bus. */
@@ -12,6 +13,8 @@ export interface LogRecord {
   sdkAppId?: number;
   /** False when the line belongs to this user alone. */
   forAllJoinedClients: boolean;
+  /** Whether at least one user's request has carried it. */
+  uploaded?: boolean;
 }
 
 export interface LoggerOptions {
@@ -37,6 +40,11 @@ export class LoggerManager {
   static PRINT_LOG_TAG = !environment.IS_IOS && !environment.IS_ANDROID && !environment.IS_HARMONY;
 
   private logLevel: number = LOG_LEVEL.DEBUG;
+  private readonly logUpload = new LogUpload();
+
+  get isAbleToUpload(): boolean {
+    return this.logUpload.isEnabled && this.logUpload.isStarted;
+  }
 
   debug(...parts: unknown[]): void {
     this.log(LOG_LEVEL.DEBUG, parts);
@@ -77,6 +85,33 @@ export class LoggerManager {
     this.logLevel = level;
   }
 
+  enableUploadLog(): void {
+    this.logUpload.isEnabled = true;
+  }
+
+  /** Lines that are written meanwhile are never sent. */
+  disableUploadLog(): void {
+    this.warn("disableUploadLog");
+    this.logUpload.isEnabled = false;
+  }
+
+  startUpload(): void {
+    this.logUpload.start();
+  }
+
+  addJoinedUser(user: { userId: string; sdkAppId: number }): void {
+    this.logUpload.addJoinedUser(user);
+  }
+
+  deleteJoinedUser(userId: string): void {
+    this.logUpload.deleteJoinedUser(userId);
+  }
+
+  /** The lines that wait to be sent, oldest first. */
+  getQueue(): LogRecord[] {
+    return this.logUpload.queue;
+  }
+
   createLogger({ parent, ...options }: LoggerOptions): ScopedLogger {
     const logger = new ScopedLogger(this, options);
     if (parent) logger.bindParent(parent);
@@ -84,7 +119,9 @@ export class LoggerManager {
   }
 
   private announce(level: number, line: unknown[], owner: LineOwner): void {
-    innerEmitter.emit(INNER_EVENT.LOG, { log: { log: toText(line), level, ...owner } });
+    const log: LogRecord = { log: toText(line), level, ...owner };
+    innerEmitter.emit(INNER_EVENT.LOG, { log });
+    this.logUpload.add(log);
   }
 }
 
