@@ -22,7 +22,7 @@ const RESUME_CHECK_INTERVAL_MS = 3000;
 const FIRST_REBUILD_DELAY_MS = 1000;
 const REBUILD_CHECK_DELAY_MS = 5000;
 /** From here on Chromium leaves a resumed element black unless it gets a new stream. */
-const CHROME_WITH_STALE_STREAMS = 128;
+export const CHROME_WITH_STALE_STREAMS = 128;
 
 const ELEMENT_EVENTS = [
   "playing",

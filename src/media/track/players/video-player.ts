@@ -4,7 +4,12 @@ import { VideoPlayerMode } from "../../base/enums.ts";
 import { PAUSED_RETRY_COUNT } from "../../base/constants.ts";
 import { environment } from "../../base/platform/environment.ts";
 import { isAutoPlayDialogShown } from "./autoplay-dialog.ts";
-import { MediaElementPlayer, type ElementEvent, type TrackEvent } from "./media-player.ts";
+import {
+  CHROME_WITH_STALE_STREAMS,
+  MediaElementPlayer,
+  type ElementEvent,
+  type TrackEvent,
+} from "./media-player.ts";
 
 export interface VideoPlayerOptions extends PlayerOptions {
   container?: HTMLElement | null;
@@ -65,12 +70,15 @@ export class VideoPlayer extends MediaElementPlayer implements contracts.VideoPl
 
   override stop(delayMs = 0): void {
     super.stop(delayMs);
+    this.stat.fps = 0;
     this.canvas?.remove();
   }
 
   override pause(): void {
     super.pause();
-    if (environment.CHROME_MAJOR_VERSION >= 128) this.setPoster(this.getVideoFrame());
+    // The stream that it gets when it goes on would begin with a black picture.
+    const isRenewed = environment.CHROME_MAJOR_VERSION >= CHROME_WITH_STALE_STREAMS;
+    if (isRenewed && this.element) this.element.poster = this.getVideoFrame();
   }
 
   setTrack(track: MediaStreamTrack | null): void {
