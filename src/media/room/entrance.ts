@@ -7,6 +7,7 @@ import { composeErrorMessage } from "../base/errors/error-message.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { getNumNetworkType } from "../base/platform/network-type.ts";
 import { getTerminalType } from "../base/platform/system.ts";
+import { stringify } from "../base/text-forms.ts";
 import { version } from "../base/version.ts";
 import {
   AnswerCode,
@@ -21,6 +22,8 @@ import type { Room } from "./room.ts";
 import { waitForJoinAnswer } from "./signal/joining-waits.ts";
 
 const JOIN_TIMEOUT_MS = 5000;
+/** What the request holds and logs must not. */
+const SECRETS = ["userSig", "privateMapKey", "password"];
 
 /** Opens the lines of a room and asks the service for a place in it, the first time and after each loss. */
 export class Entrance {
@@ -64,7 +67,7 @@ export class Entrance {
     const log = room.getLogger();
     room.keyPointManager?.setConnectionType(ability ? 1 : 2);
     const request = this.createRequest(params, ability);
-    log.debug("join room signal data:", request);
+    log.debug(`join room signal data: ${stringify(request, { keysToExclude: SECRETS })}`);
 
     const { enterRoomTimeout = 0 } = room.scheduleResult.config ?? {};
     const timeout = enterRoomTimeout >= 1 ? enterRoomTimeout * 1000 : JOIN_TIMEOUT_MS;

@@ -10,7 +10,7 @@ import { runWithRetry } from "../../base/calls/retry.ts";
 import { setServerTimeOffset } from "../../base/network-clock.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { extraSignalParams } from "../../base/settings.ts";
-import { getStringByteLength } from "../../base/text-forms.ts";
+import { getStringByteLength, stringify } from "../../base/text-forms.ts";
 import {
   AnswerCode,
   CloseCode,
@@ -42,6 +42,8 @@ const ATTEMPTS_PER_ADDRESS = 3;
 const MAX_SILENCE_MS = 12_000;
 const ANSWER_TIMEOUT_MS = 5000;
 const MAX_IDLE_SECONDS = 3600;
+/** What answers hold and logs must not. */
+const SECRETS = ["password", "credential", "reportToken"];
 
 type SignalRoom = Pick<
   contracts.Room,
@@ -516,7 +518,7 @@ export class SignalChannel
   private handleFrame(frame: IncomingSignalFrame): void {
     const event = getSignalEvent(frame.cmd);
     if (!quietSignalCodes.has(frame.cmd)) {
-      this.log.debug(`received ${frame.cmd} msg:`, frame);
+      this.log.debug(`received ${frame.cmd} msg: ${stringify(frame, { keysToExclude: SECRETS })}`);
       this.log.info(`Received event: [ ${event} ]`);
     }
 
