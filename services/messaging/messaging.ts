@@ -126,6 +126,8 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     new Streams(
       database,
       profiles,
+      permissions,
+      groups,
       conversations,
       messages,
       oneToOneMessages,

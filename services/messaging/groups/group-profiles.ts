@@ -37,7 +37,7 @@ import {
 } from "../request-checks.ts";
 import { isFieldList, listFields, mergeFields } from "./custom-fields.ts";
 import type { GroupNews } from "./group-news.ts";
-import { canEditProfile, demand, isManager, isOwner } from "./group-rights.ts";
+import { canEditProfile, demand, isManager, isOwner, refuseMuted } from "./group-rights.ts";
 import type { Group, Groups } from "./groups.ts";
 import type { Membership } from "./membership.ts";
 
@@ -287,6 +287,7 @@ export class GroupProfiles implements Topic {
     const { ApplyJoinOption, InviteJoinOption, AppDefinedData } = request;
     const isSettings = ShutUpAllMember ?? ApplyJoinOption ?? InviteJoinOption;
     demand(isSettings === undefined ? canEditProfile(group, member) : isManager(member));
+    refuseMuted(group, member);
 
     this.groups.save({
       ...group,

@@ -10,6 +10,7 @@ import {
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
+import { refuseMuted } from "../groups/group-rights.ts";
 import type { Groups } from "../groups/groups.ts";
 import type { TalkPermissions } from "../friends/talk-permissions.ts";
 import { firstPositionAt, timeOf } from "../positions.ts";
@@ -87,7 +88,8 @@ export class MessageModification implements Topic {
   }
 
   private modifyInGroup(request: GroupRequest, call: Call): ModifyMessageAnswer {
-    const { group } = this.groups.enter(request.TopicId ?? request.GroupId, call.userId);
+    const { group, member } = this.groups.enter(request.TopicId ?? request.GroupId, call.userId);
+    refuseMuted(group, member);
     if (group.type === GroupType.GRP_AVCHATROOM) {
       throw new Refusal(ErrorCode.MODIFICATION_IN_LIVE_GROUP);
     }
@@ -98,7 +100,7 @@ export class MessageModification implements Topic {
     const item: ModifiedGroupMessagePush = {
       GroupMsgModNotifys: [{ ...news, GroupId: group.groupId }],
     };
-    for (const userId of this.groups.receiversOf(group.groupId)) call.push(userId, item);
+    for (const userId of this.messages.readersOf(message!, group.groupId)) call.push(userId, item);
     return answer;
   }
 

@@ -8,6 +8,7 @@ import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
+import { refuseMuted } from "../groups/group-rights.ts";
 import type { Group, Groups } from "../groups/groups.ts";
 import { timeOf } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
@@ -41,7 +42,8 @@ export class PinnedMessages implements Topic {
       "group_open_http_svc.unpin_message",
       { GroupId: isId, MsgSeq: isWholeNumber },
       ({ GroupId, MsgSeq }, call) => {
-        const { group } = this.groups.enter(GroupId, call.userId);
+        const { group, member } = this.groups.enter(GroupId, call.userId);
+        refuseMuted(group, member);
         this.unpin(group, this.find(GroupId, MsgSeq, call.userId), call);
         return {};
       },
@@ -79,7 +81,8 @@ export class PinnedMessages implements Topic {
   }
 
   private pin(groupId: string, sequence: number, call: Call): void {
-    const { group } = this.groups.enter(groupId, call.userId);
+    const { group, member } = this.groups.enter(groupId, call.userId);
+    refuseMuted(group, member);
     const message = this.find(groupId, sequence, call.userId);
     if (message.revokedPosition !== null) throw new Refusal(ErrorCode.MESSAGE_NOT_FOUND);
     if (this.insert.run(groupId, sequence, call.userId).changes === 0) return;

@@ -10,7 +10,9 @@ import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
-import { demand } from "../groups/group-rights.ts";
+import type { TalkPermissions } from "../friends/talk-permissions.ts";
+import { demand, refuseMuted } from "../groups/group-rights.ts";
+import type { Groups } from "../groups/groups.ts";
 import type { LogIns } from "../log-ins.ts";
 import { Refusal } from "../refusal.ts";
 import {
@@ -116,9 +118,10 @@ export class Streams implements Topic {
       { StreamMsgID: isId, Chunks: isChunkList },
       ({ StreamMsgID, Chunks }, call) => {
         const stream = this.findOwn(StreamMsgID, call.userId);
+        this.refuseSilenced(stream);
         this.add(stream.id, Chunks);
         this.finish(stream.id, stream.message);
-        this.tellFollowers(stream.id, call);
+        this.tellFollowers(stream, call);
         return {};
       },
     ),
@@ -134,7 +137,7 @@ export class Streams implements Topic {
         const follower = { userId: call.userId, acknowledged: AckIndex };
         const followers = this.followers.get(stream.id) ?? new Map<number, Follower>();
         this.followers.set(stream.id, followers.set(call.instanceId, follower));
-        this.tellFollowers(stream.id, call, call.instanceId);
+        this.tellFollowers(stream, call, call.instanceId);
         return {};
       },
       { accountsNameMessage: true },
@@ -162,6 +165,8 @@ export class Streams implements Topic {
   constructor(
     database: Database,
     private readonly profiles: Profiles,
+    private readonly permissions: TalkPermissions,
+    private readonly groups: Groups,
     private readonly conversations: Conversations,
     private readonly messages: StoredMessages,
     private readonly oneToOneMessages: OneToOneMessages,
@@ -233,6 +238,15 @@ export class Streams implements Topic {
     return stream;
   }
 
+  /** Whoever may no longer write a message may not go on with one either. */
+  private refuseSilenced({ owner, receiver, groupId }: Stream): void {
+    if (receiver !== null) this.permissions.checkMessage(owner, receiver);
+    if (groupId === null) return;
+
+    const { group, member } = this.groups.enter(groupId, owner);
+    refuseMuted(group, member);
+  }
+
   /** Those that are there already came again because their answer was lost. */
   private add(id: string, chunks: readonly StreamChunk[]): void {
     const last = this.readChunks.all(id, 0).find(({ isLast }) => isLast);
@@ -257,8 +271,9 @@ export class Streams implements Topic {
 
   private canRead({ owner, receiver, groupId, message }: Stream, userId: string): boolean {
     if (owner === userId) return true;
-    if (groupId === null && receiver !== userId) return false;
-
+    if (groupId === null ? receiver !== userId : !this.groups.memberOf(groupId, userId)) {
+      return false;
+    }
     const conversation =
       groupId === null
         ? this.conversations.findWithPeer(userId, owner)
@@ -270,11 +285,14 @@ export class Streams implements Topic {
   }
 
   /** A client passes over news that do not follow on what it has, so each gets all since its last confirmation. */
-  private tellFollowers(id: string, call: Call, onlyInstanceId?: number): void {
+  private tellFollowers(stream: Stream, call: Call, onlyInstanceId?: number): void {
+    const { id } = stream;
     const chunks = this.readChunks.all(id, 0);
     for (const [instanceId, { userId, acknowledged }] of this.followers.get(id) ?? []) {
       const news = chunks.filter(({ number }) => number > acknowledged);
       if (news.length === 0 || (onlyInstanceId ?? instanceId) !== instanceId) continue;
+      // Meanwhile the reader may have left the group, or the message may have been taken back.
+      if (!this.canRead(stream, userId)) continue;
 
       const Chunks = news.map(({ number, isRevoked, markdown, isLast }) => ({
         EventType: isRevoked,
