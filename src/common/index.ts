@@ -5,4 +5,5 @@ export { MAX_NICKNAME_LENGTH } from "./nickname-limit.ts";
 export { readNumber, readText } from "./outside-values.ts";
 export { findPresetFile, presetAvatars, presetGroupAvatar } from "./preset-avatars.ts";
 export { RecentKeys } from "./recent-keys.ts";
+export { hideSecretField, hideSecrets } from "./secrets.ts";
 export { isThisMachine } from "./this-machine.ts";

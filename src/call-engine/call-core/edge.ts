@@ -1,0 +1,42 @@
+/** Gets the answer to one request. `delete` is called once, after the last use. */
+export interface CoreCallback {
+  onSuccess(result: unknown): void;
+  onError(code: number, message: string): void;
+  delete(): void;
+}
+
+/** Hears the events of a service until it is deleted. */
+export interface CoreObserver {
+  onJSEvent(name: string, data: unknown): void;
+  delete(): void;
+}
+
+/** The call core as the engine sees it. What crosses is JSON text. */
+export interface CallCoreEdge<Cloud> {
+  callAPI(
+    operation: string,
+    args: string,
+    onSuccess: (result: string) => void,
+    onError: (code: number, message: string) => void,
+  ): void;
+  startRemoteView(
+    args: string,
+    onPlaying: (result: string) => void,
+    onLoading: (result: string) => void,
+    onError: (code: number, message: string) => void,
+  ): void;
+  getQVMRCloud(): Cloud;
+  setObserver(observer: (event: string, payload: string) => void): void;
+  delete(): void;
+}
+
+/** JSON gives its value, any other text itself. What is no text passes unchanged. */
+export function decode(value: unknown): unknown {
+  if (typeof value !== "string") return value;
+
+  try {
+    return JSON.parse(value);
+  } catch {
+    return value;
+  }
+}
