@@ -1,6 +1,7 @@
 import { MutedFlag } from "../protocol/index.ts";
 
 export { AUX_STREAM_MSID, CROSS_ROOM_BIT, MAIN_STREAM_MSID } from "../protocol/index.ts";
+export { QVMR_ERROR_ASSISTANCE } from "./errors/error-assistance.ts";
 export { STORAGE_EXPIRES_TIME } from "./expiring-storage.ts";
 export * from "./profiles.ts";
 export { getRetryCount, setRetryCount } from "./reconnection-pause.ts";
@@ -75,9 +76,6 @@ export const NAME = {
   AUDIO_INPUT: "audioinput",
   VIDEO_INPUT: "videoinput",
 } as const;
-
-/** Where the page may keep help texts for errors. */
-export const QVMR_ERROR_ASSISTANCE = "qvmr_error_assistance";
 
 /** What the event logger tells of. */
 export const KIBANA_EVENT = {

@@ -1,4 +1,6 @@
+import { isLangChinese } from "../platform/system.ts";
 import { BASE_DOC_URL } from "../settings.ts";
+import { loadErrorAssistance } from "./error-assistance.ts";
 import {
   ErrorMessageDictionary,
   fillErrorText,
@@ -14,16 +16,27 @@ interface ErrorMessageOptions {
   addDocLink?: boolean;
 }
 
-/** The message of an internal error, with the address of the page that explains it. */
+/**
+ * The message of an internal error, with the address of the page that explains it. Who reads Chinese
+ * gets the help of the host page first, where it has some.
+ */
 export function composeErrorMessage({
   key,
   data = {},
   link,
   addDocLink = true,
 }: ErrorMessageOptions): string {
+  const assistance = loadErrorAssistance();
+  const page = link ? `${link.className}.html#${link.fnName}` : (assistance?.getPage(key) ?? "");
   const text = fillErrorText(ErrorMessageDictionary[key], data);
-  if (!addDocLink) return text;
+  const reference = addDocLink ? ` \nRefer to: ${docLink("en", page)}\n` : "";
 
-  const page = link ? `${link.className}.html#${link.fnName}` : "index.html";
-  return `${text} \nRefer to: ${BASE_DOC_URL}/en/${page}\n`;
+  const help = isLangChinese() ? assistance?.getInfo(key) : "";
+  if (!help) return text + reference;
+  const helpReference = addDocLink ? `\n请查看文档: ${docLink("zh-cn", page)}` : "";
+  return `${help}${helpReference}\n\n${text}${reference}`;
+}
+
+function docLink(language: "en" | "zh-cn", page: string): string {
+  return `${BASE_DOC_URL}/${language}/${page || "index.html"}`;
 }
