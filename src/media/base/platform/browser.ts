@@ -36,3 +36,10 @@ export function detectBrowser(userAgent = globalThis.navigator?.userAgent ?? "")
   const [name, version] = found;
   return { name, version: version.exec(userAgent)?.[1] ?? "" };
 }
+
+/** The same for reports, which count Chrome on an iPhone as the Safari that it is. */
+export function getBrowserInfo(userAgent = globalThis.navigator?.userAgent ?? "") {
+  const { name, version } = detectBrowser(userAgent);
+  if (name !== "ChiOS") return { browserName: name, browserVersion: version };
+  return { browserName: "Safari", browserVersion: /Safari\/([\d.]+)/.exec(userAgent)?.[1] ?? "" };
+}
