@@ -24,9 +24,15 @@ export class RemoteAudioTrack extends RemoteTrack implements contracts.RemoteAud
   };
   /** 0 to 1, from the receiver's statistics. */
   volume = 0;
+  /** Takes the sound while nobody hears it: browsers keep what nobody takes, and are late with it later. */
+  private sink: HTMLAudioElement | undefined;
+  private unheardTrack: MediaStreamTrack | null = null;
 
   constructor(room: Room, user: Downlink) {
     super(room, user, { mediaType: MediaType.AUDIO, manager: room.audioManager });
+    this.on("stateChanged", this.updateSink, this);
+    this.on("output-media-track-changed", this.updateSink, this);
+    this.on("player-state-changed", this.updateSink, this);
   }
 
   get isRemotePublished(): boolean {
@@ -51,5 +57,13 @@ export class RemoteAudioTrack extends RemoteTrack implements contracts.RemoteAud
     const onAudioFrameNTPTime = ({ ntp, frame, hasLeavingTag }: TimedFrame) =>
       this.emit("audio-frame-with-ntp", { ntp, frame, hasLeavingTag });
     return { onAudioFrameNTPTime };
+  }
+  private updateSink(): void {
+    const track = this.isSubscribed && this.player.isStopped ? this.outMediaTrack : null;
+    if (track === this.unheardTrack) return;
+
+    this.unheardTrack = track;
+    this.sink ??= Object.assign(new Audio(), { muted: true, autoplay: true });
+    this.sink.srcObject = track && new MediaStream([track]);
   }
 }
