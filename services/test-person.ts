@@ -11,11 +11,12 @@ export async function enterPerson(service: TestService, name: string, port = ser
   vi.resetModules();
   // oxlint-disable-next-line no-restricted-imports -- Here the service meets its real client.
   const messaging: Messaging = await import("#messaging");
-  const { CloudSearch, Conversation, create, EVENT, Friend, Group, MessageEnhancer } = messaging;
+  const { AVChatRoom, CloudSearch, Conversation, create, EVENT, Friend, Group, MessageEnhancer } =
+    messaging;
   const proxyServer = `ws://ws.localhost:${port}`;
   const client = create({ SDKAppID: 1600000001, proxyServer })!;
   client.setLogLevel(4);
-  client.use([Conversation, Friend, Group, MessageEnhancer, CloudSearch]);
+  client.use([Conversation, Friend, Group, AVChatRoom, MessageEnhancer, CloudSearch]);
   const received: ChatMessage[] = [];
   client.on(EVENT.MESSAGE_RECEIVED, ({ data }) => void received.push(...data));
   await client.login({ userID: session.userID, userSig: session.userSig });

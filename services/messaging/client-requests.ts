@@ -8,7 +8,7 @@ import { packetFrame } from "./frame.ts";
 import type { Instance } from "./log-ins.ts";
 import type { Messaging } from "./messaging.ts";
 import { Refusal } from "./refusal.ts";
-import { ownValue } from "./request-checks.ts";
+import { isText, isWholeNumber, ownValue } from "./request-checks.ts";
 
 /** Answered to everybody, since they come before a log-in or without a name. */
 const OPEN_COMMANDS = new Set(["heartbeat.alive", "imopenstat.kov_web_report_v2"]);
@@ -73,6 +73,8 @@ export class ClientRequests implements RequestHandler {
         return this.logOut(connection, request);
       case "openim.ws_msg_push_ack":
         return this.confirmPush(connection, request);
+      case "group_open_long_polling_http_svc.get_msg":
+        return this.pollLiveGroup(connection, request);
       default:
         return this.runCommand(connection, request);
     }
@@ -204,6 +206,18 @@ export class ClientRequests implements RequestHandler {
       connection.sessionKey = undefined;
     }
     this.answerWhenSaved(connection, request, { ErrorCode: ErrorCode.OK });
+  }
+
+  /** Answered when there is something to tell. Asking again costs nothing, so no answer is kept. */
+  private pollLiveGroup(connection: ClientConnection, request: ClientRequest): void {
+    const { userId } = this.identify(connection, request);
+    const body = isRecord(request.body) ? request.body : {};
+    const [key, start] = [ownValue(body, "Key"), ownValue(body, "StartSeq")];
+    if (!isText(key) || !isWholeNumber(start)) throw new Refusal(ErrorCode.BAD_REQUEST);
+
+    this.messaging.liveRooms.poll(key, start, userId, (page) =>
+      connection.answer(request, { ErrorCode: ErrorCode.OK, ...page }),
+    );
   }
 
   /** Never answered. */

@@ -17,6 +17,8 @@ import { GroupMembers } from "./groups/group-members.ts";
 import { GroupNews } from "./groups/group-news.ts";
 import { GroupProfiles } from "./groups/group-profiles.ts";
 import { Groups } from "./groups/groups.ts";
+import { LiveGroups } from "./groups/live-groups.ts";
+import { LiveRooms } from "./groups/live-rooms.ts";
 import { Membership } from "./groups/membership.ts";
 import { LogIns } from "./log-ins.ts";
 import { MessageDeletion } from "./messages/deleting.ts";
@@ -62,6 +64,7 @@ export interface Messaging {
   readonly deliveries: Deliveries;
   readonly logIns: LogIns;
   readonly pushes: Pushes;
+  readonly liveRooms: LiveRooms;
   readonly files: StoredFiles;
   readonly uploads: Uploads;
   readonly commands: CommandTable;
@@ -82,13 +85,15 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
   const pushes = new Pushes(database, positions, logIns, deliveries);
   const status = new OnlineStatus(database, profiles, logIns, pushes);
 
-  const groups = new Groups(database);
+  const liveRooms = new LiveRooms();
+  const groups = new Groups(database, liveRooms);
   const conversations = new Conversations(database, positions, profiles, groups);
   const messages = new StoredMessages(database, positions);
   const namedMessages = new NamedMessages(profiles, permissions, groups, conversations, messages);
   const mentions = new Mentions(database);
   const pinnedMessages = new PinnedMessages(database, profiles, groups, conversations, messages);
-  const groupNews = new GroupNews(positions, profiles, groups, messages, pushes);
+  const groupNews = new GroupNews(positions, profiles, groups, messages, pushes, liveRooms);
+  const liveGroups = new LiveGroups(profiles, groups, liveRooms, groupNews, logIns);
   const membership = new Membership(positions, profiles, conversations, groups, groupNews);
   const applications = new GroupApplications(
     database,
@@ -118,6 +123,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     conversations,
     messages,
     mentions,
+    liveGroups,
   );
 
   const commands = new CommandTable(database, [
@@ -138,7 +144,15 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     new OfflineMessages(database, positions, deliveries, profiles, conversations, mentions),
     new MessageModification(permissions, groups, conversations, messages),
     new MessageDeletion(conversations, messages),
-    new MessageRevocation(positions, profiles, groups, conversations, messages, pinnedMessages),
+    new MessageRevocation(
+      positions,
+      profiles,
+      groups,
+      conversations,
+      messages,
+      pinnedMessages,
+      liveGroups,
+    ),
     pinnedMessages,
     new Reactions(database, positions, namedMessages),
     new ReadReceipts(database, positions, groups, conversations, messages, namedMessages),
@@ -159,8 +173,25 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     new ReadState(groups, conversations, messages),
     new ConversationPins(conversations),
     new RemindTypes(database, conversations),
-    new GroupProfiles(positions, conversations, messages, groups, membership, groupNews),
-    new GroupMembers(conversations, status, groups, membership, applications, groupNews),
+    new GroupProfiles(
+      positions,
+      conversations,
+      messages,
+      groups,
+      membership,
+      groupNews,
+      liveGroups,
+    ),
+    new GroupMembers(
+      conversations,
+      status,
+      groups,
+      membership,
+      applications,
+      groupNews,
+      liveGroups,
+    ),
+    liveGroups,
     applications,
     new GroupAttributes(database, groups, groupNews),
     new GroupCounters(database, groups, groupNews),
@@ -193,6 +224,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     deliveries,
     logIns,
     pushes,
+    liveRooms,
     files,
     uploads,
     commands,

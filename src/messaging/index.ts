@@ -17,6 +17,7 @@ export { Conversation } from "./conversations/index.ts";
 export { RichMediaMessage } from "./files/index.ts";
 export { Friend } from "./friends/index.ts";
 export { Group } from "./groups/index.ts";
+export { AVChatRoom } from "./groups/live/index.ts";
 export type { GroupApplicationItem } from "./groups/applications.ts";
 export type { FriendApplication, FriendApplicationList } from "./friends/applications.ts";
 export type { FriendGroup } from "./friends/friend-groups.ts";

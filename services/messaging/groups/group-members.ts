@@ -35,6 +35,7 @@ import { isFieldList, listFields, mergeFields } from "./custom-fields.ts";
 import type { GroupNews } from "./group-news.ts";
 import { canInvite, canManage, demand, isManager, isOwner } from "./group-rights.ts";
 import type { Group, GroupMember, Groups } from "./groups.ts";
+import type { LiveGroups } from "./live-groups.ts";
 import type { Membership } from "./membership.ts";
 
 const MAX_LISTED_MEMBERS = 100;
@@ -129,7 +130,9 @@ export class GroupMembers implements Topic {
       "group_open_http_svc.get_online_member_num",
       { GroupId: isId },
       ({ GroupId: groupId }, call) => {
-        this.groups.enter(groupId, call.userId);
+        const { group } = this.groups.enter(groupId, call.userId);
+        if (group.type === GroupType.GRP_AVCHATROOM) return this.liveGroups.onlineCountOf(groupId);
+
         const online = this.groups
           .memberIdsOf(groupId)
           .filter((userId) => this.status.isOnline(userId));
@@ -150,11 +153,14 @@ export class GroupMembers implements Topic {
     private readonly membership: Membership,
     private readonly applications: GroupApplications,
     private readonly news: GroupNews,
+    private readonly liveGroups: LiveGroups,
   ) {}
 
   private join(groupId: string, wording: string, call: Call): JoinGroupAnswer {
     const group = this.groups.find(groupId);
     if (!group) throw new Refusal(ErrorCode.UNKNOWN_GROUP);
+
+    if (group.type === GroupType.GRP_AVCHATROOM) return this.liveGroups.join(group, call.userId);
 
     const { type: Type, joinOption } = group;
     if (this.groups.memberOf(groupId, call.userId)) {
@@ -181,6 +187,11 @@ export class GroupMembers implements Topic {
   /** A private group passes to the member who is there longest; others keep their owner until there is a new one. */
   private quit(groupId: string, call: Call): void {
     const { group, member } = this.groups.enter(groupId, call.userId);
+    if (group.type === GroupType.GRP_AVCHATROOM) {
+      this.liveGroups.leave(groupId, call.userId);
+      this.news.notify(call.userId, group, { ReportType: GroupNoticeType.QUIT }, call);
+      return;
+    }
     if (isOwner(member)) {
       demand(group.type === GroupType.GRP_WORK);
       const successor = this.groups

@@ -2,6 +2,8 @@ import {
   GroupRole,
   GroupTipOperation,
   GroupTipRole,
+  GroupType,
+  PolledEvent,
   PushEvent,
   SYSTEM_ACCOUNT,
   type GroupMemberBrief,
@@ -17,11 +19,15 @@ import { timeOf, type Positions } from "../positions.ts";
 import type { Pushes } from "../pushes.ts";
 import type { Profiles } from "../users/profiles.ts";
 import type { Group, Groups } from "./groups.ts";
+import type { LiveRooms } from "./live-rooms.ts";
 
 /** New members who haven't asked for the group's profile by then hear of their arrival all the same. */
 const MAX_HOLD_MS = 2000;
 
 const RANDOM_RANGE = 2 ** 32;
+
+/** So long may clients go by the number of people in a live group. */
+export const COUNT_LIFETIME_SECONDS = 10;
 
 /**
  * Tells of what happens in groups. Tips are for all members: those of people and profiles stay in the history, those of
@@ -37,10 +43,13 @@ export class GroupNews {
     private readonly groups: Groups,
     private readonly messages: StoredMessages,
     private readonly pushes: Pushes,
+    private readonly liveRooms: LiveRooms,
   ) {}
 
   /** Writes a tip into the group's history and tells all members. Call it within a change. */
   tell(group: Group, body: GroupTipBody, call: Call): void {
+    if (group.type === GroupType.GRP_AVCHATROOM) return this.tellOnline(group, body, call);
+
     const item = this.store(group, this.withOperator(group, body, call));
     const newcomers =
       body.OpType === GroupTipOperation.GRP_TIP_MBR_JOIN ? (body.List_Account ?? []) : [];
@@ -52,11 +61,38 @@ export class GroupNews {
 
   /** Tells members what is only of interest now, such as a changed attribute. Call it within a change. */
   tellOnline(group: Group, body: GroupTipBody, call: Call): void {
-    const item: GroupTipPush = {
-      Event: PushEvent.ONLINE_GROUP_TIP,
-      GroupTips: [{ ...this.passingEntry(group), MsgBody: this.withOperator(group, body, call) }],
-    };
+    const entry = { ...this.passingEntry(group), MsgBody: this.withOperator(group, body, call) };
+    if (group.type === GroupType.GRP_AVCHATROOM) {
+      this.liveRooms.add(group.groupId, { ...entry, Event: PolledEvent.ONLINE_TIP });
+      return;
+    }
+
+    const item: GroupTipPush = { Event: PushEvent.ONLINE_GROUP_TIP, GroupTips: [entry] };
     for (const { userId } of this.groups.membersOf(group.groupId)) call.push(userId, item);
+  }
+
+  /** Tells those who look into a live group who has come or gone. */
+  tellVisitors(
+    group: Group,
+    type: GroupTipOperation,
+    userIds: readonly string[],
+    operatorId: string,
+  ): void {
+    const { groupId } = group;
+    const [operator] = this.briefsOf(groupId, [operatorId]);
+    const MsgBody = {
+      OpType: type,
+      Operator_Account: operatorId,
+      MsgOperatorMemberExtraInfo: operator,
+      List_Account: [...userIds],
+      MsgMemberExtraInfo: this.briefsOf(groupId, userIds),
+      OnlineMemberInfo: {
+        OnlineMemberNum: this.liveRooms.visitorsOf(groupId).length,
+        ExpireTime: COUNT_LIFETIME_SECONDS,
+      },
+    };
+    const entry = { ...this.passingEntry(group), MsgBody };
+    this.liveRooms.add(groupId, { ...entry, Event: PolledEvent.ONLINE_TIP });
   }
 
   /** Tells one user something about a group, on all instances. Call it within a change. */

@@ -39,6 +39,7 @@ import { isFieldList, listFields, mergeFields } from "./custom-fields.ts";
 import type { GroupNews } from "./group-news.ts";
 import { canEditProfile, demand, isManager, isOwner, refuseMuted } from "./group-rights.ts";
 import type { Group, Groups } from "./groups.ts";
+import type { LiveGroups } from "./live-groups.ts";
 import type { Membership } from "./membership.ts";
 
 const MAX_LISTED_GROUPS = 200;
@@ -185,6 +186,7 @@ export class GroupProfiles implements Topic {
     private readonly groups: Groups,
     private readonly membership: Membership,
     private readonly news: GroupNews,
+    private readonly liveGroups: LiveGroups,
   ) {}
 
   private create(request: CreateRequest, call: Call) {
@@ -325,6 +327,7 @@ export class GroupProfiles implements Topic {
   }
 
   private dismiss(group: Group, call: Call): void {
+    if (group.type === GroupType.GRP_AVCHATROOM) this.liveGroups.close(group, call);
     for (const member of this.groups.membersOf(group.groupId)) {
       this.news.notify(member.userId, group, { ReportType: GroupNoticeType.DISMISSED }, call);
       this.membership.remove(member);

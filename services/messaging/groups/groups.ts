@@ -10,6 +10,7 @@ import {
 } from "#messaging/protocol";
 import type { Database, SqlValue, Statement } from "../../database/database.ts";
 import { Refusal } from "../refusal.ts";
+import type { LiveRooms } from "./live-rooms.ts";
 
 export interface Group {
   readonly groupId: string;
@@ -83,8 +84,12 @@ interface JoinedPage {
   readonly limit: number;
 }
 
+/** So many groups keep their receivers in memory, since every message asks for them. */
+const MAX_RECENT_GROUPS = 100;
+
 /** Owns the groups and who is in them. */
 export class Groups {
+  private readonly recentReceivers = new Map<string, readonly string[]>();
   private readonly readGroup: Statement<Group>;
   private readonly readMember: Statement<GroupMember>;
   private readonly readMembers: Statement<GroupMember>;
@@ -98,7 +103,10 @@ export class Groups {
   private readonly deleteGroup: Statement;
   private readonly deleteMember: Statement;
 
-  constructor(database: Database) {
+  constructor(
+    database: Database,
+    private readonly liveRooms: LiveRooms,
+  ) {
     const selectGroups = `SELECT ${selected(GROUP_COLUMNS, "g")} FROM groups g`;
     const selectMembers = `SELECT ${selected(MEMBER_COLUMNS, "m")} FROM group_members m`;
     this.readGroup = database.prepare(`${selectGroups} WHERE group_id = ?`);
@@ -135,6 +143,7 @@ export class Groups {
     this.deleteMember = database.prepare(
       "DELETE FROM group_members WHERE group_id = ? AND user_id = ?",
     );
+    database.onRollback(() => this.recentReceivers.clear());
   }
 
   find(groupId: string): Group | undefined {
@@ -144,13 +153,23 @@ export class Groups {
   /** Refuses groups that the user is not in as if there were none. */
   enter(groupId: string, userId: string): { group: Group; member: GroupMember } {
     const group = this.find(groupId);
-    const member = this.memberOf(groupId, userId);
+    const member = this.memberOf(groupId, userId) ?? this.visitorOf(groupId, userId);
     if (!group || !member) throw new Refusal(ErrorCode.UNKNOWN_GROUP);
     return { group, member };
   }
 
   memberOf(groupId: string, userId: string): GroupMember | undefined {
     return this.readMember.get(groupId, userId);
+  }
+
+  /** Whoever looks into a live group is a member of it meanwhile. */
+  private visitorOf(groupId: string, userId: string): GroupMember | undefined {
+    const visitor = this.liveRooms.visitorOf(groupId, userId);
+    if (!visitor) return undefined;
+
+    const { joinedAt } = visitor;
+    const role = GroupRole.GRP_MBR_ROLE_MEMBER;
+    return { groupId, userId, role, joinedAt, nameCard: "", mutedUntil: 0, customFields: "[]" };
   }
 
   /** In the order of their arrival. */
@@ -179,8 +198,19 @@ export class Groups {
   }
 
   /** The members who get its messages at once. */
-  receiversOf(groupId: string): string[] {
-    return this.readReceivers.all(groupId).map(({ userId }) => userId);
+  receiversOf(groupId: string): readonly string[] {
+    const known = this.recentReceivers.get(groupId);
+    if (known) return known;
+
+    const receivers = this.readReceivers.all(groupId).map(({ userId }) => userId);
+    if (this.recentReceivers.size >= MAX_RECENT_GROUPS) this.recentReceivers.clear();
+    this.recentReceivers.set(groupId, receivers);
+    return receivers;
+  }
+
+  /** A member wants to get messages in another way than before. */
+  handleRemindTypeChanged(groupId: string): void {
+    this.recentReceivers.delete(groupId);
   }
 
   joinedBy(userId: string, { isCommunity, limit, offset }: JoinedPage): Group[] {
@@ -198,10 +228,12 @@ export class Groups {
 
   saveMember(member: GroupMember): void {
     this.writeMember.run(...valuesOf(member, MEMBER_COLUMNS));
+    this.recentReceivers.delete(member.groupId);
   }
 
   removeMember({ groupId, userId }: GroupMember): void {
     this.deleteMember.run(groupId, userId);
+    this.recentReceivers.delete(groupId);
   }
 
   /** Its members have to go before. */

@@ -1,4 +1,5 @@
 import {
+  GroupType,
   MessagePriority,
   MentionType,
   type CommandRequest,
@@ -13,6 +14,7 @@ import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
 import { refuseMuted } from "../groups/group-rights.ts";
 import type { Group, GroupMember, Groups } from "../groups/groups.ts";
+import type { LiveGroups } from "../groups/live-groups.ts";
 import type { Profiles } from "../users/profiles.ts";
 import { timeOf, type Positions } from "../positions.ts";
 import {
@@ -70,11 +72,13 @@ export class GroupMessages implements Topic {
     private readonly conversations: Conversations,
     private readonly messages: StoredMessages,
     private readonly mentions: Mentions,
+    private readonly liveGroups: LiveGroups,
   ) {}
 
   send(request: SendRequest, call: Call): SendMessageAnswer {
     const { group, member } = this.groups.enter(request.TopicId ?? request.GroupId, call.userId);
     refuseMuted(group, member);
+    if (group.type === GroupType.GRP_AVCHATROOM) return this.sayLive(request, group, member);
 
     const newest = this.messages.newestOf(group.chat).sequence;
     if (request.OnlineOnlyFlag === 1) {
@@ -100,6 +104,19 @@ export class GroupMessages implements Topic {
     const answer = this.deliver(record, request, call);
     this.tellMentioned(stored, group, request, call);
     return answer;
+  }
+
+  /** Whoever is there fetches it; it is kept nowhere. */
+  private sayLive(request: SendRequest, group: Group, member: GroupMember): SendMessageAnswer {
+    const position = this.positions.next();
+    const message = newMessage(request, member.userId, group.chat, 0);
+    const record = groupRecord(
+      { position, ...message },
+      this.senderOf(member),
+      group,
+      member.userId,
+    );
+    return { MsgTime: record.MsgTimeStamp, MsgSeq: this.liveGroups.say(group, record) };
   }
 
   private senderOf({ userId, nameCard }: GroupMember): GroupSender {

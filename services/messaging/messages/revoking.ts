@@ -1,5 +1,6 @@
 import {
   ErrorCode,
+  GroupType,
   PushEvent,
   SYSTEM_ACCOUNT,
   type CommandRequest,
@@ -10,6 +11,7 @@ import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
 import { demand, isManager } from "../groups/group-rights.ts";
 import type { Group, Groups } from "../groups/groups.ts";
+import type { LiveGroups } from "../groups/live-groups.ts";
 import { firstPositionAt, timeOf, type Positions } from "../positions.ts";
 import { Refusal } from "../refusal.ts";
 import { isId, isListOf, isOptional, isRecordOf, isWholeNumber } from "../request-checks.ts";
@@ -61,6 +63,7 @@ export class MessageRevocation implements Topic {
     private readonly conversations: Conversations,
     private readonly messages: StoredMessages,
     private readonly pinnedMessages: PinnedMessages,
+    private readonly liveGroups: LiveGroups,
   ) {}
 
   private revokeOneToOne(named: NamedMessage, call: Call): void {
@@ -92,6 +95,10 @@ export class MessageRevocation implements Topic {
 
   private revokeInGroup(groupId: string, sequence: number, call: Call): void {
     const { group, member } = this.groups.enter(groupId, call.userId);
+    if (group.type === GroupType.GRP_AVCHATROOM) {
+      this.liveGroups.revoke(group, sequence, call);
+      return;
+    }
     const conversation = this.conversations.withGroup(call.userId, groupId);
     const [message] = this.messages.numbered(conversation, [sequence]).messages;
     if (!message || message.sender === SYSTEM_ACCOUNT) {

@@ -1,13 +1,12 @@
 import type { ChatInstance, PluginOperations } from "#messaging";
 
-import type { LiveGroupOperations } from "../groups/live-group-operations.ts";
 import type { MessageOperations } from "../messages/message-operations.ts";
 import type { QEPStore } from "../store/store.ts";
 import { EngineServiceBase } from "./engine-reference.ts";
 import { EngineErrorCode } from "./error-codes.ts";
 
 /** What the engine expects of plug-ins that are still to come. As soon as one is there, its own types hold. */
-type ExpectedOperations = Omit<MessageOperations & LiveGroupOperations, keyof PluginOperations>;
+type ExpectedOperations = Omit<MessageOperations, keyof PluginOperations>;
 
 /** What the messaging client offers only while the plug-ins for it are installed. */
 export type OptionalOperations = PluginOperations & ExpectedOperations;

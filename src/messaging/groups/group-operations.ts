@@ -7,6 +7,7 @@ import type { GroupAdministration } from "./group-administration.ts";
 import type { GroupProfiles } from "./group-profiles.ts";
 import type { GroupMembership, JoinGroupOptions } from "./joining-and-leaving.ts";
 import type { JoinedGroups } from "./joined-groups.ts";
+import type { LiveGroupActions } from "./live/live-group-actions.ts";
 import type { GroupMemberChanges } from "./members/member-changes.ts";
 import type { GroupMemberList } from "./members/member-list.ts";
 
@@ -31,6 +32,7 @@ export interface GroupOperations
       | "setGroupMemberNameCard"
       | "setGroupMemberCustomField"
     >,
+    Pick<LiveGroupActions, "markGroupMemberList">,
     Pick<GroupAttribute, "getGroupAttributes">,
     Pick<AttributeChanges, "initGroupAttributes" | "setGroupAttributes" | "deleteGroupAttributes">,
     Pick<

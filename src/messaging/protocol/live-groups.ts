@@ -21,13 +21,16 @@ export const PolledEvent = {
   TIP: 4,
   NOTICE: 5,
   ONLINE_TIP: 6,
+  BROADCAST: 17,
   REVOKED: 20,
   REACTION: 21,
   CUSTOM_DATA: 100,
 } as const;
 
 export type PolledItem =
-  | (GroupMessageRecord & { Event: typeof PolledEvent.MESSAGE })
+  | (Omit<GroupMessageRecord, "Event"> & {
+      Event: typeof PolledEvent.MESSAGE | typeof PolledEvent.BROADCAST;
+    })
   | (GroupTipEntry & { Event: typeof PolledEvent.TIP | typeof PolledEvent.ONLINE_TIP })
   | (GroupNoticeEntry & { Event: typeof PolledEvent.NOTICE })
   | {

@@ -4,18 +4,13 @@ import { oncePerItem } from "../../core/events/once-per-item.ts";
 import type { PushedItem } from "../../core/events/inner-event-contents.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import type { ChatMessage } from "../../messages/chat-message.ts";
-import { parseServerGroupMessage } from "../../messages/parsing/group-message.ts";
 import { emitReceived, receiveMessages } from "../../messages/receiving/received-news.ts";
 import { payloadOf } from "../../payloads.ts";
-import {
-  type GroupMessageRecord,
-  type GroupNoticeEntry,
-  GroupNoticeType,
-  GroupType,
-} from "../../protocol/index.ts";
+import { type GroupNoticeEntry, GroupNoticeType, GroupType } from "../../protocol/index.ts";
 import type { GroupProfiles } from "../group-profiles.ts";
 import type { GroupDataHandler } from "../local-groups.ts";
 import { GroupSystemNoticeElement } from "./notice-element.ts";
+import { createNoticeMessage } from "./notice-message.ts";
 
 /** For other kinds of clients. */
 const HIDDEN_NOTICE = 15;
@@ -49,28 +44,10 @@ export class GroupSystemNotification {
     const { messages } = receiveMessages(notices, (notice) =>
       (notice.MsgBody.ReportType as number) === HIDDEN_NOTICE
         ? undefined
-        : this.createMessage(notice),
+        : createNoticeMessage(this.core, notice),
     );
     for (const message of messages) this.takeNotice(message);
     emitReceived(messages);
-  }
-
-  private createMessage(notice: GroupNoticeEntry): ChatMessage {
-    const record = { ...notice, MsgBody: [] } as unknown as GroupMessageRecord;
-    const message = this.core.message.messageFactory.createMessage({
-      ...parseServerGroupMessage(record),
-      conversationType: TYPES.CONV_SYSTEM,
-      isSystemMessage: true,
-    });
-    const body = { ...notice.MsgBody, GroupInfo: notice.GroupInfo };
-    message.setElement(GroupSystemNoticeElement.parseServerPushElement(body));
-    // Notices without a number of their own would be taken for one and the same.
-    const isUnnumbered = message.sequence === message.random && [1, 2].includes(message.random);
-    if (isUnnumbered) {
-      message.sequence = this.core.helper.randomInt();
-      message.random = this.core.helper.randomInt();
-    }
-    return message;
   }
 
   private takeNotice(message: ChatMessage): void {

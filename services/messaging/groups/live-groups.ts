@@ -1,0 +1,252 @@
+import {
+  ErrorCode,
+  GroupNoticeType,
+  GroupTipOperation,
+  GroupType,
+  JoinStatus,
+  PolledEvent,
+  type GroupMessageRecord,
+  type JoinGroupAnswer,
+  type LiveGroupMembersAnswer,
+  type OnlineMemberCountAnswer,
+} from "#messaging/protocol";
+import type { Call } from "../call.ts";
+import { command, type Topic } from "../commands.ts";
+import type { LogIns } from "../log-ins.ts";
+import { Refusal } from "../refusal.ts";
+import {
+  isId,
+  isListOf,
+  isOneOf,
+  isOptional,
+  isRecordOf,
+  isShortText,
+  isText,
+  isWholeNumber,
+} from "../request-checks.ts";
+import type { Profiles } from "../users/profiles.ts";
+import { COUNT_LIFETIME_SECONDS, type GroupNews } from "./group-news.ts";
+import { demand, isManager } from "./group-rights.ts";
+import type { Group, Groups } from "./groups.ts";
+import type { LiveRooms } from "./live-rooms.ts";
+
+/** Newcomers see what was said last. */
+const HISTORY_LENGTH = 20;
+
+const SWEEP_INTERVAL_MS = 15_000;
+const VISITORS_PER_PAGE = 500;
+const MAX_NAMED_VISITORS = 500;
+
+/** The application's own marks; lower numbers are the service's. */
+const FIRST_MARK = 1000;
+const MAX_MARKS = 10;
+
+const isMark = (value: unknown): value is number => isWholeNumber(value) && value >= FIRST_MARK;
+
+/** Lets people into live groups for as long as they stay, and their owners keep order there. */
+export class LiveGroups implements Topic {
+  readonly commands = [
+    command(
+      "group_open_http_svc.get_huge_group_msg",
+      { GroupId: isId, LongPollingKey: isText, PullPreSeq: isWholeNumber },
+      ({ LongPollingKey: key, PullPreSeq: end }, { userId }) => {
+        const items = this.rooms.itemsOf(this.rooms.findByKey(key, userId));
+        return { RspMsgList: items.filter(({ MsgSeq }) => MsgSeq < end).slice(-HISTORY_LENGTH) };
+      },
+    ),
+
+    command(
+      "group_open_avchatroom_http_svc.get_members",
+      { GroupId: isId, Timestamp: isWholeNumber },
+      ({ GroupId, Timestamp }, { userId }) => this.visitorsPage(GroupId, Timestamp, userId),
+    ),
+
+    command(
+      "group_open_http_svc.ban_group_member",
+      {
+        GroupId: isId,
+        Members_Account: isListOf(isId, MAX_NAMED_VISITORS),
+        Duration: isWholeNumber,
+        Description: isOptional(isShortText),
+      },
+      ({ GroupId, Members_Account: userIds, Duration, Description }, call) => {
+        this.ban(GroupId, userIds, { seconds: Duration, reason: Description }, call);
+        return {};
+      },
+    ),
+
+    command(
+      "group_open_avchatroom_http_svc.modify_user_info",
+      {
+        GroupId: isId,
+        CommandType: isOneOf<1 | 2>(1, 2),
+        MemberList: isListOf(
+          isRecordOf({ Member_Account: isId, Marks: isListOf(isMark, MAX_MARKS) }),
+          MAX_NAMED_VISITORS,
+        ),
+      },
+      ({ GroupId, CommandType, MemberList }, { userId }) => {
+        this.enterAsManager(GroupId, userId);
+        const marked = MemberList.filter(({ Member_Account, Marks }) =>
+          this.mark(GroupId, Member_Account, Marks, CommandType === 1),
+        );
+        return { MemberList: marked.map(({ Member_Account }) => ({ Member_Account })) };
+      },
+    ),
+  ];
+
+  /** When each ban ends, by group and user. */
+  private readonly bans = new Map<string, number>();
+
+  constructor(
+    private readonly profiles: Profiles,
+    private readonly groups: Groups,
+    private readonly rooms: LiveRooms,
+    private readonly news: GroupNews,
+    logIns: LogIns,
+  ) {
+    logIns.onEnd(({ userId }) => {
+      if ([...logIns.instancesOf(userId)].length > 0) return;
+      for (const groupId of rooms.groupsOf(userId)) this.leave(groupId, userId);
+    });
+    setInterval(() => this.sweep(), SWEEP_INTERVAL_MS).unref();
+  }
+
+  join(group: Group, userId: string): JoinGroupAnswer {
+    const { groupId, type: Type } = group;
+    if ((this.bans.get(banKey(groupId, userId)) ?? 0) > Date.now()) {
+      throw new Refusal(ErrorCode.NOT_ALLOWED);
+    }
+
+    const history = this.rooms.itemsOf(groupId).slice(-HISTORY_LENGTH);
+    const { visitor, isNew } = this.rooms.enter(groupId, userId);
+    const StartSeq = this.rooms.nextSequenceOf(groupId);
+    if (isNew) this.news.tellVisitors(group, GroupTipOperation.GRP_TIP_MBR_JOIN, [userId], userId);
+    return {
+      Type,
+      JoinedStatus: JoinStatus.JOIN_STATUS_SUCCESS,
+      HugeGroupFlag: 1,
+      LongPollingKey: visitor.key,
+      AVChatRoomKey: visitor.key,
+      StartSeq,
+      RspMsgList: history,
+    };
+  }
+
+  leave(groupId: string, userId: string): void {
+    const group = this.groups.find(groupId);
+    if (!this.rooms.leave(groupId, userId) || !group) return;
+    this.news.tellVisitors(group, GroupTipOperation.GRP_TIP_MBR_QUIT, [userId], userId);
+  }
+
+  /** Answers the number that the message has among those of the group. One that is sent again keeps its first. */
+  say({ groupId }: Group, record: GroupMessageRecord): number {
+    const known = this.rooms
+      .itemsOf(groupId)
+      .find(
+        (item) =>
+          item.Event === PolledEvent.MESSAGE &&
+          item.From_Account === record.From_Account &&
+          item.MsgRandom === record.MsgRandom &&
+          item.MsgClientTime === record.MsgClientTime,
+      );
+    return known?.MsgSeq ?? this.rooms.add(groupId, { ...record, Event: PolledEvent.MESSAGE });
+  }
+
+  /** Takes a message back that is still at hand. */
+  revoke({ groupId }: Group, sequence: number, call: Call): void {
+    const item = this.rooms.itemsOf(groupId).find(({ MsgSeq }) => MsgSeq === sequence);
+    if (item?.Event !== PolledEvent.MESSAGE) throw new Refusal(ErrorCode.MESSAGE_NOT_FOUND);
+
+    const { member } = this.groups.enter(groupId, call.userId);
+    demand(item.From_Account === call.userId || isManager(member));
+    const { TinyId, MsgClientTime, MsgRandom: Random } = item;
+    this.rooms.remove(groupId, item);
+    this.rooms.add(groupId, {
+      Event: PolledEvent.REVOKED,
+      ToGroupId: groupId,
+      MsgBody: {
+        RevokeMsgList: [{ TinyId, MsgClientTime, Random, MsgSeq: sequence }],
+        RevokerInfo: { Revoker_Account: call.userId },
+      },
+    });
+  }
+
+  onlineCountOf(groupId: string): OnlineMemberCountAnswer {
+    const OnlineMemberNum = this.rooms.visitorsOf(groupId).length;
+    return { OnlineMemberNum, ExpireTime: COUNT_LIFETIME_SECONDS };
+  }
+
+  /** Ends everybody's stay. */
+  close(group: Group, call: Call): void {
+    for (const { userId } of this.rooms.visitorsOf(group.groupId)) {
+      this.rooms.leave(group.groupId, userId);
+      this.news.notify(userId, group, { ReportType: GroupNoticeType.DISMISSED }, call);
+    }
+  }
+
+  private visitorsPage(groupId: string, start: number, userId: string): LiveGroupMembersAnswer {
+    this.groups.enter(groupId, userId);
+    const visitors = this.rooms.visitorsOf(groupId);
+    const next = start + VISITORS_PER_PAGE;
+    return {
+      MemberList: visitors.slice(start, next).map((visitor) => {
+        const { nick, avatar } = this.profiles.senderOf(visitor.userId);
+        return {
+          Member_Account: visitor.userId,
+          NickName: nick,
+          Avatar: avatar,
+          JoinTime: visitor.joinedAt,
+          Marks: [...visitor.marks],
+        };
+      }),
+      NextTimestamp: next < visitors.length ? next : 0,
+    };
+  }
+
+  private enterAsManager(groupId: string, userId: string): Group {
+    const { group, member } = this.groups.enter(groupId, userId);
+    demand(group.type === GroupType.GRP_AVCHATROOM && isManager(member));
+    return group;
+  }
+
+  private ban(
+    groupId: string,
+    userIds: readonly string[],
+    { seconds, reason }: { seconds: number; reason?: string },
+    call: Call,
+  ): void {
+    const group = this.enterAsManager(groupId, call.userId);
+    const banned = userIds.filter((userId) => userId !== call.userId);
+    for (const userId of banned) {
+      this.bans.set(banKey(groupId, userId), Date.now() + seconds * 1000);
+      this.rooms.leave(groupId, userId);
+      const notice = {
+        ReportType: GroupNoticeType.BANNED_FROM_LIVE_GROUP,
+        BanDuration: seconds,
+        RemarkInfo: reason,
+      };
+      this.news.notify(userId, group, notice, call);
+    }
+    const { GRP_TIP_BAN_AVCHATROOM_MEMBER } = GroupTipOperation;
+    this.news.tellVisitors(group, GRP_TIP_BAN_AVCHATROOM_MEMBER, banned, call.userId);
+  }
+
+  private mark(groupId: string, userId: string, marks: readonly number[], isSet: boolean): boolean {
+    const visitor = this.rooms.visitorOf(groupId, userId);
+    for (const mark of marks) {
+      if (isSet) visitor?.marks.add(mark);
+      else visitor?.marks.delete(mark);
+    }
+    return visitor !== undefined;
+  }
+
+  private sweep(): void {
+    for (const { groupId, userId } of this.rooms.silentVisitors()) this.leave(groupId, userId);
+    for (const [key, until] of this.bans) if (until <= Date.now()) this.bans.delete(key);
+  }
+}
+
+function banKey(groupId: string, userId: string): string {
+  return JSON.stringify([groupId, userId]);
+}
