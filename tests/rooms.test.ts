@@ -9,6 +9,8 @@ import { LocalService } from "./service.ts";
 
 declare const callPage: CallPage;
 
+type AvailabilityEvent = "remote-audio-unavailable" | "remote-video-unavailable";
+
 /** The service shows a page that only calls, in place of the app. */
 const test = base.extend({
   service: [
@@ -58,6 +60,19 @@ async function expectToReceive(listener: Person, speaker: Person): Promise<void>
     .toBe(true);
 }
 
+/** Waits for something that the media client of a page tells about another person. */
+function waitForNews({ page }: Person, event: AvailabilityEvent, about: Person): Promise<void> {
+  return page.evaluate(
+    ([name, userID]) =>
+      new Promise<void>((resolve) => {
+        callPage.client.on(name, ({ userId }) => {
+          if (userId === userID) resolve();
+        });
+      }),
+    [event, about.userID] as const,
+  );
+}
+
 test("two people in a room hear and see each other, until one leaves and comes back", async ({
   anna,
   ben,
@@ -67,11 +82,34 @@ test("two people in a room hear and see each other, until one leaves and comes b
   await expectToReceive(anna, ben);
   await expectToReceive(ben, anna);
 
-  await anna.page.evaluate(() => callPage.leave());
+  await anna.page.evaluate(() => callPage.client.exitRoom());
   await expect.poll(() => getReceived(ben, anna)).toBeUndefined();
-  await enterAndPublish(anna, "garden");
+  await anna.page.evaluate(() => callPage.enter("garden"));
   await expectToReceive(ben, anna);
   await expectToReceive(anna, ben);
+});
+
+test("others learn when somebody falls silent or turns the camera off, and get both back", async ({
+  anna,
+  ben,
+}) => {
+  await enterAndPublish(anna, "study");
+  await enterAndPublish(ben, "study");
+  await expectToReceive(ben, anna);
+
+  await Promise.all([
+    waitForNews(ben, "remote-audio-unavailable", anna),
+    waitForNews(ben, "remote-video-unavailable", anna),
+    anna.page.evaluate(async () => {
+      await callPage.client.updateLocalAudio({ mute: true });
+      await callPage.client.updateLocalVideo({ mute: true });
+    }),
+  ]);
+  await anna.page.evaluate(async () => {
+    await callPage.client.updateLocalAudio({ mute: false });
+    await callPage.client.updateLocalVideo({ mute: false });
+  });
+  await expectToReceive(ben, anna);
 });
 
 test("a call goes on by itself after the service has started again", async ({

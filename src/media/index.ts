@@ -1,2 +1,7 @@
 /** The real-time media client. */
-export {};
+export type * from "./base/client/call-options.ts";
+export { QVMR } from "./base/client/media-client.ts";
+export type { ClientEvents, DeviceChange } from "./base/client/public-events.ts";
+export type { StatisticsReport } from "./base/client/statistics-report.ts";
+export { ErrorCode, ErrorCodeDictionary } from "./base/errors/error-codes.ts";
+export { RtcError } from "./base/errors/public-error.ts";

@@ -730,7 +730,8 @@ export interface LocalTrack extends Track {
   readonly hasFlag: boolean;
   readonly enableEncodeFrame: boolean;
   enableAutoSwitchWhenRecapturing: boolean;
-  capture(options?: CaptureOptions): Promise<MediaStream>;
+  /** Each kind of track has options of its own. */
+  capture(options?: object): Promise<MediaStream>;
   stopCapture(): void;
   publish(room: Room, uplinkPublish: Promise<void>): Promise<unknown>;
   unpublish(): void;

@@ -5,13 +5,14 @@ export function deepClone<Value>(value: Value): Value {
   return copy(value, new Map()) as Value;
 }
 
-/** Merges the source into the target, descending into plain records. Answers the target. */
+/** Merges the source into the target, descending into plain records. What is undefined changes nothing. Answers the target. */
 export function deepMerge<Target extends object, Source extends object>(
   target: Target,
   source: Source,
 ): Target & Source {
   for (const key of Reflect.ownKeys(source)) {
     const value: unknown = Reflect.get(source, key);
+    if (value === undefined) continue;
     const present: unknown = Object.hasOwn(target, key) ? Reflect.get(target, key) : undefined;
     const merged =
       isPlainObject(value) && isPlainObject(present) ? deepMerge(present, value) : value;

@@ -76,10 +76,15 @@ export class RtcError extends Error {
       fnName,
       originError: error,
     });
-    const trace = error.stack?.split("\n").slice(1).join("\n");
-    if (trace) converted.stack = `${converted.stack}\n${trace}`;
-    return converted;
+    return appendTrace(converted, error);
   }
+}
+
+/** Lets the public error tell where its cause was thrown, too. */
+export function appendTrace(error: RtcError, cause: Error): RtcError {
+  const trace = cause.stack?.split("\n").slice(1).join("\n");
+  if (trace) error.stack = `${error.stack}\n${trace}`;
+  return error;
 }
 
 function describeCoreError(error: CoreRtcError, params: unknown): RtcErrorOptions {
