@@ -79,7 +79,11 @@ export class CaptureRecovery {
     this.isRecapturing = true;
     this.lastRecaptureTime = performanceNow();
     try {
-      await track.capture(await this.getCaptureOptions(wanted), keepsOldSource);
+      const options = await this.getCaptureOptions(wanted);
+      // The track may have been closed while the devices were listed.
+      if (!track.sourceTrack) return;
+
+      await this.captureAnyCamera(options, keepsOldSource);
       track.log.warn("recapture success");
       track.emit("1", { deviceId: track.deviceId ?? "" });
       innerEmitter.emit(INNER_EVENT.LOCAL_TRACK_RECAPTURE, { track });
@@ -139,6 +143,26 @@ export class CaptureRecovery {
     const devices = await this.listDevices();
     const isThere = devices.some(({ deviceId }) => deviceId === wanted);
     return { useExactDeviceId: true, deviceId: isThere ? wanted : undefined };
+  }
+
+  /** A camera that refuses gives way to another one; a microphone doesn't. */
+  private async captureAnyCamera(
+    options: VideoCaptureOptions,
+    keepsOldSource: boolean,
+  ): Promise<void> {
+    const { track } = this;
+    try {
+      await track.capture(options, keepsOldSource);
+    } catch (error) {
+      const refused = options.deviceId ?? track.deviceId;
+      const canChange =
+        !track.isAudio && track.recaptureMode === RecaptureMode.AUTO_SWITCH_NEW_DEVICE;
+      const cameras = canChange ? await this.listDevices() : [];
+      const other = cameras.find(({ deviceId }) => deviceId !== refused);
+      if (!other || !track.sourceTrack) throw error;
+
+      await track.capture({ useExactDeviceId: true, deviceId: other.deviceId });
+    }
   }
 
   private listDevices(): Promise<DeviceRecord[]> {
