@@ -24,7 +24,7 @@ export class RemoteAudioTrack extends RemoteTrack implements contracts.RemoteAud
   };
   /** 0 to 1, from the receiver's statistics. */
   volume = 0;
-  /** Takes the sound while nobody hears it: browsers keep what nobody takes, and are late with it later. */
+  /** Takes the sound while no player has begun: browsers keep what nobody takes, and are late with it later. */
   private sink: HTMLAudioElement | undefined;
   private unheardTrack: MediaStreamTrack | null = null;
 
@@ -58,8 +58,10 @@ export class RemoteAudioTrack extends RemoteTrack implements contracts.RemoteAud
       this.emit("audio-frame-with-ntp", { ntp, frame, hasLeavingTag });
     return { onAudioFrameNTPTime };
   }
+
   private updateSink(): void {
-    const track = this.isSubscribed && this.player.isStopped ? this.outMediaTrack : null;
+    const isUnheard = this.isSubscribed && this.player.isStopped && !this.player.element;
+    const track = isUnheard ? this.outMediaTrack : null;
     if (track === this.unheardTrack) return;
 
     this.unheardTrack = track;
