@@ -11,6 +11,9 @@ const KEY_BYTES = 32;
 /** Clients that went away without a log-out, such as closed pages. The ones seen longest ago give way. */
 const MAX_AWAY_INSTANCES = 10;
 
+/** One list for all who aren't logged in: a message to a large group asks for many of them. */
+const NO_INSTANCES: readonly Instance[] = [];
+
 /** Codes that a client takes for the same kinds of kick-out. */
 const KICK_CODES = {
   [KickType.OTHER_ACCOUNT_LOG_IN]: ErrorCode.KICKED_BY_OTHER_ACCOUNT_LOG_IN,
@@ -118,12 +121,14 @@ export class LogIns {
   }
 
   /** The clients that a user is logged in with, connected or away. */
-  *instancesOf(userId: string): Iterable<Instance> {
-    for (const instance of this.instancesByUser.get(userId) ?? []) {
+  instancesOf(userId: string): readonly Instance[] {
+    const instances = this.instancesByUser.get(userId);
+    if (!instances) return NO_INSTANCES;
+    return [...instances].filter((instance) => {
       // One that is away and has expired can't come back.
       const isHere = instance.connection !== undefined || !this.hasExpired(instance);
-      if (instance.endCode === null && isHere) yield instance;
-    }
+      return instance.endCode === null && isHere;
+    });
   }
 
   /** The client has logged in on this socket, which takes the place of an older one. */

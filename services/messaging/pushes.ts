@@ -43,7 +43,11 @@ export class Pushes {
   /** Stores what must not get lost. Call the answered function when everything is on disk and the answer has left. */
   prepare(pushes: readonly Push[]): () => void {
     const keptNews = new Map<PushItem, KeptNews>();
-    const deliveries = pushes.map((push) => this.preparePush(push, keptNews));
+    const deliveries: (() => void)[] = [];
+    for (const push of pushes) {
+      const receivers = this.receiversOf(push);
+      if (receivers.length > 0) deliveries.push(this.preparePush(push, receivers, keptNews));
+    }
     return () => {
       for (const deliver of deliveries) deliver();
     };
@@ -69,11 +73,11 @@ export class Pushes {
     }
   }
 
-  private preparePush(push: Push, keptNews: Map<PushItem, KeptNews>): () => void {
-    const receivers = this.receiversOf(push);
-    if (receivers.length === 0) return () => {};
-    const { item, position } = push;
-
+  private preparePush(
+    { item, position }: Push,
+    receivers: readonly Instance[],
+    keptNews: Map<PushItem, KeptNews>,
+  ): () => void {
     if (!("StreamID" in item) && isKept(item)) return this.prepareKept(receivers, item, keptNews);
 
     const frame = this.frameOf(item, position);
@@ -92,14 +96,13 @@ export class Pushes {
     return this.lastFrame.frame;
   }
 
-  private receiversOf({ userId, exceptInstanceId, onlyInstanceId }: Push): Instance[] {
-    const receivers: Instance[] = [];
-    for (const instance of this.logIns.instancesOf(userId)) {
-      const { instanceId } = instance;
-      if (instanceId === exceptInstanceId) continue;
-      if (onlyInstanceId === undefined || instanceId === onlyInstanceId) receivers.push(instance);
-    }
-    return receivers;
+  private receiversOf({ userId, exceptInstanceId, onlyInstanceId }: Push): readonly Instance[] {
+    const instances = this.logIns.instancesOf(userId);
+    if (exceptInstanceId === undefined && onlyInstanceId === undefined) return instances;
+    return instances.filter(
+      ({ instanceId }) =>
+        instanceId !== exceptInstanceId && instanceId === (onlyInstanceId ?? instanceId),
+    );
   }
 
   private prepareKept(

@@ -179,6 +179,7 @@ export class Conversations {
   change(conversation: Conversation, change: ConversationChange): void {
     const { userId, kind, target, ...state } = { ...conversation, ...change };
     if (kind === ConversationKind.C2C) this.recent.delete(recentKey(userId, target));
+    else if (change.remindType !== undefined) this.groups.handleRemindTypeChanged(target);
     this.update.run(
       this.positions.next(),
       state.readPosition,
