@@ -19,6 +19,9 @@ import { CoreErrorCode, ErrorCode, ErrorCodeDictionary } from "../errors/error-c
 import { RtcError } from "../errors/public-error.ts";
 import { listenerRegistry } from "../listener-registry.ts";
 import { networkNow } from "../network-clock.ts";
+import { ApiKVKey } from "../reports/counter-keys.ts";
+import { kvStatManager } from "../reports/counters.ts";
+import { addExternalCount } from "../reports/external-counts.ts";
 import { loggerManager, type ScopedLogger } from "../reports/logger.ts";
 import { stringify } from "../text-forms.ts";
 import { version } from "../version.ts";
@@ -77,6 +80,7 @@ export class QVMR extends Emitter<ClientEvents> {
   static readonly TYPE = PublicConstant;
   static readonly frameWorkType = FrameWorkType.WEBRTC;
   static readonly _loggerManager = loggerManager;
+  static readonly _addKVStat = addExternalCount;
   private static readonly liveClients = new Set<QVMR>();
 
   static create(options: CreateOptions = {}): QVMR {
@@ -90,8 +94,10 @@ export class QVMR extends Emitter<ClientEvents> {
   }
 
   /** From 0, which tells most, to 5, which tells nothing. */
-  static setLogLevel(level: number): void {
+  static setLogLevel(level: number, isUploaded?: boolean): void {
     loggerManager.setLogLevel(level);
+    if (isUploaded === true) loggerManager.enableUploadLog();
+    if (isUploaded === false) loggerManager.disableUploadLog();
   }
 
   static getPermissions(options: PermissionOptions = {}): Promise<PermissionStates> {
@@ -386,15 +392,18 @@ export class QVMR extends Emitter<ClientEvents> {
     buffer: ArrayBuffer,
     options: { seiPayloadType?: 5 | 243; toSubStream?: boolean } = {},
   ): void {
+    const plugin = this._plugins.get("SEI");
+    if (!plugin) return;
+
     const small = this._localVideo.track?.small !== undefined;
-    this._plugins
-      .get("SEI")
-      ?.update({ buffer, options: { seiPayloadType: 243, ...options, small } });
+    plugin.update({ buffer, options: { seiPayloadType: 243, ...options, small } });
+    kvStatManager.addCount({ key: ApiKVKey.sendSEIMessage, useUV: true });
   }
 
   /** To everybody in the room. */
   sendCustomMessage(message: Pick<CustomMessage, "cmdId" | "data">): void {
     this.room.sendCustomMessage(message);
+    kvStatManager.addCount({ key: ApiKVKey.sendCustomMessage, useUV: true });
   }
 
   async callExperimentalAPI(name: string, options?: unknown): Promise<unknown> {
