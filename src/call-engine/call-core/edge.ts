@@ -1,3 +1,5 @@
+import { CallFailure } from "./call-failure.ts";
+
 /** Gets the answer to one request. `delete` is called once, after the last use. */
 export interface CoreCallback {
   onSuccess(result: unknown): void;
@@ -28,6 +30,21 @@ export interface CallCoreEdge<Cloud> {
   getQVMRCloud(): Cloud;
   setObserver(observer: (event: string, payload: string) => void): void;
   delete(): void;
+}
+
+interface Service {
+  callJS(functionName: string, text: string, callback: CoreCallback): unknown;
+}
+
+/** Asks a service for one thing. */
+export function ask(service: Service, functionName: string, args: unknown): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    service.callJS(functionName, JSON.stringify(args), {
+      onSuccess: resolve,
+      onError: (code, message) => reject(new CallFailure(code, message)),
+      delete() {},
+    });
+  });
 }
 
 /** JSON gives its value, any other text itself. What is no text passes unchanged. */

@@ -1,0 +1,84 @@
+import { isRecord, parseRecord, readNumber, readText } from "#common";
+
+import { type CallMediaType, QEPCallType } from "./values.ts";
+
+/** By this the chat knows a message as a call's. */
+const CALL_BUSINESS_ID = "av_call";
+/** The messaging client keeps signals with this word in them out of the chat's list. */
+const HIDING_WORD = "excludeFromHistoryMessage";
+
+export type CallCommand = "audioCall" | "videoCall" | "switchToAudio" | "switchToVideo" | "hangup";
+
+const COMMANDS: readonly string[] = [
+  "audioCall",
+  "videoCall",
+  "switchToAudio",
+  "switchToVideo",
+  "hangup",
+] satisfies CallCommand[];
+
+/** What a call's signals say. */
+export interface CallContent {
+  readonly command: CallCommand;
+  readonly callId: string;
+  readonly roomId: number;
+  readonly strRoomId: string;
+  readonly mediaType: CallMediaType;
+  /** Who began the call, in all its signals: the chat shows the record on that side. */
+  readonly starter: string;
+  /** In an invitation: who else is in the call or invited to it, without its sender. */
+  readonly members?: readonly string[];
+  /** In an invitation, in seconds: the signaling events don't tell it. */
+  readonly timeout?: number;
+  readonly userData?: string;
+  /** In the record of a call that has ended, in seconds. */
+  readonly duration?: number;
+  /** In the answer of somebody who is in another call. */
+  readonly isBusy?: boolean;
+  /** Nobody needs to read of it in the chat. */
+  readonly isHidden?: boolean;
+}
+
+/** Readers take an empty `line_busy` for busy: whatever isn't said is left out. */
+export function writeCallContent(content: CallContent): string {
+  const { command, starter, members, isBusy, isHidden } = content;
+  return JSON.stringify({
+    businessID: CALL_BUSINESS_ID,
+    call_type: content.mediaType,
+    call_id: content.callId,
+    room_id: content.roomId,
+    str_room_id: content.strRoomId,
+    call_end: content.duration,
+    timeout: content.timeout,
+    user_data: content.userData || undefined,
+    line_busy: isBusy ? "line_busy" : undefined,
+    note: isHidden ? HIDING_WORD : undefined,
+    data: { cmd: command, inviter: starter, members, message: isBusy ? "lineBusy" : undefined },
+  });
+}
+
+/** Anything else than a call gives undefined. */
+export function readCallContent(text: unknown): CallContent | undefined {
+  const call = parseRecord(text);
+  const details = isRecord(call?.data) ? call.data : {};
+  const command = readText(details.cmd);
+  if (call?.businessID !== CALL_BUSINESS_ID || !COMMANDS.includes(command)) return undefined;
+
+  return {
+    command: command as CallCommand,
+    callId: readText(call.call_id),
+    roomId: readNumber(call.room_id) ?? 0,
+    strRoomId: readText(call.str_room_id),
+    mediaType: call.call_type === QEPCallType.VIDEO_CALL ? 2 : 1,
+    starter: readText(details.inviter),
+    members: Array.isArray(details.members) ? details.members.map(readText) : [],
+    timeout: readNumber(call.timeout),
+    userData: readText(call.user_data),
+    duration: readNumber(call.call_end),
+    isBusy: call.line_busy === "line_busy",
+  };
+}
+
+export function isInvitation({ command }: CallContent): boolean {
+  return command === "audioCall" || command === "videoCall";
+}

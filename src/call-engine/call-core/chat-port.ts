@@ -1,0 +1,210 @@
+import { parseRecord, readText } from "#common";
+import EventEmitter from "eventemitter3";
+
+import type { JSKov } from "../services/chat-bridge.ts";
+import { readCallContent, type CallContent, writeCallContent } from "./call-content.ts";
+import { ask, decode } from "./edge.ts";
+
+/** Something that somebody says of an invitation. Only who may say it is heard. */
+export interface Signal {
+  readonly action: SignalAction;
+  readonly inviteID: string;
+  readonly inviter: string;
+  /** Empty between two. */
+  readonly groupID: string;
+  /** Whom it is about: the invited people, or the one who answers. */
+  readonly inviteeList: readonly string[];
+  readonly content: CallContent | undefined;
+}
+
+export type SignalAction = "invite" | "cancel" | "accept" | "reject" | "timeout";
+
+export interface ChatPortEvents {
+  /** May come twice in a group: as a signal, and as a message. */
+  signal(signal: Signal): void;
+  /** The messaging client has written into the chat by itself. */
+  written(message: object): void;
+  kickedOffline(): void;
+  signatureExpired(): void;
+}
+
+export interface Invitation {
+  /** Nobody in a record of the chat group. */
+  readonly inviteeList: readonly string[];
+  readonly groupID: string;
+  readonly content: CallContent;
+  readonly offlinePushInfo?: unknown;
+}
+
+export interface CallUser {
+  readonly sdkAppId: number;
+  readonly userID: string;
+  readonly userSig: string;
+}
+
+/** How calls use messages. Whatever sends answers with the message, which the chat shows as a line of the call. */
+export interface ChatPort extends Pick<EventEmitter<ChatPortEvents>, "on"> {
+  readonly isConnected: boolean;
+  login(user: CallUser): Promise<void>;
+  logout(): Promise<void>;
+  setSelfInfo(nick: unknown, avatar: unknown): Promise<void>;
+  invite(invitation: Invitation): Promise<{ inviteID: string; message: object }>;
+  answer(
+    action: "accept" | "reject" | "cancel",
+    inviteID: string,
+    content: CallContent,
+  ): Promise<object>;
+  close(): void;
+}
+
+const NO_PUSH = { disablePush: true };
+
+const EVENT_ACTIONS = new Map<string, SignalAction>([
+  ["onNewInvitationReceived", "invite"],
+  ["onInvitationCancelled", "cancel"],
+  ["onInviteeAccepted", "accept"],
+  ["onInviteeRejected", "reject"],
+  ["onInvitationTimeout", "timeout"],
+]);
+/** By the numbers that stand in the messages. */
+const MESSAGE_ACTIONS: Readonly<Record<number, SignalAction | undefined>> = {
+  1: "invite",
+  2: "cancel",
+  3: "accept",
+  4: "reject",
+  5: "timeout",
+};
+
+/** Messages over the chat bridge. */
+export class BridgedChat extends EventEmitter<ChatPortEvents> implements ChatPort {
+  isConnected = true;
+  /** The messaging client refuses an answer while another one is on its way. */
+  private lastAnswer: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly bridge: JSKov) {
+    super();
+    bridge.bindObserver({ onJSEvent: this.handleEvent.bind(this), delete() {} });
+  }
+
+  async login({ sdkAppId, userID, userSig }: CallUser): Promise<void> {
+    await ask(this.bridge, "login", { sdkAppId, userId: userID, userSig, testEnv: false });
+    this.isConnected = true;
+  }
+
+  async logout(): Promise<void> {
+    await ask(this.bridge, "logout", {});
+  }
+
+  async setSelfInfo(nick: unknown, avatar: unknown): Promise<void> {
+    await ask(this.bridge, "updateMyProfile", { nick, avatar });
+  }
+
+  /** Asked for directly, since the other way answers with the signal's text alone. */
+  async invite(invitation: Invitation): Promise<{ inviteID: string; message: object }> {
+    const { inviteeList, groupID, content, offlinePushInfo = NO_PUSH } = invitation;
+    const receiver = groupID
+      ? { userID: groupID, groupID, inviteeList }
+      : { userID: inviteeList[0] };
+    const { timeout } = content;
+    const options = { ...receiver, data: writeCallContent(content), timeout, offlinePushInfo };
+    const answer = await this.bridge.syncCallJS("invite", JSON.stringify(options));
+    const { inviteID, data } = answer as { inviteID: string; data: { message: object } };
+    return { inviteID, message: data.message };
+  }
+
+  async answer(action: SignalAction, inviteID: string, content: CallContent): Promise<object> {
+    const options = { inviteID, data: writeCallContent(content), offlinePushInfo: NO_PUSH };
+    const answer = this.lastAnswer.then(() => ask(this.bridge, action, options));
+    this.lastAnswer = answer.catch(() => {});
+    const { response } = (await answer) as { response: string };
+    return parseRecord(response)?.message as object;
+  }
+
+  close(): void {
+    this.removeAllListeners();
+    this.bridge.unBindObserver();
+  }
+
+  private handleEvent(name: string, data: unknown): void {
+    const action = EVENT_ACTIONS.get(name);
+    if (action) return this.handleSignal(action, data as SignalRecord);
+
+    switch (name) {
+      case "onNewMessageReceived":
+        for (const message of decode(data) as MessageRecord[]) this.handleMessage(message);
+        break;
+      case "onConnectSuccess":
+        this.isConnected = true;
+        break;
+      case "onConnectFailed":
+        this.isConnected = false;
+        break;
+      case "onKickedOffline":
+        this.emit("kickedOffline");
+        break;
+      case "onUserSigExpired":
+        this.emit("signatureExpired");
+    }
+  }
+
+  private handleSignal(action: SignalAction, record: SignalRecord): void {
+    const { inviteID, inviter, groupID, invitee, inviteeList = [], data, message } = record;
+    if (message) this.emit("written", message);
+    this.emit("signal", {
+      action,
+      inviteID,
+      inviter,
+      groupID,
+      inviteeList: invitee === undefined ? inviteeList : [invitee],
+      content: readCallContent(data),
+    });
+  }
+
+  /**
+   * Signals reach only those whom an invitation lists. Whoever is in a group call already reads in the group's messages
+   * who else is invited, and what they answer. Between two, the cancel of an invitation that has just been accepted is
+   * no signal any more.
+   */
+  private handleMessage({ from, conversationID, payload }: MessageRecord): void {
+    const record = parseRecord(payload?.data);
+    const action = MESSAGE_ACTIONS[record?.actionType as number];
+    const content = readCallContent(record?.data);
+    if (!record || !action || !content) return;
+
+    const inviter = readText(record.inviter);
+    const groupID = readText(record.groupID);
+    const inviteeList = Array.isArray(record.inviteeList) ? record.inviteeList.map(readText) : [];
+    const signal = { action, inviteID: readText(record.inviteID), inviter, groupID, inviteeList };
+    const counts = groupID
+      ? maySay(signal, from)
+      : action === "cancel" && conversationID === `C2C${inviter}`;
+    if (counts) this.emit("signal", { ...signal, content });
+  }
+}
+
+interface SignalRecord extends Pick<Signal, "inviteID" | "inviter" | "groupID"> {
+  readonly invitee?: string;
+  readonly inviteeList?: readonly string[];
+  readonly data: string;
+  readonly message?: object;
+}
+
+interface MessageRecord {
+  readonly from: string;
+  readonly conversationID: string;
+  readonly payload?: { readonly data?: unknown };
+}
+
+function maySay({ action, inviter, inviteeList }: Omit<Signal, "content">, from: string): boolean {
+  const isAboutSender = inviteeList.length === 1 && inviteeList[0] === from;
+  switch (action) {
+    case "invite":
+    case "cancel":
+      return from === inviter;
+    case "accept":
+    case "reject":
+      return isAboutSender;
+    case "timeout":
+      return from === inviter || isAboutSender;
+  }
+}

@@ -1,0 +1,308 @@
+import { isRecord, readNumber, readText } from "#common";
+import { QVMRCloudErrorCode, QVMRRoleType } from "#media-cloud";
+import EventEmitter from "eventemitter3";
+
+import { CallEngineErrorCode } from "../errors/error-codes.ts";
+import type { MediaCloud } from "../module.ts";
+import { JSQVMR } from "../services/media-bridge.ts";
+import { CallFailure } from "./call-failure.ts";
+import type { CallUser } from "./chat-port.ts";
+import { ask } from "./edge.ts";
+import { type CallMediaType, QEPVideoQuality } from "./values.ts";
+import { after } from "./waiting.ts";
+
+export interface Room {
+  readonly roomId: number;
+  readonly strRoomId: string;
+  readonly mediaType: CallMediaType;
+}
+
+export interface MediaPortEvents {
+  entered(userID: string): void;
+  left(userID: string): void;
+  audioAvailable(userID: string, isAvailable: boolean): void;
+  videoAvailable(userID: string, isAvailable: boolean): void;
+  /** The user's own ID is empty. */
+  volumes(volumes: ReadonlyMap<string, number>): void;
+  /** The user's own ID is empty. */
+  qualities(qualities: ReadonlyMap<string, number>): void;
+  /** The service has taken this user out of the room. */
+  removed(): void;
+  connectionLost(): void;
+  connectionRecovered(): void;
+  /** The media client may have left the room. */
+  roomFailed(): void;
+}
+
+/** How calls use rooms, camera and microphone. */
+export interface MediaPort extends Pick<EventEmitter<MediaPortEvents>, "on"> {
+  /** Keeps who enters the rooms from now on. */
+  setUser(user: CallUser): Promise<void>;
+  enter(room: Room): Promise<void>;
+  /** Into the same room, after an accident. Whoever is still inside stays there. */
+  enterAgain(room: Room): Promise<void>;
+  /** Stops camera and microphone too. Whatever is asked for later waits until it is done. */
+  leave(): void;
+  openCamera(viewID: string, isFront: boolean | undefined): Promise<void>;
+  closeCamera(): Promise<void>;
+  switchCamera(isFront: boolean): Promise<void>;
+  openMicrophone(): Promise<void>;
+  closeMicrophone(): Promise<void>;
+  startRemoteView(userID: string, viewID: string): Promise<void>;
+  stopRemoteView(userID: string): Promise<void>;
+  setQuality(quality: QEPVideoQuality): Promise<void>;
+  setLocalRenderParams(params: object): Promise<void>;
+  setRemoteRenderParams(userID: string, params: object): Promise<void>;
+  callExperimentalAPI(text: string): Promise<void>;
+  setLogLevel(level: number): void;
+  log(message: string): void;
+  getCloud(): MediaCloud;
+  close(): void;
+}
+
+const VOLUME_INTERVAL_MS = 500;
+const LONGEST_EXIT_MS = 5000;
+const BIG_STREAM = 0;
+const FRAMES_PER_SECOND = 15;
+
+const DEFAULT_AUDIO = 2;
+const AUDIO_SCENE = 2;
+const VIDEO_SCENE = 0;
+
+const ENCODERS = {
+  [QEPVideoQuality.kVideoQuality_540p]: { videoResolution: 110, videoBitrate: 850 },
+  [QEPVideoQuality.kVideoQuality_720p]: { videoResolution: 112, videoBitrate: 1200 },
+  [QEPVideoQuality.kVideoQuality_1080p]: { videoResolution: 114, videoBitrate: 2000 },
+};
+
+const REFUSED_DEVICE: readonly number[] = [
+  QVMRCloudErrorCode.CameraNotAuthorized,
+  QVMRCloudErrorCode.MicrophoneNotAuthorized,
+];
+
+/** The media client's groups for a refusing service and for an operation that has failed for good. */
+const ROOM_FAILURES = [5400, 5500];
+const LOG_LEVEL = 1;
+
+/** Most methods end normally also when they have failed. What happens meanwhile tells. */
+interface RunningMethod {
+  readonly successEvent: string;
+  hasSucceeded: boolean;
+  failure?: CallFailure;
+}
+
+/** Rooms and devices over the media bridge. */
+export class BridgedMedia extends EventEmitter<MediaPortEvents> implements MediaPort {
+  private user: CallUser | undefined;
+  private isInRoom = false;
+  /** While the room is being left. */
+  private leaving: Promise<unknown> = Promise.resolve();
+  private lowestLogLevel = 0;
+  private readonly running = new Set<RunningMethod>();
+
+  constructor(private readonly bridge: JSQVMR) {
+    super();
+    bridge.bindObserver({ onJSEvent: this.handleEvent.bind(this), delete() {} });
+  }
+
+  /** Others would see a mirrored picture if the encoder weren't told apart. */
+  async setUser(user: CallUser): Promise<void> {
+    this.user = user;
+    await this.setLocalRenderParams({ mirrorType: 0 });
+    await this.run("setVideoEncoderMirror", [false]);
+  }
+
+  async enter(room: Room): Promise<void> {
+    try {
+      await this.enterOnce(room);
+    } catch (error) {
+      if (!isStillInside(error)) throw error;
+
+      // It is an old room.
+      this.leave();
+      await this.enterOnce(room);
+    }
+    await this.run("enableAudioVolumeEvaluation", [VOLUME_INTERVAL_MS]);
+  }
+
+  async enterAgain(room: Room): Promise<void> {
+    try {
+      await this.enterOnce(room);
+    } catch (error) {
+      if (!isStillInside(error)) throw error;
+    }
+  }
+
+  leave(): void {
+    this.isInRoom = false;
+    const exit = ask(this.bridge, "exitRoom", []).catch((error: unknown) =>
+      this.log(`The room wasn't left: ${String(error)}`),
+    );
+    const patience = new Promise<void>((resolve) => after(LONGEST_EXIT_MS, resolve));
+    this.leaving = Promise.race([exit, patience]);
+  }
+
+  async openCamera(viewID: string, isFront: boolean | undefined): Promise<void> {
+    const args = isFront === undefined ? [viewID] : [isFront, viewID];
+    await this.run("startLocalPreview", args, "onCameraDidReady");
+  }
+
+  async closeCamera(): Promise<void> {
+    await this.run("stopLocalPreview", []);
+  }
+
+  async switchCamera(isFront: boolean): Promise<void> {
+    await this.run("switchCamera", [isFront]);
+  }
+
+  async openMicrophone(): Promise<void> {
+    await this.run("muteLocalAudio", [false]);
+    await this.run("startLocalAudio", [DEFAULT_AUDIO], "onMicDidReady");
+  }
+
+  async closeMicrophone(): Promise<void> {
+    await this.run("muteLocalAudio", [true]);
+  }
+
+  async startRemoteView(userID: string, viewID: string): Promise<void> {
+    await this.run("startRemoteView", [userID, viewID, BIG_STREAM]);
+  }
+
+  async stopRemoteView(userID: string): Promise<void> {
+    await this.run("stopRemoteView", [userID, BIG_STREAM]);
+  }
+
+  async setQuality(quality: QEPVideoQuality): Promise<void> {
+    const encoder = { ...ENCODERS[quality], resMode: 0, videoFps: FRAMES_PER_SECOND };
+    await this.run("setVideoEncoderParam", [encoder]);
+  }
+
+  async setLocalRenderParams(params: object): Promise<void> {
+    await this.run("setLocalRenderParams", [params]);
+  }
+
+  async setRemoteRenderParams(userID: string, params: object): Promise<void> {
+    await this.run("setRemoteRenderParams", [userID, BIG_STREAM, params]);
+  }
+
+  callExperimentalAPI(text: string): Promise<void> {
+    return JSQVMR.callExperimentalAPI(text);
+  }
+
+  setLogLevel(level: number): void {
+    this.lowestLogLevel = level;
+  }
+
+  log(message: string): void {
+    if (LOG_LEVEL < this.lowestLogLevel) return;
+
+    JSQVMR.log(JSON.stringify({ file: "call-core", line: 0, message, level: LOG_LEVEL }));
+  }
+
+  getCloud(): MediaCloud {
+    return this.bridge.getQVMRCloud()!;
+  }
+
+  close(): void {
+    this.removeAllListeners();
+    this.bridge.unBindObserver();
+    this.bridge.destroyQVMR();
+  }
+
+  private async enterOnce({ roomId, strRoomId, mediaType }: Room): Promise<void> {
+    await this.leaving;
+    this.isInRoom = true;
+    const { sdkAppId, userID, userSig } = this.user!;
+    const role = QVMRRoleType.QVMRRoleAnchor;
+    const params = { sdkAppId, userId: userID, userSig, roomId, strRoomId, role };
+    const scene = mediaType === 1 ? AUDIO_SCENE : VIDEO_SCENE;
+    await this.run("enterRoom", [params, scene], "onEnterRoom");
+  }
+
+  private async run(method: string, args: unknown[], successEvent = ""): Promise<void> {
+    await this.leaving;
+    const run: RunningMethod = { successEvent, hasSucceeded: successEvent === "" };
+    this.running.add(run);
+    try {
+      await ask(this.bridge, method, args);
+    } catch (error) {
+      throw toPublicFailure(error as CallFailure);
+    } finally {
+      this.running.delete(run);
+    }
+    if (!run.hasSucceeded) throw toPublicFailure(run.failure ?? new CallFailure(-1, method));
+  }
+
+  private handleEvent(name: string, data: unknown): void {
+    const record = isRecord(data) ? data : {};
+    this.noteOutcome(name, record);
+    // What is told late of the last room must not reach the next call.
+    if (!this.isInRoom) return;
+
+    const userID = readText(record.userId);
+    switch (name) {
+      case "onError":
+        if (ROOM_FAILURES.includes(Number(record.errCode))) this.emit("roomFailed");
+        break;
+      case "onExitRoom":
+        this.isInRoom = false;
+        this.emit("removed");
+        break;
+      case "onRemoteUserEnterRoom":
+        this.emit("entered", userID);
+        break;
+      case "onRemoteUserLeaveRoom":
+        this.emit("left", userID);
+        break;
+      case "onUserAudioAvailable":
+        this.emit("audioAvailable", userID, record.available === true);
+        break;
+      case "onUserVideoAvailable":
+        this.emit("videoAvailable", userID, record.available === true);
+        break;
+      case "onUserVoiceVolume":
+        this.emit("volumes", toNumbers(record.userVolumes, "volume"));
+        break;
+      case "onNetworkQuality":
+        this.emit(
+          "qualities",
+          toNumbers([record.localQuality, record.remoteQuality].flat(), "quality"),
+        );
+        break;
+      case "onConnectionLost":
+        this.emit("connectionLost");
+        break;
+      case "onConnectionRecovery":
+        this.emit("connectionRecovered");
+    }
+  }
+
+  private noteOutcome(name: string, { result, errCode, errMsg }: Record<string, unknown>): void {
+    const refusal = name === "onEnterRoom" && Number(result) < 0 ? Number(result) : undefined;
+    for (const run of this.running) {
+      if (name === "onError") run.failure = new CallFailure(Number(errCode), readText(errMsg));
+      else if (name !== run.successEvent) continue;
+      else if (refusal === undefined) run.hasSucceeded = true;
+      else run.failure = new CallFailure(refusal);
+    }
+  }
+}
+
+function isStillInside(error: unknown): boolean {
+  return (error as CallFailure).code === QVMRCloudErrorCode.EnterRoomRepeated;
+}
+
+/** The call screens know a refused device by one code, whichever browser and device it is. */
+function toPublicFailure({ code, message }: CallFailure): CallFailure {
+  return REFUSED_DEVICE.includes(code)
+    ? new CallFailure(CallEngineErrorCode.ERROR_PERMISSION_DENIED, message)
+    : new CallFailure(code, message);
+}
+
+function toNumbers(records: unknown, key: string): Map<string, number> {
+  const numbers = new Map<string, number>();
+  for (const record of Array.isArray(records) ? records : []) {
+    if (isRecord(record)) numbers.set(readText(record.userId), readNumber(record[key]) ?? 0);
+  }
+  return numbers;
+}

@@ -1,0 +1,83 @@
+import { after } from "./waiting.ts";
+
+export type Whereabouts = "invited" | "expected" | "here";
+
+/** The messaging client tells sooner that somebody hasn't answered; this helps when it can't. */
+const PATIENCE_BEYOND_TIMEOUT_SECONDS = 10;
+const WAY_INTO_ROOM_MS = 15_000;
+
+/** Everybody else in a call: who is invited, expected or there, and until when. */
+export class People {
+  /** Each change makes a new record, by which a timer knows whether it is still meant. */
+  private readonly present = new Map<string, { readonly whereabouts: Whereabouts }>();
+  private readonly known = new Set<string>();
+  private isRoomOpen = false;
+
+  constructor(private readonly handleLate: (userID: string, whereabouts: Whereabouts) => void) {}
+
+  get userIDs(): string[] {
+    return [...this.present.keys()];
+  }
+
+  get isEmpty(): boolean {
+    return this.present.size === 0;
+  }
+
+  /** Whether there is anybody to talk to, now or in a moment. */
+  get isAnybodyComing(): boolean {
+    return [...this.present.values()].some(({ whereabouts }) => whereabouts !== "invited");
+  }
+
+  get isAnybodyHere(): boolean {
+    return [...this.present.values()].some(({ whereabouts }) => whereabouts === "here");
+  }
+
+  find(userID: string): Whereabouts | undefined {
+    return this.present.get(userID)?.whereabouts;
+  }
+
+  /** Also true of whoever has left since. */
+  hasMet(userID: string): boolean {
+    return this.known.has(userID);
+  }
+
+  invite(userID: string, timeoutSeconds: number): void {
+    const patience = (timeoutSeconds + PATIENCE_BEYOND_TIMEOUT_SECONDS) * 1000;
+    this.set(userID, "invited", patience);
+  }
+
+  /** Nobody can be late before there is a room to come to. */
+  expect(userID: string): void {
+    this.set(userID, "expected", this.isRoomOpen ? WAY_INTO_ROOM_MS : undefined);
+  }
+
+  enter(userID: string): void {
+    this.set(userID, "here");
+  }
+
+  remove(userID: string): void {
+    this.present.delete(userID);
+  }
+
+  /** This user is in the room: from now on others may be late. */
+  openRoom(): void {
+    this.isRoomOpen = true;
+    for (const userID of this.userIDs) {
+      if (this.find(userID) === "expected") this.expect(userID);
+    }
+  }
+
+  private set(userID: string, whereabouts: Whereabouts, patienceMs?: number): void {
+    const record = { whereabouts };
+    this.present.set(userID, record);
+    this.known.add(userID);
+    if (patienceMs === undefined) return;
+
+    after(patienceMs, () => {
+      if (this.present.get(userID) !== record) return;
+
+      this.remove(userID);
+      this.handleLate(userID, whereabouts);
+    });
+  }
+}
