@@ -1,5 +1,7 @@
 import { isPlainObject } from "./value-types.ts";
 
+const CLASS_MEMBERS: ReadonlySet<PropertyKey> = new Set(["constructor", "prototype", "name"]);
+
 /** Copies lists and plain records at every level; everything else, such as an element or a media track, is shared. */
 export function deepClone<Value>(value: Value): Value {
   return copy(value, new Map()) as Value;
@@ -19,6 +21,15 @@ export function deepMerge<Target extends object, Source extends object>(
     define(target, key, merged);
   }
   return target as Target & Source;
+}
+
+/** Gives the target all own members of the source, accessors included, but not what describes a class itself. */
+export function copyProperties<Target extends object>(target: Target, source: object): Target {
+  for (const key of Reflect.ownKeys(source)) {
+    const member = Object.getOwnPropertyDescriptor(source, key);
+    if (member && !CLASS_MEMBERS.has(key)) Object.defineProperty(target, key, member);
+  }
+  return target;
 }
 
 function copy(value: unknown, copies: Map<unknown, unknown>): unknown {

@@ -1,3 +1,5 @@
+import { isSelectedCandidatePair } from "../base/candidate-pairs.ts";
+
 /** One entry of a connection's statistics, with the fields that are read. Browsers differ in which they have. */
 export interface WebRtcReport extends RTCStats {
   kind?: string;
@@ -68,13 +70,7 @@ export async function readReports(connection: RTCPeerConnection): Promise<WebRtc
 
 /** The way that the media take: its bytes and its round-trip time in milliseconds, if it is known. */
 export function findMediaPath(reports: readonly WebRtcReport[]) {
-  const path = reports.findLast(
-    ({ type, nominated, state, selected }) =>
-      type === "candidate-pair" &&
-      nominated &&
-      (state === "in-progress" || state === "succeeded") &&
-      selected !== false,
-  );
+  const path = reports.findLast(isSelectedCandidatePair);
   return {
     bytesSent: path?.bytesSent ?? 0,
     bytesReceived: path?.bytesReceived ?? 0,

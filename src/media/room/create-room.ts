@@ -1,5 +1,6 @@
 import type * as contracts from "../base/contracts.ts";
-import type { Downlink, RoomOptions } from "../base/contracts.ts";
+import type { Downlink, RoomOptions, SystemCheckResult } from "../base/contracts.ts";
+import { checkSystemRequirementsInternal } from "../base/platform/capability-check.ts";
 import { StatsCollector } from "../quality/statistics-collector.ts";
 import { AudioManager } from "../track/audio/audio-manager.ts";
 import { VolumeMeter } from "../track/audio/volume-meter.ts";
@@ -8,6 +9,7 @@ import { RemoteAudioTrack } from "../track/remote-audio-track.ts";
 import { RemoteAuxiliaryTrack, RemoteVideoTrack } from "../track/remote-video-track.ts";
 import { UserManager } from "../track/user-manager.ts";
 import { VideoManager } from "../track/video-manager.ts";
+import { reportEnvironment } from "./environment-report.ts";
 import type { RoomParts } from "./room-parts.ts";
 import { Room } from "./room.ts";
 import { hasEverBeenConnected } from "./transport/connection-history.ts";
@@ -51,7 +53,15 @@ const parts: RoomParts = {
   hasEverBeenConnected,
   isVolumeMeterRunning: () => VolumeMeter.isRunning,
   takeMonitorEvents,
+  checkSystem,
 };
+
+/** Tells the report service, too, what kind of browser joins. */
+async function checkSystem(frameWorkType: number): Promise<SystemCheckResult> {
+  const result = await checkSystemRequirementsInternal(frameWorkType);
+  void reportEnvironment(result.detail);
+  return result;
+}
 
 function createRemoteTracks(room: contracts.Room, downlink: Downlink): ReceivedTracks {
   return {

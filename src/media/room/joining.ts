@@ -1,9 +1,12 @@
 import type { JoinParameters, Scene, SignalChannel } from "../base/contracts.ts";
 import { runWithRetry } from "../base/calls/retry.ts";
+import { BACKEND_ENV, ENV_NAME } from "../base/constants.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
+import { eventLogger } from "../base/reports/event-log.ts";
+import { getEnv } from "../base/settings.ts";
 import type { PublishedUserRecord } from "../protocol/index.ts";
 import type { Entrance } from "./entrance.ts";
 import { leaveSeat, takeSeat } from "./joined-rooms.ts";
@@ -91,6 +94,8 @@ export class Joining {
         `Join() => joining room: ${roomId} useStringRoomId: ${useStringRoomId} scene: ${scene} role: ${role}`,
       );
     innerEmitter.emit(INNER_EVENT.JOIN_START, { room, roomId, params });
+    const { sdkAppId, userId } = room;
+    eventLogger.setConfig({ sdkAppId, userId, env: findEnvironment(room.proxy_ws) });
     try {
       void room.checkSystem(frameWorkType);
       if (!room.addresses.isKnown) await room.schedule(params, frameWorkType);
@@ -126,4 +131,11 @@ export class Joining {
     }
     innerEmitter.emit(INNER_EVENT.JOIN_SIGNAL_CONNECTION_END, { room });
   }
+}
+
+/** The address of a socket proxy tells which environment it belongs to. */
+function findEnvironment(socketProxy: string): string {
+  if (getEnv()) return getEnv();
+  if (socketProxy.startsWith(BACKEND_ENV.OLD_CLOUD_LADDER)) return ENV_NAME.OLD_CLOUD_LADDER;
+  return socketProxy.startsWith(BACKEND_ENV.WEBRTC) ? ENV_NAME.WEBRTC : ENV_NAME.VEXCLOUD;
 }

@@ -71,6 +71,10 @@ export function isWebAudioSupported(): boolean {
   return AUDIO_CONTEXTS.some(hasGlobal);
 }
 
+export function isAudioWorkletSupported(): boolean {
+  return hasGlobal("AudioWorkletNode");
+}
+
 export function isWebSocketsSupported(): boolean {
   return globalThis.WebSocket?.CLOSING === 2;
 }

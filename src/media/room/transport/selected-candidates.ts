@@ -1,3 +1,4 @@
+import { isSelectedCandidatePair } from "../../base/candidate-pairs.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 
 /** Browsers tell more of a candidate than the standard's type holds. */
@@ -12,17 +13,15 @@ interface CandidateStats {
   url?: string;
 }
 
-interface PairStats extends RTCIceCandidatePairStats {
-  selected?: boolean;
-}
-
 /** Says between which addresses the media travel. */
 export async function logSelectedCandidate(
   connection: RTCPeerConnection,
   log: ScopedLogger,
 ): Promise<void> {
   const stats = await connection.getStats();
-  const pair = [...stats.values()].find(isSelectedPair);
+  const pair = [...stats.values()].find(isSelectedCandidatePair) as
+    | RTCIceCandidatePairStats
+    | undefined;
   if (!pair) return;
 
   const local = stats.get(pair.localCandidateId) as CandidateStats | undefined;
@@ -34,15 +33,6 @@ export async function logSelectedCandidate(
     log.info(`local candidate: ${describe(local)} ${local.networkType ?? ""} ${relay}`);
   }
   if (remote) log.info(`remote candidate: ${describe(remote)}`);
-}
-
-function isSelectedPair(report: PairStats): boolean {
-  return (
-    report.type === "candidate-pair" &&
-    report.nominated === true &&
-    (report.state === "in-progress" || report.state === "succeeded") &&
-    report.selected !== false
-  );
 }
 
 function describe({ candidateType, protocol, ip, address, port }: CandidateStats): string {
