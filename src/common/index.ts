@@ -1,6 +1,7 @@
 /** Small helpers that know nothing of chats or calls, each used by at least two rooms. */
 export { isRecord, parseRecord, type JsonRecord } from "./json.ts";
 export { LatestCall } from "./latest-call.ts";
+export { isH5, isMobile, isPC } from "./layout-flags.ts";
 export { MAX_NICKNAME_LENGTH } from "./nickname-limit.ts";
 export { readNumber, readText } from "./outside-values.ts";
 export { findPresetFile, presetAvatars, presetGroupAvatar } from "./preset-avatars.ts";

@@ -2,15 +2,16 @@
  * What the app needs before there is a chat: the look of every screen, the layout, and toasts. Loads no
  * engine, so the login screen is there at once.
  */
+import { isH5 } from "#common";
+
 import "../styles/tokens.css";
 import "../styles/base.css";
 import "../styles/controls.css";
-import { isH5 } from "../page/layout-flags.ts";
 
 // Styles give fingers more room than a mouse.
 if (typeof document !== "undefined") document.documentElement.dataset.layout = isH5 ? "h5" : "pc";
 
 export { default as LoadingSpinner } from "../common/LoadingSpinner.vue";
-export { isH5, isMobile, isPC } from "../page/layout-flags.ts";
+export { isH5, isMobile, isPC } from "#common";
 export { showToast } from "../common/toast/show-toast.ts";
 export { ToastType } from "../shared/constants.ts";

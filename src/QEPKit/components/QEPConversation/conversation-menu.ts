@@ -1,7 +1,7 @@
 import { KitConstants, QEPCore } from "#chat-engine";
+import { isPC } from "#common";
 
 import { groupChatIcon, oneToOneChatIcon } from "../../assets/icons/conversations.ts";
-import { isPC } from "../../page/layout-flags.ts";
 import { CreateConversationType } from "../../shared/constants.ts";
 import { translate } from "../../shared/translate.ts";
 

@@ -1,6 +1,5 @@
 import { payloadOf, QEPChatEngine, type ImageContent, type MessageModel } from "#chat-engine";
-
-import { isPC } from "../../../page/layout-flags.ts";
+import { isPC } from "#common";
 
 const { TYPES } = QEPChatEngine.getInstance();
 const GIF = 2;

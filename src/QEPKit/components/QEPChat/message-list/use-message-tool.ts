@@ -1,6 +1,6 @@
+import { isMobile, isPC } from "#common";
 import { onBeforeUnmount, shallowRef, watch, type Ref } from "vue";
 
-import { isMobile, isPC } from "../../../page/layout-flags.ts";
 import { useStoreKey } from "../../../shared/use-store-key.ts";
 import { moveBetweenMessages } from "./message-keys.ts";
 

@@ -1,5 +1,6 @@
+import { isMobile } from "#common";
+
 import { showToast } from "../../../common/toast/show-toast.ts";
-import { isMobile } from "../../../page/layout-flags.ts";
 import { ToastType } from "../../../shared/constants.ts";
 import { translate } from "../../../shared/translate.ts";
 

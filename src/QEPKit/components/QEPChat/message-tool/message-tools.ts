@@ -1,4 +1,5 @@
 import { payloadOf, QEPChatEngine, QEPStore, type MessageModel } from "#chat-engine";
+import { isPC } from "#common";
 
 import {
   convertToTextIcon,
@@ -12,7 +13,6 @@ import {
   translateIcon,
 } from "../../../assets/icons/message-tool.ts";
 import { showToast } from "../../../common/toast/show-toast.ts";
-import { isPC } from "../../../page/layout-flags.ts";
 import { openAddress } from "../../../page/open-address.ts";
 import { ToastType } from "../../../shared/constants.ts";
 import { ChatFeatureConfig, type ChatFeatureName } from "../../../shared/feature-switches.ts";

@@ -1,6 +1,5 @@
-import { readNumber } from "#common";
+import { isPC, readNumber } from "#common";
 
-import { isPC } from "../../../../page/layout-flags.ts";
 import { fitImageSize } from "./fit-image-size.ts";
 
 const LARGEST_SIDE_PX = 300;

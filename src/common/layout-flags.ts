@@ -13,9 +13,8 @@ const TABLET_SHORT_SIDE_PX = 768;
 const TABLET_LONG_SIDE_PX = 1024;
 
 /** The layouts are chosen once, when the kit is loaded; later resizes and rotations keep them. */
-const platform = detectPlatform();
-const isForcedToH5 =
-  typeof location !== "undefined" && new URLSearchParams(location.search).get("h5") === "1";
+const platform = /* @__PURE__ */ detectPlatform();
+const isForcedToH5 = /* @__PURE__ */ isH5Asked();
 
 export const isPC = platform === "pc" && !isForcedToH5;
 export const isH5 = platform === "h5" || isForcedToH5;
@@ -34,6 +33,11 @@ export function isMobileDevice(page: PageFacts): boolean {
   if (/Windows Phone|SymbianOS/.test(userAgent)) return true;
   if (/OpenHarmony/i.test(userAgent) && !/\(PC[;,]/i.test(userAgent)) return true;
   return isTablet(page);
+}
+
+/** The address of the page can ask for the phone layout. */
+function isH5Asked(): boolean {
+  return typeof location !== "undefined" && new URLSearchParams(location.search).get("h5") === "1";
 }
 
 function isTablet({ userAgent, hasTouch, orientationAngle, width, height }: PageFacts): boolean {
