@@ -1,4 +1,6 @@
 import { RtcError } from "../errors/public-error.ts";
+import { ApiKVKey } from "../reports/counter-keys.ts";
+import { kvStatManager } from "../reports/counters.ts";
 import type { ScopedLogger } from "../reports/logger.ts";
 import { hideSecretField } from "../reports/secrets.ts";
 import { getMediaStreamTrackInfo } from "../text-forms.ts";
@@ -14,11 +16,13 @@ interface CallLogOptions<Arguments> {
   getSubject?: (args: Arguments) => string;
   /** What is written in place of one argument. */
   replaceArg?: (args: Arguments) => { argIndex: number; value: unknown };
+  /** Where the outcome is counted; without it, where the method's are. */
+  getKVReportKey?: (args: Arguments) => number | undefined;
   ignoreLog?: (args: Arguments) => boolean;
   ignoreErrorLog?: (args: Arguments) => boolean;
 }
 
-/** Writes down each call and how it ended, and makes a public error of whatever failed. */
+/** Writes down and counts how each call ended, and makes a public error of whatever failed. */
 export function apiCallLog<Owner extends LogOwner, Arguments extends unknown[]>(
   options: CallLogOptions<NoInfer<Arguments>> = {},
 ): MethodWrapper<Owner, Arguments> {
@@ -32,10 +36,14 @@ export function apiCallLog<Owner extends LogOwner, Arguments extends unknown[]>(
         ? args.with(replacement.argIndex, replacement.value)
         : args;
       const text = args.length > 0 ? describeArguments(shownArgs) : "";
+      const key = options.getKVReportKey
+        ? options.getKVReportKey(args)
+        : (ApiKVKey as Readonly<Partial<Record<string, number>>>)[name];
       this._log.info(`${name}() ${text}`.trim());
 
       const convert = (cause: unknown): RtcError => {
         const error = RtcError.convertFrom(cause, name, args.length > 1 ? args : args[0]);
+        kvStatManager.addFailedEvent({ key, error });
         if (options.ignoreErrorLog?.(args)) return error;
 
         const code = error.extraCode || error.code;
@@ -49,10 +57,15 @@ export function apiCallLog<Owner extends LogOwner, Arguments extends unknown[]>(
       } catch (error) {
         throw convert(error);
       }
-      if (!(result instanceof Promise)) return result;
+      if (!(result instanceof Promise)) {
+        kvStatManager.addSuccessEvent({ key });
+        return result;
+      }
 
+      const startTime = performance.now();
       return result.then(
         (value: unknown) => {
+          kvStatManager.addSuccessEvent({ key, cost: performance.now() - startTime });
           this._log.info(`${name}() success ${subject}`.trim());
           return value;
         },

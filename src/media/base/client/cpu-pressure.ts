@@ -1,5 +1,6 @@
 import { Emitter } from "../emitter.ts";
 import { environment } from "../platform/environment.ts";
+import { eventLogger } from "../reports/event-log.ts";
 import { loggerManager } from "../reports/logger.ts";
 
 const LEVELS = { nominal: 1, fair: 2, serious: 3, critical: 4 } as const;
@@ -40,7 +41,7 @@ export class CpuPressureObserver extends Emitter<{
       await this.observer.observe("cpu", { sampleInterval: SAMPLE_INTERVAL_MS });
     } catch (error) {
       this.observer = undefined;
-      loggerManager.debug("the processor's load can't be observed", error);
+      eventLogger.uploadEvent({ log: "stat-pressure-detector-start-failed", error });
     }
   }
 

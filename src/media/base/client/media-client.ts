@@ -26,6 +26,7 @@ import { loggerManager, type ScopedLogger } from "../reports/logger.ts";
 import { stringify } from "../text-forms.ts";
 import { version } from "../version.ts";
 import { publishInBackground } from "./background-publishing.ts";
+import { printBanner } from "./banner.ts";
 import type {
   CreateOptions,
   EnterRoomOptions,
@@ -84,6 +85,7 @@ export class QVMR extends Emitter<ClientEvents> {
   private static readonly liveClients = new Set<QVMR>();
 
   static create(options: CreateOptions = {}): QVMR {
+    printBanner();
     return this._create(createRoom, options);
   }
 

@@ -7,6 +7,7 @@ import type { Plugin, PluginClass } from "../contracts.ts";
 import { CoreErrorCode, ErrorCode, ErrorCodeDictionary } from "../errors/error-codes.ts";
 import { RtcError } from "../errors/public-error.ts";
 import { deepClone, deepMerge } from "../object-copies.ts";
+import { PluginStartKVKey, PluginStopKVKey, PluginUpdateKVKey } from "../reports/counter-keys.ts";
 import type { ScopedLogger } from "../reports/logger.ts";
 import type { QVMR } from "./media-client.ts";
 
@@ -114,19 +115,28 @@ const pluginCalls: WrapperTable<PluginHost> = {
     apiCallLog({
       getSubject: getName,
       replaceArg: nameInsteadOfPlugin,
+      getKVReportKey: ([plugin]) => PluginStartKVKey[plugin.getName()],
       ignoreLog: ([plugin]) => plugin.getName() === "Debug",
       ignoreErrorLog: ([plugin]) => plugin.getName() === "AudioProcessor",
     }),
   ],
   updatePlugin: [
     asUpdateOperation(getGroup, { merge: mergeOptions }),
-    apiCallLog({ getSubject: getName, replaceArg: nameInsteadOfPlugin }),
+    apiCallLog({
+      getSubject: getName,
+      replaceArg: nameInsteadOfPlugin,
+      getKVReportKey: ([plugin]) => PluginUpdateKVKey[plugin.getName()],
+    }),
   ],
   stopPlugin: [
     asStopOperation(getGroup, ([plugin, options]) =>
       plugin.getGroup(options) === ALL_GROUPS ? getPrefix(plugin) : undefined,
     ),
-    apiCallLog({ getSubject: getName, replaceArg: nameInsteadOfPlugin }),
+    apiCallLog({
+      getSubject: getName,
+      replaceArg: nameInsteadOfPlugin,
+      getKVReportKey: ([plugin]) => PluginStopKVKey[plugin.getName()],
+    }),
   ],
 };
 wrapMethods(PluginHost.prototype, pluginCalls);
