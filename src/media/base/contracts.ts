@@ -752,6 +752,9 @@ export interface LocalAudioTrack extends LocalTrack {
   setProfile(profile: Partial<AudioProfile & AudioProcessing>): void;
   setCaptureVolume(volume: number): void;
   update3A(processing: Partial<AudioProcessing>): Promise<void>;
+  /** Behind the echo canceller and the denoiser; nothing without them. */
+  getInternalAudioLevelAfter3A(): number | undefined;
+  updateAfter3aSilenceStartTime(energy: number | undefined): void;
 }
 
 export interface LocalScreenAudioTrack extends LocalAudioTrack {

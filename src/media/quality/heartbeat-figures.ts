@@ -101,7 +101,7 @@ function describeSent({ previous, current, seconds }: Interval): UpStreamRecord 
 }
 
 function describeSentSound(
-  { audio }: SentMedia,
+  { audio, processedAudioLevel }: SentMedia,
   previous: SentMedia | undefined,
   seconds: number,
 ): UpStreamAudio {
@@ -115,6 +115,9 @@ function describeSentSound(
   };
   if (audio.micAudioLevel) {
     record.uint32_mic_audio_level = audio.micAudioLevel * AUDIO_LEVEL_SCALE;
+  }
+  if (processedAudioLevel !== undefined) {
+    record.uint32_audio_capture_energy_after3a = processedAudioLevel * AUDIO_LEVEL_SCALE;
   }
   return record;
 }

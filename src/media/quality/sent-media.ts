@@ -34,6 +34,8 @@ export type SentSound = {
 export interface SentMedia {
   rtt: number;
   audio: SentSound;
+  /** How loud the microphone is behind what plug-ins do to it; missing without plug-ins. */
+  processedAudioLevel: number | undefined;
   video: SentPicture;
   small: SentPicture;
   auxiliary: SentPicture;
@@ -79,6 +81,7 @@ export class SentMediaReader {
     const media = {
       rtt: findMediaPath(reports).rtt,
       audio: readSound(uplink, reports),
+      processedAudioLevel: uplink.localMainAudioTrack?.getInternalAudioLevelAfter3A(),
       video: readStream("video"),
       small: readStream("small"),
       auxiliary: readStream("auxiliary"),

@@ -53,6 +53,11 @@ export class StatsCollector implements contracts.StatsCollector {
       freezeMap,
     });
     this.noteAudioDelays(statistics);
+    const isCapturing = (statistics.msg_device_info.uint32_audio_capture_cost ?? 0) > 0;
+    if (current.sent && isCapturing) {
+      const { processedAudioLevel = current.sent.audio.micAudioLevel } = current.sent;
+      uplinkConnection?.localMainAudioTrack?.updateAfter3aSilenceStartTime(processedAudioLevel);
+    }
     this.previousSample = current;
     this.previousTime = Date.now();
     return statistics;
