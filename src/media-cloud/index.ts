@@ -1,4 +1,5 @@
 /** Rooms, devices and remote views for calls, as one object with callbacks. */
+export { QVMRCloud } from "./cloud/qvmr-cloud.ts";
 export { ExitRoomReason, QVMRCloudErrorCode } from "./types/codes.ts";
 export * from "./types/enumerations.ts";
 export type { QVMRCloudEvents } from "./types/events.ts";

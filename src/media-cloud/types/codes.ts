@@ -15,6 +15,8 @@ export enum QVMRCloudErrorCode {
   ServerCodeMinus8 = -2021,
   /** The client is still in a room, or on its way into one. */
   EnterRoomRepeated = -2022,
+  ParameterMissing = -2031,
+  ScreenCaptureUnsupported = -2032,
 }
 
 /** What `onExitRoom` tells. */

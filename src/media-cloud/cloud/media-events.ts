@@ -1,0 +1,128 @@
+import type { ClientEvents, QVMR } from "#media";
+import type EventEmitter from "eventemitter3";
+
+import { ExitRoomReason } from "../types/codes.ts";
+import { type QVMRQuality, QVMRVideoStreamType } from "../types/enumerations.ts";
+import type { QVMRCloudEvents } from "../types/events.ts";
+import { QVMRQualityInfo } from "../types/records.ts";
+import type { DeviceChoice } from "./device-choice.ts";
+import type { RoomEntrance } from "./room-entrance.ts";
+import type { ScreenShare } from "./screen-share.ts";
+import { toCloudStatistics } from "./statistics.ts";
+
+interface CloudParts {
+  readonly cloud: EventEmitter<QVMRCloudEvents>;
+  readonly devices: Readonly<Record<"camera" | "microphone" | "speaker", DeviceChoice>>;
+  readonly screenShare: ScreenShare;
+  readonly entrance: RoomEntrance;
+}
+
+type Change<Name extends keyof ClientEvents> = ClientEvents[Name][0];
+
+const { QVMRVideoStreamTypeBig, QVMRVideoStreamTypeSub } = QVMRVideoStreamType;
+
+/** Turns what the media client tells of its room into the events of a media cloud. */
+export class MediaEvents {
+  /** Whom the last statistics spoke of. */
+  private remoteUserIDs: readonly string[] = [];
+
+  constructor(
+    client: QVMR,
+    private readonly parts: CloudParts,
+  ) {
+    const { cloud, devices, screenShare } = parts;
+    client
+      .on("error", ({ code, message }) => cloud.emit("onError", code, message))
+      .on("remote-user-enter", ({ userId }) => cloud.emit("onRemoteUserEnterRoom", userId))
+      .on("remote-user-exit", ({ userId }) => cloud.emit("onRemoteUserLeaveRoom", userId))
+      .on("remote-audio-available", ({ userId }) =>
+        cloud.emit("onUserAudioAvailable", userId, true),
+      )
+      .on("remote-audio-unavailable", ({ userId }) =>
+        cloud.emit("onUserAudioAvailable", userId, false),
+      )
+      .on("remote-video-available", (video) => this.tellVideo(video, true))
+      .on("remote-video-unavailable", (video) => this.tellVideo(video, false))
+      .on("audio-volume", ({ result }) => cloud.emit("onUserVoiceVolume", result, result.length))
+      .on("audio-play-state-changed", ({ userId, state }) => {
+        if (state === "PLAYING") cloud.emit("onFirstAudioFrame", userId);
+      })
+      .on("first-video-frame", ({ userId, streamType, width, height }) =>
+        cloud.emit("onFirstVideoFrame", userId, streamType, width, height),
+      )
+      .on("autoplay-failed", (failure) => cloud.emit("onAutoPlayFailed", failure))
+      .on("publish-state-changed", (change) => this.handlePublishState(change))
+      .on("screen-share-stopped", () => {
+        screenShare.handleStopped();
+        cloud.emit("onScreenCaptureStopped", 0);
+      })
+      .on("device-changed", ({ type, action, device }) => {
+        if (action === "active") devices[type].handleActive(device);
+      })
+      .on("kicked-out", ({ reason }) =>
+        cloud.emit(
+          "onExitRoom",
+          reason === "room_disband" ? ExitRoomReason.roomDisband : ExitRoomReason.banned,
+        ),
+      )
+      .on("connection-state-changed", (change) => this.handleConnectionState(change))
+      .on("statistics", (report) => {
+        this.remoteUserIDs = report.remoteStatistics.map(({ userId }) => userId);
+        cloud.emit("onStatistics", toCloudStatistics(report));
+      })
+      .on("network-quality", (quality) => this.handleNetworkQuality(quality))
+      .on("sei-message", (message) => {
+        const stringData = String.fromCharCode(...new Uint8Array(message.data));
+        cloud.emit("onRecvSEIMsg", message.userId, JSON.stringify({ ...message, stringData }));
+      })
+      .on("custom-message", ({ userId, cmdId, seq, data }) =>
+        cloud.emit("onRecvCustomCmdMsg", userId, cmdId, seq, data),
+      );
+  }
+
+  /** Whoever is in the next room is not known yet. */
+  reset(): void {
+    this.remoteUserIDs = [];
+  }
+
+  private tellVideo(
+    { userId, streamType }: Change<"remote-video-available">,
+    isAvailable: boolean,
+  ): void {
+    const event = streamType === "sub" ? "onUserSubStreamAvailable" : "onUserVideoAvailable";
+    this.parts.cloud.emit(event, userId, isAvailable);
+  }
+
+  private handlePublishState({ mediaType, state }: Change<"publish-state-changed">): void {
+    if (state !== "started") return;
+
+    const { cloud } = this.parts;
+    if (mediaType === "audio") cloud.emit("onSendFirstLocalAudioFrame");
+    if (mediaType === "video") cloud.emit("onSendFirstLocalVideoFrame", QVMRVideoStreamTypeBig);
+    if (mediaType === "screen") cloud.emit("onSendFirstLocalVideoFrame", QVMRVideoStreamTypeSub);
+  }
+
+  private handleConnectionState({ prevState, state }: Change<"connection-state-changed">): void {
+    const { cloud, entrance } = this.parts;
+    if (!entrance.isInside) return;
+
+    if (prevState === "CONNECTED" && state === "DISCONNECTED") cloud.emit("onConnectionLost");
+    if (prevState === "DISCONNECTED" && state === "CONNECTING") cloud.emit("onTryToReconnect");
+    if (prevState === "CONNECTING" && state === "CONNECTED") cloud.emit("onConnectionRecovery");
+  }
+
+  /** How well the others are received is measured for all of them together. */
+  private handleNetworkQuality(quality: Change<"network-quality">): void {
+    const received = toQuality(quality.downlinkNetworkQuality);
+    this.parts.cloud.emit(
+      "onNetworkQuality",
+      new QVMRQualityInfo("", toQuality(quality.uplinkNetworkQuality)),
+      this.remoteUserIDs.map((userID) => new QVMRQualityInfo(userID, received)),
+    );
+  }
+}
+
+/** Both count from 0, unknown, to 6, down. */
+function toQuality(level: number): QVMRQuality {
+  return level;
+}
