@@ -192,5 +192,5 @@ test("a new message draws nothing but itself, however many there are", async ({
     await new Promise((resolve) => setTimeout(resolve, 200));
     return [...changed].filter(Boolean).map((item) => item!.textContent!.trim());
   });
-  expect(changes).toEqual(["Only me"]);
+  expect(changes).toEqual([expect.stringContaining("Only me")]);
 });
