@@ -99,12 +99,14 @@ export class ConversationList implements Topic {
     const lastWhere = (condition: string) =>
       `(SELECT m.position FROM messages m WHERE m.chat = c.chat AND m.counts_as_last AND ${condition}
         ORDER BY m.position DESC LIMIT 1)`;
+    // A call's signals stand in no list, but whoever was away while it began has to hear of it.
+    const newest = "(SELECT max(position) FROM messages WHERE chat = c.chat)";
     this.readListed = database.prepare(
       `SELECT ${CONVERSATION_COLUMNS}, ${MESSAGE_COLUMNS}, ${isDeleted} AS isDeleted
        FROM conversations c JOIN messages m
          ON m.position = coalesce(${lastWhere(isVisibleTo("c.user_id"))}, ${lastWhere(isDeleted)})
        WHERE c.user_id = ? AND c.chat > ? AND m.position > c.removed_position
-         AND max(c.changed_position, m.position, coalesce(m.revoked_position, 0)) > ?
+         AND max(c.changed_position, ${newest}, coalesce(m.revoked_position, 0)) > ?
          AND (c.kind = ${ConversationKind.C2C}
            OR EXISTS (SELECT 1 FROM group_members g WHERE g.group_id = c.target AND g.user_id = c.user_id))
        ORDER BY c.chat LIMIT ${PAGE_SIZE + 1}`,

@@ -145,6 +145,7 @@ test("members set and count together, and strangers don't", async () => {
 test("whoever was away learns what has become of the groups", async () => {
   const kept = await createGroup(ben, eve);
   const lost = await createGroup(ben, eve);
+  const unopened = await createGroup(ben, eve);
   await eve.client.getMessageList({ conversationID: `GROUP${kept}` });
   const attributes = { groupID: kept, groupAttributes: { call: "on" } };
   await ann.client.setGroupAttributes(attributes);
@@ -158,11 +159,24 @@ test("whoever was away learns what has become of the groups", async () => {
   await ann.client.deleteGroupMember({ groupID: kept, userIDList: [ben.userID] });
   await ann.client.setGroupAttributes({ groupID: kept, groupAttributes: { call: "off" } });
   await ann.client.dismissGroup(lost);
+  await ann.client.updateGroupProfile({ groupID: unopened, name: "Duet" });
+  await ann.client.deleteGroupMember({ groupID: unopened, userIDList: [ben.userID] });
+  const call = ann.client.createCustomMessage({
+    to: unopened,
+    conversationType: "GROUP",
+    payload: { data: "call" },
+  });
+  const hidden = { excludedFromLastMessage: true, excludedFromUnreadCount: true };
+  await ann.client.sendMessage(call, { messageControlInfo: hidden });
   line.mend();
 
   await vi.waitFor(async () => {
     expect(await findGroup(eve, lost)).toBeUndefined();
     expect(await findGroup(eve, kept)).toMatchObject({ name: "Band", memberCount: 2 });
+    expect(await findGroup(eve, unopened)).toMatchObject({ name: "Duet", memberCount: 2 });
+    expect(eve.received.map(({ payload }) => payload)).toContainEqual(
+      expect.objectContaining({ data: "call" }),
+    );
   }, 10_000);
   const { data } = await eve.client.getGroupAttributes({ groupID: kept, keyList: [] });
   expect(data.groupAttributes).toEqual({ call: "off" });

@@ -257,6 +257,8 @@ function updateFromList(conversation: ChatConversation, item: ConversationItem):
   const listed = new ChatConversation(isOneToOne ? { ...item, unreadCount } : item);
   Object.assign(conversation, listed, { draftText, groupAtInfoList });
   if (!isOneToOne && groupProfile) {
-    conversation.groupProfile = { ...listed.groupProfile, ...groupProfile };
+    const { name = groupProfile.name, avatar = groupProfile.avatar } = listed.groupProfile ?? {};
+    // Others may hold the record, too.
+    conversation.groupProfile = Object.assign(groupProfile, { name, avatar });
   }
 }

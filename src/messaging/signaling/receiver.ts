@@ -90,8 +90,13 @@ export class SignalingReceiver {
 
   private handleReceived({ data: messages }: { data: readonly ChatMessage[] }): void {
     const signals = this.takeUnheard(messages);
-    if (this.isListening) this.handleActionSignaling(signals);
-    else this.keep(signals);
+    if (this.isListening && signals.length === 1) {
+      this.handleActionSignaling(signals);
+      return;
+    }
+    // Several come together when the connection was lost meanwhile.
+    this.keep(signals);
+    if (this.isListening) this.handleActionSignaling(this.offlineRecovery.take());
   }
 
   /** Of calls that have come and gone meanwhile nobody needs to hear. */

@@ -5,7 +5,6 @@ import type { GroupMessageRecord } from "../../protocol/index.ts";
 import { TYPES } from "../../core/constants/public-types.ts";
 import { InnerEvent } from "../../core/events/event-names.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
-import type { LastMessageSource } from "../../core/shared/last-message.ts";
 import { safeStringify } from "../../core/utils/safe-json.ts";
 import type { StepInput } from "../../core/workflows/workflow-contents.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../../core/workflows/workflow-table.ts";
@@ -15,6 +14,8 @@ type ReOnline = "sync-server-info-after-re-online";
 const PAGE_SIZE = 20;
 /** From here on the newest page takes the place of everything older. */
 const TOO_WIDE_GROUP_GAP = 300;
+/** Groups that were never opened are looked into as well: for calls, and for who came and went. The latest are enough. */
+const MAX_UNOPENED_GROUPS = 20;
 /** Wider ones are filled by the sync of unread messages. */
 const WIDEST_C2C_GAP_SECONDS = 600;
 
@@ -22,6 +23,8 @@ const WIDEST_C2C_GAP_SECONDS = 600;
 export class HistoryMessageRecovery {
   /** The sequence of each group's newest message when the connection was lost. */
   private _lastMessageSequenceMapOnDisconnect = new Map<string, number>();
+  /** The same of groups that the page holds no messages of, as the list told it. */
+  private lastSequencesOfUnopened = new Map<string, number>();
   /** For one-to-one conversations the time, in seconds. */
   private _lastMessageTimeMapOnDisconnect = new Map<string, number>();
 
@@ -64,6 +67,17 @@ export class HistoryMessageRecovery {
       const newest = this.getNewestMark(conversationID);
       if (newest !== undefined && !marks.has(conversationID)) marks.set(conversationID, newest);
     }
+
+    const known = this.lastSequencesOfUnopened;
+    for (const [
+      conversationID,
+      conversation,
+    ] of this.core.appStore.conversationStore.getConversationMap()) {
+      const { type, lastMessage } = conversation;
+      if (type === TYPES.CONV_GROUP && !known.has(conversationID)) {
+        known.set(conversationID, lastMessage.lastSequence);
+      }
+    }
   }
 
   private async _syncGroupOfflineMessage({
@@ -74,12 +88,23 @@ export class HistoryMessageRecovery {
       ({ type, groupProfile }) => type === CONV_GROUP && groupProfile?.type !== GRP_AVCHATROOM,
     );
     const groupTipList: GroupMessageRecord[] = [];
-    await this.recoverAll(
-      groups,
-      this._lastMessageSequenceMapOnDisconnect,
-      (conversationID, sequence, { lastSequence = 0 }) =>
-        this._recoverGroupHistory(conversationID, sequence, lastSequence, groupTipList),
-    );
+    const unopened = this.takeUnopened(groups ?? []);
+    await Promise.all([
+      this.recoverAll(
+        groups,
+        this._lastMessageSequenceMapOnDisconnect,
+        (conversationID, sequence, group) =>
+          this._recoverGroupHistory(
+            conversationID,
+            sequence,
+            newestSequenceOf(group),
+            groupTipList,
+          ),
+      ),
+      ...unopened.map(({ conversationID, missedCount }) =>
+        this.lookIntoUnopened(conversationID, missedCount, groupTipList),
+      ),
+    ]);
     return {
       recoverRevokeNoticeGroupIDList: (groups ?? []).map(({ conversationID = "" }) =>
         conversationID.slice(CONV_GROUP.length),
@@ -94,8 +119,8 @@ export class HistoryMessageRecovery {
     await this.recoverAll(
       result?.conversationList?.filter(({ type }) => type === TYPES.CONV_C2C),
       this._lastMessageTimeMapOnDisconnect,
-      async (conversationID, time, { lastTime = 0 }) => {
-        const gap = lastTime - time;
+      async (conversationID, time, { lastMessage }) => {
+        const gap = ((lastMessage || undefined)?.lastTime ?? 0) - time;
         if (gap >= 1 && gap <= WIDEST_C2C_GAP_SECONDS) {
           await this._recoverC2CHistory(conversationID, time);
         }
@@ -107,28 +132,71 @@ export class HistoryMessageRecovery {
   private reset(): void {
     this._lastMessageSequenceMapOnDisconnect = new Map();
     this._lastMessageTimeMapOnDisconnect = new Map();
+    this.lastSequencesOfUnopened = new Map();
+  }
+
+  private takeUnopened(groups: readonly ConversationItem[]) {
+    const known = this.lastSequencesOfUnopened;
+    this.lastSequencesOfUnopened = new Map();
+    return groups
+      .flatMap((group) => {
+        const { conversationID = "" } = group;
+        const before = known.get(conversationID);
+        const isOpened =
+          this._lastMessageSequenceMapOnDisconnect.has(conversationID) ||
+          this.getNewestMark(conversationID) !== undefined;
+        if (isOpened || before === undefined) return [];
+
+        const missedCount = newestSequenceOf(group) - before;
+        const time = (group.lastMessage || undefined)?.lastTime ?? 0;
+        return missedCount > 0 ? [{ conversationID, missedCount, time }] : [];
+      })
+      .toSorted((one, other) => other.time - one.time)
+      .slice(0, MAX_UNOPENED_GROUPS);
+  }
+
+  /** Tells what was missed and keeps none of it: the messages are fetched when the chat is opened. */
+  private async lookIntoUnopened(
+    conversationID: string,
+    missedCount: number,
+    groupTipList: GroupMessageRecord[],
+  ): Promise<void> {
+    const { messageDataHandler, messageHistory } = this.core.message;
+    try {
+      const count = Math.min(missedCount, PAGE_SIZE);
+      const page = await messageHistory.getGroupRoamingMessagesByAnchor({ conversationID, count });
+      if (!page) return;
+
+      groupTipList.push(...page.serverGroupTipList);
+      emitReceived(
+        page.messageList.filter(
+          (message) =>
+            !messageDataHandler.isInMessageList(message) &&
+            !messageDataHandler.isMessageSentByCurrentInstance(message),
+        ),
+      );
+    } catch (error) {
+      this.core.ssoLog.warn("recoverHistory", `${conversationID} error: ${safeStringify(error)}`);
+    }
   }
 
   /** Recovers each conversation on its own: one that fails keeps its mark and is tried again the next time. */
   private async recoverAll(
     conversations: readonly ConversationItem[] | undefined,
     marks: Map<string, number>,
-    recover: (
-      conversationID: string,
-      mark: number,
-      lastMessage: LastMessageSource,
-    ) => Promise<void>,
+    recover: (conversationID: string, mark: number, listed: ConversationItem) => Promise<void>,
   ): Promise<void> {
     if (!conversations) return;
 
     const marksBefore = new Map(marks);
     marks.clear();
-    const recoverOne = async ({ conversationID = "", lastMessage }: ConversationItem) => {
+    const recoverOne = async (listed: ConversationItem) => {
+      const { conversationID = "" } = listed;
       const mark = marksBefore.get(conversationID) ?? this.getNewestMark(conversationID);
-      if (mark === undefined || !lastMessage) return;
+      if (mark === undefined || !listed.lastMessage) return;
 
       try {
-        await recover(conversationID, mark, lastMessage);
+        await recover(conversationID, mark, listed);
       } catch (error) {
         marks.set(conversationID, mark);
         const text = safeStringify(error);
@@ -261,4 +329,10 @@ export class HistoryMessageRecovery {
     const isComplete = messageHistory.isHistoryMessageFetchCompleted(conversationID);
     return newest?.sequence ?? (isComplete ? 0 : undefined);
   }
+}
+
+/** Some messages, such as the signals of calls, are never the last one of the list. */
+function newestSequenceOf({ lastMessage, groupProfile }: ConversationItem): number {
+  const nextSequence = groupProfile?.nextMessageSeq ?? 1;
+  return Math.max((lastMessage || undefined)?.lastSequence ?? 0, nextSequence - 1);
 }
