@@ -61,6 +61,10 @@ export class GroupSystemNotification {
       case GroupNoticeType.INVITED:
         void this.addGroup(groupID);
         break;
+      case GroupNoticeType.CREATED:
+        // On another of the user's devices.
+        if (!isLive) void this.addGroup(groupID);
+        break;
       case GroupNoticeType.REMOVED:
       case GroupNoticeType.DISMISSED:
       case GroupNoticeType.QUIT:
