@@ -2,6 +2,15 @@
 export const missingTexts = {
   zh_cn: {
     更多: "更多",
+    QEPChat: {
+      "[群系统消息]": "[群系统消息]",
+    },
+    message: {
+      tip: {
+        创建群组: "创建群组",
+        创建社群: "创建社群",
+      },
+    },
     component: {
       上一张: "上一张",
       下一张: "下一张",
@@ -40,6 +49,15 @@ export const missingTexts = {
   },
   en: {
     更多: "More",
+    QEPChat: {
+      "[群系统消息]": "[Group System Message]",
+    },
+    message: {
+      tip: {
+        创建群组: "created the group",
+        创建社群: "created the community",
+      },
+    },
     component: {
       上一张: "Previous picture",
       下一张: "Next picture",
@@ -78,6 +96,15 @@ export const missingTexts = {
   },
   zh_tw: {
     更多: "更多",
+    QEPChat: {
+      "[群系统消息]": "[群系統訊息]",
+    },
+    message: {
+      tip: {
+        创建群组: "建立群組",
+        创建社群: "建立社群",
+      },
+    },
     component: {
       上一张: "上一張",
       下一张: "下一張",

@@ -49,6 +49,14 @@ const CUSTOM_MARK = "@custom";
 const LONGEST_EMOJI_KEY = 128;
 const GROUP_CREATED = "group_create";
 
+/** What clients write into the notice of a new group, in the language of their site, and its key. */
+const creationTextKeys: ReadonlyMap<string, string> = new Map([
+  ["创建群组", "创建群组"],
+  ["Create Group", "创建群组"],
+  ["创建社群", "创建社群"],
+  ["Create Community", "创建社群"],
+]);
+
 /**
  * Turns messages into what the screens show. `message-kinds.ts` says which method reads which kind. The payloads are
  * written by other clients: any field may be missing.
@@ -153,12 +161,18 @@ export class MessageHandler extends EngineServiceBase {
     };
   }
 
-  handleCreateGroupCustomMessage(message: ChatMessage): string | undefined {
-    const payload: Partial<CustomContent> = message.payload;
+  /** The notice that opens a new group's chat; none for other messages. */
+  handleCreateGroupCustomMessage(message: ChatMessage | LastMessage): string | undefined {
+    const payload: Partial<CustomContent> = message.payload ?? {};
     const data = parseRecord(payload.data);
     if (data?.businessID !== GROUP_CREATED) return undefined;
 
-    return `${readText(data.opUser)} ${readText(data.content)}`;
+    const creator = readText(data.opUser);
+    const name = creator === senderOf(message) ? this.getSenderName(message) : creator;
+    const content = readText(data.content);
+    const { t, has } = this.textsBelow("message.tip");
+    const textKey = creationTextKeys.get(content);
+    return `${name} ${textKey && has(textKey) ? t(textKey) : content}`;
   }
 
   handleMergeMessage(message: ChatMessage): MessageContent {
@@ -185,10 +199,9 @@ export class MessageHandler extends EngineServiceBase {
     const call = readCallSignaling(payload.data);
     if (!call) return "";
 
-    const sender = ("fromAccount" in message ? message.fromAccount : message.from) ?? "";
-    const senderName = this.getFriendRemark(sender) || message.nameCard || message.nick || sender;
+    const sender = senderOf(message);
     const people = {
-      senderName: shorten(senderName),
+      senderName: shorten(this.getSenderName(message)),
       isSenderInviter: sender === call.inviter,
       isInviterMe: call.inviter === this.getEngine().getMyUserID(),
       getInviteeNames: () => this.getInviteeNames(call.inviteeList),
@@ -225,6 +238,11 @@ export class MessageHandler extends EngineServiceBase {
     };
   }
 
+  private getSenderName(message: ChatMessage | LastMessage): string {
+    const sender = senderOf(message);
+    return this.getFriendRemark(sender) || message.nameCard || message.nick || sender;
+  }
+
   private getFriendRemark(userID: string): string | undefined {
     return this.getEngine().QEPFriend.getFriendRemark([userID])[userID];
   }
@@ -246,6 +264,10 @@ export class MessageHandler extends EngineServiceBase {
       // The user IDs are shown in their place.
     }
   }
+}
+
+function senderOf(message: ChatMessage | LastMessage): string {
+  return ("fromAccount" in message ? message.fromAccount : message.from) ?? "";
 }
 
 function emojiPart(token: string): TextPart | undefined {

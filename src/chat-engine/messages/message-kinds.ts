@@ -100,7 +100,7 @@ const messageKinds: { readonly [Type in MessageType]: MessageKind<MessagePayload
     nameInForward: "QEPChat.[聊天记录]",
     quote: ({ title = "" }) => ({ type: 10, abstract: title }),
   },
-  [TYPES.MSG_STREAM]: { name: NAME_OF_ANY, quote: quoteNothing },
+  [TYPES.MSG_STREAM]: { name: NAME_OF_ANY, nameInList: NAME_OF_ANY, quote: quoteNothing },
   [TYPES.MSG_GRP_TIP]: {
     read: (handler, message) => handler.handleGroupTipsMessage(message),
     name: NAME_OF_ANY,

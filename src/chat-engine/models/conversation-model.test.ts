@@ -77,6 +77,15 @@ describe("the last message reads", () => {
       "对方无应答",
     ],
     [
+      "as the notice that a group is new",
+      group({
+        lastMessage: other(TYPES.MSG_CUSTOM, {
+          payload: { data: '{"businessID":"group_create","opUser":"bob","content":"创建群组"}' },
+        }),
+      }),
+      "Bobby 创建群组",
+    ],
+    [
       "as a summary when custom data cannot be read",
       model({
         lastMessage: other(TYPES.MSG_CUSTOM, {

@@ -22,9 +22,6 @@ const MENTION_OF_ME = 1;
 const MENTION_OF_ALL = 2;
 const MENTION_OF_ALL_AND_ME = 3;
 
-/** The messaging client sums up a message in Chinese or in English, whatever language the user reads. */
-const ENGLISH_SUMMARY = /^\[[A-Za-z ]+\]$/;
-
 /** A conversation as the screens show it. */
 export class ConversationModel extends EngineServiceBase {
   declare conversationID: string;
@@ -172,8 +169,11 @@ export class ConversationModel extends EngineServiceBase {
     if (!lastMessage) return "";
 
     if (lastMessage.type === TYPES.MSG_CUSTOM) {
-      const callText = this.getEngine().QEPChat.messageHandler.handleCallKitSignaling(lastMessage);
-      if (callText) return callText;
+      const { messageHandler } = this.getEngine().QEPChat;
+      const notice =
+        messageHandler.handleCallKitSignaling(lastMessage) ||
+        messageHandler.handleCreateGroupCustomMessage(lastMessage);
+      if (notice) return notice;
     }
     const content = lastMessage.isRevoked
       ? this.t("QEPChat.撤回了一条消息")
@@ -200,13 +200,14 @@ export class ConversationModel extends EngineServiceBase {
     return isTranslated ? translation : emoji.chineseName;
   }
 
+  /** The messaging client sums up a message in the language of its site, whatever language the user reads. */
   private getLastMessageContent(): string {
     const { type, messageForShow } = this.lastMessage;
     if (type === TYPES.MSG_TEXT) {
       return this.decodeTextMessage(payloadOf(this.lastMessage, type)?.text ?? "");
     }
     const { nameInList } = messageKindOf(type);
-    return nameInList && ENGLISH_SUMMARY.test(messageForShow) ? this.t(nameInList) : messageForShow;
+    return nameInList && messageForShow ? this.t(nameInList) : messageForShow;
   }
 
   /** How many messages wait in a conversation that does not notify. */
