@@ -25,6 +25,25 @@ test("a draft is there for its user after a reload, until it is sent or the user
   expect([drafts, openDrafts("alice")].map((each) => each.get("C2Cbob"))).toEqual(["", ""]);
 });
 
+test.each<[string, object, object | undefined]>([
+  ["files alone", { html: "<img>", abstract: "[图片]", textAbstract: "" }, undefined],
+  [
+    "words and a file",
+    { html: "see <img>", abstract: "see [图片]", textAbstract: "see " },
+    { html: "see <img>", abstract: "see " },
+  ],
+  [
+    "a quote and a file",
+    { html: "<img>", abstract: "[图片]", textAbstract: "", messageID: "1" },
+    { html: "<img>", abstract: "", messageID: "1" },
+  ],
+])("after a reload a draft of %s promises no files", (_, draft, expected) => {
+  openDrafts("alice").set("C2Cbob", JSON.stringify(draft));
+
+  const kept = openDrafts("alice").get("C2Cbob");
+  expect(kept ? JSON.parse(kept) : undefined).toEqual(expected);
+});
+
 test("two tabs keep each other's drafts", () => {
   const [one, other] = [openDrafts("alice"), openDrafts("alice")];
   one.set("C2Cbob", "one");

@@ -1,3 +1,5 @@
+import { parseRecord } from "#common";
+
 import {
   getStorageItem,
   removeStorageItem,
@@ -5,6 +7,8 @@ import {
 } from "../engine/display-switch-storage.ts";
 
 const KEY_PREFIX = "chat_engine_drafts_";
+
+type Draft = [conversationID: string, draftText: string];
 
 /**
  * What a user has written and not sent, by conversation ID, also of conversations that are on no list. The
@@ -27,7 +31,7 @@ export class KeptDrafts {
     if (userID === this.userID) return;
 
     this.userID = userID;
-    this.drafts = readDrafts(userID);
+    this.drafts = new Map([...readDrafts(userID)].flatMap(withoutFiles));
   }
 
   get(conversationID: string): string {
@@ -60,7 +64,19 @@ function readDrafts(userID: string): ReadonlyMap<string, string> {
   return new Map(Array.isArray(entries) ? entries.filter(isDraft) : []);
 }
 
-function isDraft(entry: unknown): entry is [conversationID: string, draftText: string] {
+/**
+ * Files end with the page in which they were picked. A draft that has some says in its `textAbstract` what is left
+ * without them.
+ */
+function withoutFiles([conversationID, draftText]: Draft): Draft[] {
+  const { textAbstract, ...draft } = parseRecord(draftText) ?? {};
+  if (typeof textAbstract !== "string") return [[conversationID, draftText]];
+  if (!textAbstract.trim() && !draft.messageID) return [];
+
+  return [[conversationID, JSON.stringify({ ...draft, abstract: textAbstract })]];
+}
+
+function isDraft(entry: unknown): entry is Draft {
   return (
     Array.isArray(entry) && entry.length === 2 && entry.every((part) => typeof part === "string")
   );

@@ -27,13 +27,27 @@ export class DraftManager {
     return (this.instance ??= new DraftManager());
   }
 
-  /** Blanks alone are no draft, and take the place of an earlier one. */
-  setStore(conversationID: string, html: string, abstract: string, quote: Quote = {}): void {
+  /**
+   * Blanks alone are no draft, and take the place of an earlier one. With files in it, a draft also has an abstract
+   * without them.
+   */
+  setStore(
+    conversationID: string,
+    html: string,
+    abstract: string,
+    quote: Quote = {},
+    textAbstract = abstract,
+  ): void {
     if (!conversationID) return;
 
     const { message, type } = quote;
     if (message) this.quoteMessageMap.set(message.ID, message);
-    const draft = { html, abstract, ...(message && { messageID: message.ID, type }) };
+    const draft = {
+      html,
+      abstract,
+      ...(textAbstract !== abstract && { textAbstract }),
+      ...(message && { messageID: message.ID, type }),
+    };
     void this.store(conversationID, abstract.trim() || message ? draft : undefined);
   }
 
