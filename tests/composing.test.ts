@@ -23,7 +23,11 @@ test("words, a picture and a file go out together in their order, and all arrive
   await expect(sent).toHaveCount(5);
   await expect(sent.nth(1)).toContainText("看");
   await expect(sent.nth(4)).toContainText("怎么样？");
-  await expect(ben.page.getByRole("log").locator("[id^=qep-]")).toHaveCount(5);
+  const received = ben.page.getByRole("log").locator("[id^=qep-]");
+  await expect(received).toHaveCount(5);
+  await expect(received.nth(2).getByRole("img").last()).toBeVisible();
+  await expect(received.nth(3)).toContainText("会议纪要.pdf");
+  await expect(received.nth(4)).toContainText("怎么样？");
   await expect(anna.page.getByRole("button", { name: /发送失败|回到最新位置/ })).toHaveCount(0);
 });
 

@@ -20,6 +20,8 @@ export interface SendMessageOptions {
   readonly messageControlInfo?: MessageControlInfo;
   /** For what makes no sense later: when it can't be sent, it isn't kept to be sent again. */
   readonly isDroppedOnFailure?: boolean;
+  /** It leaves when this has settled; its file is uploaded meanwhile. */
+  readonly after?: Promise<unknown>;
   readonly webhookInfo?: {
     readonly disableCloudMessagePreHook?: boolean;
     readonly disableCloudMessagePostHook?: boolean;

@@ -71,6 +71,7 @@ export class MessageSender {
     const sender = getCurrentUserID();
     let answer: SentMessage;
     try {
+      if (options.after) await waitAsSameUser(options.after);
       answer = await this.request(message, options);
     } catch (error) {
       // Whoever has logged in since must not find the message among the own ones.
@@ -106,6 +107,13 @@ export class MessageSender {
       message: "The service has not said whether it took the message",
     });
   }
+}
+
+/** What one user has sent must not leave in the name of the next. */
+async function waitAsSameUser(earlier: Promise<unknown>): Promise<void> {
+  const sender = getCurrentUserID();
+  await Promise.allSettled([earlier]);
+  if (getCurrentUserID() !== sender) throw new ChatError({ code: ERROR_CODE.USER_NOT_LOGGED_IN });
 }
 
 function checkMessage(message: ChatMessage): void {

@@ -8,13 +8,20 @@ import { targetOf } from "./message-target.ts";
 
 const { TYPES } = QEPChatEngine.getInstance();
 
+/** Words behind a file wait for it, so that all read them in their order, but not for a long upload. */
+const LONGEST_WAIT_MS = 5000;
+
 /**
  * Sends the pieces of what the user has composed, each as a message. All are in the list, in their order,
  * when this returns; what becomes of them shows there.
  */
 export function sendMessages(parts: readonly EditorPart[], conversation: ConversationModel): void {
   returnToNewestMessages();
-  for (const part of parts) void sendPart(part, conversation);
+  const patience = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS));
+  let before: Promise<void> | undefined;
+  for (const part of parts) {
+    before = sendPart(part, conversation, before && Promise.race([before, patience]));
+  }
 }
 
 /** While the list stands at a found message, new ones have no place in it. */
@@ -23,9 +30,13 @@ export function returnToNewestMessages(): void {
   if (store.getData("chat", "messageSource")) store.update("chat", "messageSource", undefined);
 }
 
-async function sendPart(part: EditorPart, conversation: ConversationModel): Promise<void> {
+async function sendPart(
+  part: EditorPart,
+  conversation: ConversationModel,
+  after?: Promise<unknown>,
+): Promise<void> {
   try {
-    await startSending(part, conversation);
+    await startSending(part, conversation, after);
     markTaskDone("sendMessage");
   } catch (error) {
     showSendError(error);
@@ -36,10 +47,12 @@ async function sendPart(part: EditorPart, conversation: ConversationModel): Prom
 export function startSending(
   part: EditorPart,
   conversation: ConversationModel,
+  after?: Promise<unknown>,
 ): Promise<unknown> | undefined {
   const service = QEPChatService.getInstance();
   const target = targetOf(conversation);
   const pushed = (messageType: string, payload = {}) => ({
+    ...(after && { after }),
     offlinePushInfo: OfflinePushInfoManager.getInstance().create({
       conversation,
       messageType,
