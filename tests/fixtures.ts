@@ -58,12 +58,12 @@ export const test = base.extend<People, Shared>({
   },
 });
 
-async function openPerson(
+export async function openPerson(
   browser: Browser,
   service: LocalService,
   nickname: string,
-  device: BrowserContextOptions,
-  path: string,
+  device: BrowserContextOptions = {},
+  path = "/",
 ): Promise<Person> {
   const username = `${nickname}-${randomUUID().slice(0, 8)}`;
   const session = await service.post<{ userID: string }>("/api/auth/register", {

@@ -1,35 +1,12 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { build } from "vite";
-
 import type { CallPage, Received } from "./call-page/call-page.ts";
-import { expect, type Person, test as base } from "./fixtures.ts";
-import { LocalService } from "./service.ts";
+import { expect, openPerson, type Person } from "./fixtures.ts";
+import { testWithPage } from "./small-pages.ts";
 
 declare const callPage: CallPage;
 
 type AvailabilityEvent = "remote-audio-unavailable" | "remote-video-unavailable";
 
-/** The service shows a page that only calls, in place of the app. */
-const test = base.extend({
-  service: [
-    async ({}, use) => {
-      const folder = await mkdtemp(join(tmpdir(), "zorvik-calls-"));
-      await build({
-        configFile: false,
-        logLevel: "error",
-        root: join(import.meta.dirname, "call-page"),
-        build: { outDir: folder },
-      });
-      const service = await LocalService.start({ PAGE_DIR: folder });
-      await use(service);
-      await service.stop();
-      await rm(folder, { recursive: true });
-    },
-    { scope: "worker", timeout: 60_000 },
-  ],
-});
+const test = testWithPage("call-page");
 
 // Two browsers that film, and a service that starts again, take their time on a busy machine.
 test.describe.configure({ timeout: 60_000 });
@@ -109,6 +86,47 @@ test("others learn when somebody falls silent or turns the camera off, and get b
     await callPage.client.updateLocalAudio({ mute: false });
     await callPage.client.updateLocalVideo({ mute: false });
   });
+  await expectToReceive(ben, anna);
+});
+
+test("somebody who comes late hears and sees everybody, also the screen that one shares", async ({
+  anna,
+  ben,
+  browser,
+  service,
+}) => {
+  await enterAndPublish(anna, "cinema");
+  await enterAndPublish(ben, "cinema");
+  await anna.page.evaluate(() => callPage.client.startScreenShare());
+
+  const carl = await openPerson(browser, service, "Carl");
+  await carl.page.evaluate(() => callPage.enter("cinema"));
+  await Promise.all([expectToReceive(carl, anna), expectToReceive(carl, ben)]);
+  const seeScreen = () =>
+    carl.page.evaluate(
+      (userId) => callPage.client.getVideoSnapshot({ userId, streamType: "sub" }).length,
+      anna.userID,
+    );
+  await expect.poll(seeScreen, { timeout: 20_000 }).toBeGreaterThan(1000);
+
+  await anna.page.evaluate(() => callPage.client.stopScreenShare());
+  await expect.poll(seeScreen).toBe(0);
+  await expectToReceive(carl, anna);
+  await carl.page.context().close();
+});
+
+test("people go on being heard when they change the microphone", async ({ anna, ben }) => {
+  await enterAndPublish(anna, "stage");
+  await enterAndPublish(ben, "stage");
+  await expectToReceive(ben, anna);
+
+  const [wanted, used] = await anna.page.evaluate(async () => {
+    const { client, QVMR } = callPage;
+    const microphoneId = (await QVMR.getMicrophoneList()).at(-1)!.deviceId;
+    await client.updateLocalAudio({ option: { microphoneId } });
+    return [microphoneId, client.getAudioTrack()?.getSettings().deviceId];
+  });
+  expect(used).toBe(wanted);
   await expectToReceive(ben, anna);
 });
 

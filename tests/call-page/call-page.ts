@@ -3,6 +3,7 @@ import type { Downlink } from "../../src/media/base/contracts.ts";
 import { QVMR } from "../../src/media/index.ts";
 
 export interface CallPage {
+  readonly QVMR: typeof QVMR;
   readonly client: QVMR;
   enter(roomId: string): Promise<void>;
   /** Begins to speak and to show oneself. */
@@ -30,6 +31,7 @@ const { userID: userId, userSig } = JSON.parse(
 const client = QVMR.create();
 
 const callPage: CallPage = {
+  QVMR,
   client,
   enter: (strRoomId) => client.enterRoom({ sdkAppId: APP_ID, userId, userSig, strRoomId }),
   async publish() {
