@@ -1,0 +1,50 @@
+/** A page that calls as the call engine does. Browser tests drive its media cloud through `cloudPage`. */
+import {
+  QVMRAppScene,
+  QVMRCloud,
+  type QVMRCloudEvents,
+  QVMRParams,
+  QVMRVideoStreamType,
+} from "../../src/media-cloud/index.ts";
+
+export interface CloudPage {
+  readonly cloud: QVMRCloud;
+  /** What it has told, as names with their arguments. */
+  readonly told: unknown[][];
+  /** Begins to speak, and to show oneself and the other. */
+  call(room: string): Promise<void>;
+}
+
+interface Session {
+  userID: string;
+  userSig: string;
+}
+
+const APP_ID = 1_600_000_001;
+const CAMERA = QVMRVideoStreamType.QVMRVideoStreamTypeBig;
+const FREQUENT: ReadonlySet<keyof QVMRCloudEvents> = new Set(["onNetworkQuality", "onStatistics"]);
+
+const session = JSON.parse(localStorage.getItem("zorvik_session") ?? "{}") as Session;
+const cloud = QVMRCloud.getQVMRShareInstance();
+const told: unknown[][] = [];
+
+const { emit } = cloud;
+cloud.emit = ((...event: Parameters<typeof emit>) => {
+  if (!FREQUENT.has(event[0])) told.push(event);
+  return emit.apply(cloud, event);
+}) as typeof emit;
+cloud.on("onUserVideoAvailable", (userID, isAvailable) => {
+  if (isAvailable) void cloud.startRemoteView(userID, "other", CAMERA);
+});
+
+const cloudPage: CloudPage = {
+  cloud,
+  told,
+  async call(room) {
+    const params = new QVMRParams(APP_ID, session.userID, session.userSig, 0, room);
+    await cloud.enterRoom(params, QVMRAppScene.QVMRAppSceneVideoCall);
+    await cloud.enableAudioVolumeEvaluation(200);
+    await Promise.all([cloud.startLocalAudio(), cloud.startLocalPreview("own")]);
+  },
+};
+Object.assign(window, { cloudPage });

@@ -1,0 +1,69 @@
+import type { CloudPage } from "./cloud-page/cloud-page.ts";
+import { expect, type Person } from "./fixtures.ts";
+import { testWithPage } from "./small-pages.ts";
+
+declare const cloudPage: CloudPage;
+
+const test = testWithPage("cloud-page");
+
+// Two browsers that film take their time on a busy machine.
+test.describe.configure({ timeout: 60_000 });
+
+function call({ page }: Person, room: string): Promise<void> {
+  return page.evaluate((name) => cloudPage.call(name), room);
+}
+
+/** What a page has been told by this name: the arguments of each time. */
+function getTold({ page }: Person, name: string): Promise<unknown[][]> {
+  return page.evaluate(
+    (wanted) => cloudPage.told.filter(([event]) => event === wanted).map(([, ...args]) => args),
+    name,
+  );
+}
+
+async function expectToSee({ page }: Person, view: "own" | "other"): Promise<void> {
+  const picture = page.locator(`#${view} video`);
+  const getTime = () => picture.evaluate((video: HTMLVideoElement) => video.currentTime);
+  await expect(picture).toHaveCount(1, { timeout: 20_000 });
+  const before = await getTime();
+  await expect.poll(getTime, { timeout: 20_000 }).toBeGreaterThan(before);
+}
+
+async function expectToHear(listener: Person, speaker: Person): Promise<void> {
+  await expect
+    .poll(
+      async () => {
+        const reports = (await getTold(listener, "onUserVoiceVolume")) as [
+          { userId: string; volume: number }[],
+        ][];
+        return reports.some(([volumes]) =>
+          volumes.some(({ userId, volume }) => userId === speaker.userID && volume > 0),
+        );
+      },
+      { timeout: 20_000 },
+    )
+    .toBe(true);
+}
+
+test("two people call each other, twice", async ({ anna, ben }) => {
+  for (const room of ["garden", "kitchen"]) {
+    await Promise.all([call(anna, room), call(ben, room)]);
+    for (const [person, other] of [
+      [anna, ben],
+      [ben, anna],
+    ]) {
+      await expectToSee(person, "own");
+      await expectToSee(person, "other");
+      await expectToHear(person, other);
+      expect(await getTold(person, "onError")).toEqual([]);
+    }
+
+    await anna.page.evaluate(() => cloudPage.cloud.exitRoom());
+    await expect.poll(() => getTold(ben, "onRemoteUserLeaveRoom")).toContainEqual([anna.userID]);
+    await ben.page.evaluate(() => cloudPage.cloud.exitRoom());
+    for (const { page } of [anna, ben]) {
+      await expect(page.locator("video")).toHaveCount(0);
+      await page.evaluate(() => (cloudPage.told.length = 0));
+    }
+  }
+});
