@@ -75,7 +75,11 @@ export default {
     "typescript/no-meaningless-void-operator": "off",
     "typescript/no-misused-spread": "off",
     "typescript/no-redundant-type-constituents": "off",
+    // What comes over the wire may lack what its type promises.
+    "typescript/no-useless-default-assignment": "off",
     "typescript/restrict-template-expressions": "off",
+    // The compiler finds these, and knows the files that the build makes.
+    "import/default": "off",
     // The event hub takes a method and its object apart.
     "typescript/unbound-method": "off",
     "unicorn/no-useless-spread": "off",

@@ -3,7 +3,8 @@ import { expect, vi } from "vitest";
 import type { TestService } from "./test-service.ts";
 
 type Messaging = typeof import("#messaging");
-type ChatMessage = import("#messaging").ChatMessage;
+export type ChatMessage = import("#messaging").ChatMessage;
+export type EventContents = import("#messaging").EventContents;
 
 /** Registers somebody and logs in with the real client, which gets modules of its own as on another device. */
 export async function enterPerson(service: TestService, name: string, port = service.port) {

@@ -17,7 +17,7 @@ interface Turn {
  */
 export class Turns {
   private readonly waiting: Turn[] = [];
-  private timer: NodeJS.Timeout | undefined;
+  private isNextPlanned = false;
   private spent = new Map<string, number>();
   private periodEnd = 0;
 
@@ -25,7 +25,7 @@ export class Turns {
     const turn = { who, bytes, work };
     if (this.hasTakenMuch(who)) {
       this.waiting.push(turn);
-      this.timer ??= setTimeout(() => this.doNext(), 0);
+      if (!this.isNextPlanned) this.planNext(0);
     } else {
       this.do(turn);
     }
@@ -53,8 +53,13 @@ export class Turns {
 
   private doNext(): void {
     const taken = this.do(this.takeModest());
-    const hasMore = this.waiting.length > 0;
-    this.timer = hasMore ? setTimeout(() => this.doNext(), 2 * taken) : undefined;
+    this.isNextPlanned = false;
+    if (this.waiting.length > 0) this.planNext(2 * taken);
+  }
+
+  private planNext(delayMs: number): void {
+    this.isNextPlanned = true;
+    setTimeout(() => this.doNext(), delayMs);
   }
 
   /** Of those who wait, whoever has taken least comes next. */

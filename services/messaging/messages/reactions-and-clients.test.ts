@@ -1,8 +1,12 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 
-import type { ChatMessage, EventContents } from "#messaging";
 import { TestClient } from "../../test-client.ts";
-import { enterPerson, type Person } from "../../test-person.ts";
+import {
+  type ChatMessage,
+  enterPerson,
+  type EventContents,
+  type Person,
+} from "../../test-person.ts";
 import { TestService } from "../../test-service.ts";
 
 type EventName = keyof EventContents;
