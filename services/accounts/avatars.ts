@@ -63,13 +63,16 @@ export class Avatars {
     await rm(join(this.folder, userId), { recursive: true, force: true });
   }
 
-  /** Everything on the host name of the files is answered here and nowhere else. */
+  /**
+   * Other machines know no host name of the files and ask under that of the page: a picture can do nothing there. What
+   * else is asked under the name of the files is answered here and nowhere else.
+   */
   async answer({ path, headers }: WebRequest): Promise<WebReply | undefined> {
-    if (!headers.host?.startsWith(FILE_HOST)) return undefined;
-
     const name = AVATAR_PATH.exec(path)?.[1];
     const type = PICTURE_TYPES.find(({ extension }) => name?.endsWith(extension));
-    if (!name || !type) return { status: 404, body: "" };
+    if (!name || !type) {
+      return headers.host?.startsWith(FILE_HOST) ? { status: 404, body: "" } : undefined;
+    }
     try {
       return {
         headers: {

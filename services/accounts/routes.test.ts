@@ -109,7 +109,7 @@ describe("accounts", () => {
     expect((await renew()).status).toBe(401);
   });
 
-  it("stores pictures on a host of their own and nothing that is no picture", async () => {
+  it("stores pictures for everybody and nothing that is no picture", async () => {
     const session = await service.register("painter");
     const { data } = await uploadAvatar(session, PNG);
     const address = new URL(data.avatar);
@@ -118,7 +118,8 @@ describe("accounts", () => {
       status: 200,
       headers: { "content-type": "image/png", "x-content-type-options": "nosniff" },
     });
-    expect((await get(address.pathname)).status).toBe(404);
+    // Other machines ask under the name of the page.
+    expect((await get(address.pathname)).status).toBe(200);
     expect((await get("/avatars/../../zorvik.sqlite", address.host)).status).toBe(404);
 
     expect((await uploadAvatar(session, Buffer.from("just text"))).status).toBe(415);

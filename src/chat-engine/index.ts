@@ -56,6 +56,7 @@ export { messageKindOf } from "./messages/message-kinds.ts";
 export type * from "./messages/message-options.ts";
 export { isTypingNotice } from "./messages/typing-handler.ts";
 export { QEPSearch } from "./search/cloud-search.ts";
+export { findAvatar } from "./users/avatar-address.ts";
 export { QEPUserService } from "./users/user-service.ts";
 
 export { emojiByKey, emojiTable, findEmoji } from "./translation/emoji-table.ts";

@@ -1,0 +1,20 @@
+import { findPresetFile, isThisMachine } from "#common";
+
+import { pictureAddresses } from "../translation/picture-addresses.ts";
+
+/**
+ * Where the page finds somebody's picture: among its own files, or at the service. Whoever forwards messages says what
+ * their senders look like, and could name a picture elsewhere that tells who has seen it.
+ */
+export function findAvatar(address: string): string {
+  const presetFile = findPresetFile(address);
+  if (presetFile) return pictureAddresses.presets + presetFile;
+  if (!address || !URL.canParse(address, location.href)) return pictureAddresses.defaultUser;
+
+  const { protocol, hostname, pathname } = new URL(address, location.href);
+  const isInPage = protocol === "blob:" || protocol === "data:";
+  if (isInPage || hostname === location.hostname) return address;
+  if (!isThisMachine(hostname)) return pictureAddresses.defaultUser;
+  // The service names its own machine, which other machines reach as they reach the page.
+  return isThisMachine(location.hostname) ? address : location.origin + pathname;
+}
