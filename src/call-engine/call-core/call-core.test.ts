@@ -2,10 +2,13 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { CallWorld } from "../testing/call-world.ts";
 import { Device } from "../testing/device.ts";
+import { seededRandom } from "../testing/seeded-random.ts";
 
 const VOICE = 1;
 const VIDEO = 2;
 const STEP_MS = 1000;
+const END_EVENTS = ["CALLING_END", "ON_CALL_NOT_CONNECTED"];
+const SEEDS = Array.from({ length: 20 }, (_, seed) => seed);
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -15,8 +18,9 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** What a device is asked for, or a pause in seconds. */
-type Step = number | readonly [device: string, operation: string, ...args: unknown[]];
+type Action = readonly [device: string, operation: string, ...args: unknown[]];
+/** What a device is asked for, several at once, or a pause in seconds. */
+type Step = number | Action | { readonly together: readonly Action[] };
 
 interface Flow {
   readonly name: string;
@@ -78,10 +82,136 @@ const flows: readonly Flow[] = [
     },
     lines: "anna invite, ben accept, ben hangup 0",
   },
+  {
+    name: "begun by both at the same moment",
+    steps: [
+      { together: [callBen, ["ben", "calls", "", ["anna"], VIDEO, {}]] },
+      3,
+      ["ben", "hangup"],
+    ],
+    told: {
+      anna: "CALL_TYPE_CHANGED 2, USER_ENTER ben, ON_CALL_BEGIN, CALLING_END hangup 3",
+      ben: "USER_ENTER anna, ON_CALL_BEGIN, CALLING_END hangup 3",
+    },
+    lines: "anna invite, ben invite, ben cancel, ben accept, ben hangup 3",
+  },
+  {
+    name: "answered with a call",
+    steps: [callBen, ["ben", "calls", "", ["anna"], VOICE, {}], ["anna", "hangup"]],
+    told: {
+      anna: "USER_ENTER ben, ON_CALL_BEGIN, CALLING_END hangup 0",
+      ben: "ON_CALL_RECEIVED anna, USER_ENTER anna, ON_CALL_BEGIN, CALLING_END hangup 0",
+    },
+    lines: "anna invite, ben accept, anna hangup 0",
+  },
+  {
+    name: "accepted and cancelled at the same moment",
+    steps: [
+      callBen,
+      {
+        together: [
+          ["ben", "accept"],
+          ["anna", "hangup"],
+        ],
+      },
+      3,
+    ],
+    told: {
+      anna: "ON_CALL_NOT_CONNECTED cancelled",
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_NOT_CONNECTED cancelled",
+    },
+    lines: "anna invite, ben accept, anna cancel",
+  },
+  {
+    name: "wanted by somebody else too",
+    steps: [
+      callBen,
+      ["ben", "accept"],
+      ["carl", "calls", "", ["ben"], VOICE, {}],
+      ["ben", "hangup"],
+    ],
+    told: {
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, CALLING_END hangup 1",
+      carl: "LINE_BUSY ben, ON_CALL_NOT_CONNECTED busy",
+    },
+    lines: "anna invite, ben accept, carl invite, ben reject, ben hangup 1",
+  },
+  {
+    name: "left by a page without a word",
+    steps: [callBen, ["ben", "accept"], ["anna", "disappear"], 4],
+    told: { ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, CALLING_END alone 0" },
+    lines: "anna invite, ben accept, ben hangup 0",
+  },
+  {
+    name: "accepted while the caller has no network",
+    steps: [callBen, ["anna", "cut", 25], ["ben", "accept"], 19],
+    told: { ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, CALLING_END alone 15" },
+    lines: "anna invite, ben accept, ben hangup 15",
+  },
+  {
+    name: "without a network for long",
+    steps: [callBen, ["ben", "accept"], ["anna", "cutMedia", 60], 45],
+    told: {
+      anna: "USER_ENTER ben, ON_CALL_BEGIN, CALLING_END hangup 33",
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, CALLING_END alone 30",
+    },
+    lines: "anna invite, ben accept, ben hangup 30",
+  },
+  {
+    name: "switched to video and back",
+    steps: [
+      callBen,
+      ["ben", "accept"],
+      ["ben", "switchCallMediaType", VIDEO],
+      ["anna", "switchCallMediaType", VOICE],
+      ["anna", "hangup"],
+    ],
+    told: {
+      anna: "USER_ENTER ben, ON_CALL_BEGIN, CALL_TYPE_CHANGED 2, CALLING_END hangup 2",
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, CALL_TYPE_CHANGED 1, CALLING_END hangup 2",
+    },
+    lines: "anna invite, ben accept, ben switchToVideo, anna switchToAudio, anna hangup 2",
+  },
+  {
+    name: "held in a chat group, where people come and go",
+    steps: [
+      callTeam,
+      ["carl", "reject"],
+      ["ben", "accept"],
+      ["ben", "inviteUser", ["carl"], {}],
+      ["carl", "accept"],
+      ["anna", "hangup"],
+      5,
+      ["ben", "hangup"],
+      4,
+    ],
+    told: {
+      anna: "REJECT carl, USER_ENTER ben, ON_CALL_BEGIN, ON_USER_INVITING carl, USER_ENTER carl, CALLING_END hangup 2",
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, REJECT carl, USER_ENTER anna, USER_ENTER carl, USER_LEAVE anna, CALLING_END hangup 8",
+      carl: "ON_CALL_RECEIVED anna, ON_CALL_NOT_CONNECTED rejected, ON_CALL_RECEIVED ben, ON_CALL_BEGIN, USER_ENTER anna, USER_ENTER ben, USER_LEAVE anna, USER_LEAVE ben, CALLING_END alone 6",
+    },
+    lines: "anna invite, carl reject, ben accept, ben invite, carl accept, carl hangup 6",
+  },
+  {
+    name: "held by several without a chat group",
+    steps: [
+      ["anna", "calls", "", ["ben", "carl"], VOICE, {}],
+      ["ben", "accept"],
+      ["carl", "accept"],
+      ["anna", "hangup"],
+      ["ben", "hangup"],
+      4,
+    ],
+    told: {
+      anna: "USER_ENTER ben, ON_CALL_BEGIN, USER_ENTER carl, CALLING_END hangup 1",
+      carl: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, USER_ENTER ben, USER_LEAVE anna, USER_LEAVE ben, CALLING_END alone 1",
+    },
+    lines: "anna invite, anna invite, ben accept, carl accept, anna hangup 1, anna hangup 1",
+  },
 ];
 
 test.each(flows)("a call that is $name", async ({ steps, told, lines }) => {
-  const world = new CallWorld();
+  const world = new CallWorld(seededRandom(1), () => 20);
   world.groups.set("team", ["anna", "ben", "carl"]);
   const devices = new Map<string, Device>();
   const names = new Set(["anna", "ben", "carl", ...Object.keys(told)]);
@@ -93,11 +223,8 @@ test.each(flows)("a call that is $name", async ({ steps, told, lines }) => {
       await vi.advanceTimersByTimeAsync(step * 1000);
       continue;
     }
-    const [name, operation, ...args] = step;
-    devices
-      .get(name)!
-      .ask(operation, ...args)
-      .catch(() => {});
+    const actions = "together" in step ? step.together : [step];
+    for (const [name, operation, ...args] of actions) act(devices.get(name)!, operation, args);
     await vi.advanceTimersByTimeAsync(STEP_MS);
   }
   await vi.advanceTimersByTimeAsync(STEP_MS);
@@ -107,6 +234,74 @@ test.each(flows)("a call that is $name", async ({ steps, told, lines }) => {
   }
   expect(describeLines(world)).toBe(lines);
 });
+
+/** Finds what no table thinks of. */
+test.each(SEEDS)("whatever people press, every call ends (%i)", async (seed) => {
+  const random = seededRandom(seed);
+  const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)];
+  const world = new CallWorld(random, () => random() * 400);
+  const people = ["anna", "ben", "carl"];
+  world.groups.set("team", people);
+  const devices = [...people, "ben"].map((userID) => new Device(world, userID));
+  await Promise.all(devices.map((device) => device.logIn()));
+
+  const actions = [
+    () => ["calls", "", [pick(people)], pick([VOICE, VIDEO]), {}],
+    () => ["calls", "", people, VOICE, {}],
+    () => ["calls", "team", people, VIDEO, {}],
+    () => ["accept"],
+    () => ["accept"],
+    () => ["accept"],
+    () => ["reject"],
+    () => ["inviteUser", [pick(people)], {}],
+    () => ["openCamera", -1, "localVideo"],
+    () => ["hangup"],
+    () => ["cut", random() * 12],
+    () => ["cutMedia", random() * 12],
+  ];
+  for (let press = 0; press < 120; press++) {
+    const [operation, ...args] = pick(actions)();
+    act(pick(devices), String(operation), args);
+    await vi.advanceTimersByTimeAsync(random() * 1000);
+  }
+  for (const device of devices) act(device, "hangup", []);
+  await vi.advanceTimersByTimeAsync(60_000);
+
+  expect([...world.rooms.values()].filter((room) => room.size > 0)).toEqual([]);
+  for (const device of devices) {
+    const { isCameraOn, isMicrophoneOn } = device.media;
+    expect({ isCameraOn, isMicrophoneOn }).toEqual({ isCameraOn: false, isMicrophoneOn: false });
+    expect(findLooseEnds(device)).toEqual([]);
+
+    const next = device.ask("calls", "", ["nobody"], VOICE, {});
+    await vi.advanceTimersByTimeAsync(1000);
+    await expect(next, "the next call").resolves.toHaveProperty("callId");
+  }
+});
+
+/** Calls that ring and don't end, or end twice. One may ring again when the user has been invited again. */
+function findLooseEnds({ events }: Device): unknown[] {
+  const steps = events.filter(({ name }) => ["ON_CALL_RECEIVED", ...END_EVENTS].includes(name));
+  return steps.filter(({ name, contents: { callId } }, place) => {
+    const next = steps.at(place + 1);
+    const isSameCall = next?.contents.callId === callId;
+    const isNextAnEnd = END_EVENTS.includes(next?.name ?? "");
+    return END_EVENTS.includes(name) ? isNextAnEnd && isSameCall : !isSameCall;
+  });
+}
+
+function act(device: Device, operation: string, args: readonly unknown[]): void {
+  switch (operation) {
+    case "disappear":
+      return device.disappear();
+    case "cut":
+      return device.chat.cut(Number(args[0]) * 1000);
+    case "cutMedia":
+      return device.media.cut(Number(args[0]) * 1000);
+    default:
+      device.ask(operation, ...args).catch(() => {});
+  }
+}
 
 const REPEATED_EVENTS = ["CALL_MESSAGE", "MESSAGE_SENT_BY_ME"];
 

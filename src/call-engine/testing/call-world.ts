@@ -19,6 +19,7 @@ const LONGEST_OUTAGE_MS = 30_000;
 /** After it the service takes somebody out of a room. */
 const MEDIA_PATIENCE_MS = 30_000;
 const INVITER_PATIENCE_SECONDS = 5;
+const LONGEST_HESITATION_SECONDS = 2;
 
 /** A line that the chat keeps. */
 export interface ChatLine {
@@ -35,14 +36,19 @@ export class CallWorld {
   readonly lines: ChatLine[] = [];
   private lastInviteID = 0;
 
-  constructor(readonly delay: () => number = () => 20) {}
+  /** Chance decides between 0 and 1, so that a test can repeat what it has seen. */
+  constructor(
+    readonly random: () => number,
+    /** How long a message is on its way to the service, or from there. */
+    private readonly delayMs: () => number,
+  ) {}
 
   nextInviteID(): string {
     return `invitation-${++this.lastInviteID}`;
   }
 
   wait(): Promise<void> {
-    return pause(this.delay());
+    return pause(this.delayMs());
   }
 
   /** To everybody whom the chat has, and to the sender's other devices. */
@@ -144,7 +150,7 @@ export class MemoryChat extends EventEmitter<ChatPortEvents> implements ChatPort
 
     if (action === "invite") {
       if (groupID && !inviteeList.includes(this.userID)) return;
-      this.keep(signal, Math.random() * 2);
+      this.keep(signal, this.world.random() * LONGEST_HESITATION_SECONDS);
       this.emit("signal", signal);
     } else if (this.invitations.has(inviteID)) {
       this.settle(action, signal);
@@ -228,7 +234,7 @@ export class MemoryMedia extends EventEmitter<MediaPortEvents> implements MediaP
     const room = this.world.rooms.get(name) ?? new Set();
     this.world.rooms.set(name, room);
     for (const other of room) {
-      if (other.userID === this.userID) other.remove();
+      if (other.userID === this.userID) other.handleRemoval();
     }
     for (const other of room) {
       other.hear("entered", this.userID);
@@ -313,7 +319,8 @@ export class MemoryMedia extends EventEmitter<MediaPortEvents> implements MediaP
       });
   }
 
-  private remove(): void {
+  /** The service lets each user in once. */
+  handleRemoval(): void {
     this.room?.delete(this);
     this.room = undefined;
     void this.world.wait().then(() => this.emit("removed"));
