@@ -224,18 +224,18 @@ export class HistoryMessageRecovery {
     let position = localSequence;
     while (position < lastSequence) {
       const count = Math.min(PAGE_SIZE, lastSequence - position);
-      const sequence = position + count;
       const page = await messageHistory.getGroupRoamingMessagesByAnchor({
         conversationID,
         count,
-        sequence,
+        sequence: position + 1,
+        direction: TYPES.Direction.BACKWARD,
       });
       if (!page?.messageList.length) return;
 
       groupTipList.push(...page.serverGroupTipList);
       this.takeIn(conversationID, page.messageList);
       // Some of these numbers may belong to messages that the user can't see.
-      position = sequence;
+      position += count;
     }
   }
 

@@ -171,6 +171,26 @@ test.each([
   expect(requests).toMatchObject([{ ReqMsgSeq: 119 }]);
 });
 
+test("a page towards newer group messages is whole, however long its messages are", async () => {
+  // Two at a time are all that the service puts into an answer.
+  answer = ({ ReqMsgSeq, ReqMsgNumber }) => {
+    const count = Math.min(Number(ReqMsgNumber), 2);
+    const numbers = Array.from({ length: count }, (_, index) => Number(ReqMsgSeq) - index);
+    return {
+      RspMsgList: numbers.map((number) => groupRecord(number)),
+      IsFinished: 1,
+      NextReqMsgSeq: Number(ReqMsgSeq) - count,
+    };
+  };
+  const page = await history.getGroupRoamingMessagesByAnchor({
+    conversationID: "GROUPg",
+    count: 5,
+    sequence: 100,
+    direction: 1,
+  });
+  expect(numbersOf(page?.messageList)).toEqual([100, 101, 102, 103, 104]);
+});
+
 test("a refused group page is told with the service's code", async () => {
   answer = Object.assign(new Error(), { errorCode: 10007, errorInfo: "no member" });
   const page = history.getGroupRoamingMessagesByAnchor({ conversationID: "GROUPg", count: 20 });

@@ -132,7 +132,7 @@ export class MessageHistory {
     let answer: GroupHistoryAnswer | undefined;
     try {
       const page = { groupID, count, messageSequence, messageSequenceList, getType };
-      answer = await getGroupRoamingMessagesByAnchor(page);
+      answer = await requestGroupPage(page, isTowardsNewer ? Number(sequence) : undefined);
     } catch (error) {
       throw toChatError("getGroupRoamingMessagesByAnchor", error);
     }
@@ -211,6 +211,30 @@ async function requestC2CPage(
     const records = [page.MsgList, next.MsgList];
     if (request.direction === FORWARD) records.reverse();
     page = { ...next, MsgList: records.flat() };
+  }
+  return page;
+}
+
+/**
+ * The service leaves out what makes a page too long, from its oldest message on. A page towards newer messages has to
+ * begin at a certain one, or those between it and the last page would never show.
+ */
+async function requestGroupPage(
+  request: Parameters<typeof getGroupRoamingMessagesByAnchor>[0],
+  oldest = Infinity,
+): Promise<GroupHistoryAnswer | undefined> {
+  let page = await getGroupRoamingMessagesByAnchor(request);
+  while (page && page.NextReqMsgSeq >= oldest && page.IsFinished !== ALL_OLDER_MESSAGES_SENT) {
+    const { NextReqMsgSeq: messageSequence, RspMsgList, InvisibleMsgSeq = [] } = page;
+    const count = messageSequence - oldest + 1;
+    const rest = await getGroupRoamingMessagesByAnchor({ ...request, messageSequence, count });
+    if (!rest || rest.NextReqMsgSeq >= messageSequence) break;
+
+    page = {
+      ...rest,
+      RspMsgList: [...RspMsgList, ...rest.RspMsgList],
+      InvisibleMsgSeq: [...(rest.InvisibleMsgSeq ?? []), ...InvisibleMsgSeq],
+    };
   }
   return page;
 }
