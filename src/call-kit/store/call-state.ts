@@ -110,7 +110,7 @@ export interface CustomUIConfig {
     };
   };
   /** Pictures behind the views, by user ID. */
-  readonly viewBackground: Readonly<Record<string, string>>;
+  readonly viewBackground: ReadonlyMap<string, string>;
   readonly layoutMode: CallLayoutMode;
 }
 
@@ -154,7 +154,7 @@ export function createCallState(language: CallKitLanguage, translate: Translate)
     cameraPosition: CallCameraPosition.FRONT,
     customUIConfig: {
       button: {},
-      viewBackground: {},
+      viewBackground: new Map(),
       layoutMode: CallLayoutMode.RemoteInLargeView,
     },
     translate,

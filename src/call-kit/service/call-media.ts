@@ -1,0 +1,171 @@
+import { isPC, LatestCall } from "#common";
+
+import {
+  BLUR_LEVEL,
+  CallButtonState,
+  CallCameraPosition,
+  CallMediaType,
+  type CallVideoResolution,
+  LOCAL_VIDEO,
+  LOG_PREFIX,
+} from "../constants.ts";
+import type { CallDevice } from "../store/call-state.ts";
+import { CallStore } from "../store/call-store.ts";
+import type { CallEngine } from "./call-engine.ts";
+import type { EngineLogin } from "./engine-login.ts";
+import { changeLocalUser } from "./participants.ts";
+import { handleDevicePermissionError } from "./permissions.ts";
+import { RepeatedCalls } from "./repeated-calls.ts";
+
+/** The user's own camera, microphone and speaker during a call. What fails is logged, and the call goes on. */
+export abstract class CallMedia {
+  protected abstract readonly login: EngineLogin;
+  protected readonly store = CallStore.getInstance();
+  protected readonly repeatedCalls = new RepeatedCalls();
+  /** What an operation brings after its call has ended comes too late. */
+  protected readonly presentCall = new LatestCall();
+
+  async openCamera(viewID: string): Promise<void> {
+    await this.attempt("openCamera", async (engine, isPresent) => {
+      try {
+        const isFront = this.store.getData("call", "cameraPosition") === CallCameraPosition.FRONT;
+        await (isPC ? engine.openCamera(viewID) : engine.openCamera(viewID, isFront));
+        if (isPresent()) changeLocalUser({ isVideoAvailable: true });
+      } catch (error) {
+        if (isPresent()) handleDevicePermissionError(error, CallMediaType.VIDEO, engine);
+        throw error;
+      }
+    });
+  }
+
+  async closeCamera(): Promise<void> {
+    await this.attempt("closeCamera", async (engine, isPresent) => {
+      await engine.closeCamera();
+      if (isPresent()) changeLocalUser({ isVideoAvailable: false });
+    });
+  }
+
+  async switchCamera(): Promise<void> {
+    await this.attempt("switchCamera", async (engine, isPresent) => {
+      const { FRONT, BACK } = CallCameraPosition;
+      const position = this.store.getData("call", "cameraPosition") === BACK ? FRONT : BACK;
+      await engine.switchCamera(position);
+      if (isPresent()) this.store.update("call", "cameraPosition", position);
+    });
+  }
+
+  async openMicrophone(): Promise<void> {
+    await this.attempt("openMicrophone", async (engine, isPresent) => {
+      let isAudioAvailable = false;
+      try {
+        await engine.openMicrophone();
+        isAudioAvailable = true;
+      } finally {
+        if (isPresent()) changeLocalUser({ isAudioAvailable });
+      }
+    });
+  }
+
+  async closeMicrophone(): Promise<void> {
+    await this.attempt("closeMicrophone", async (engine, isPresent) => {
+      await engine.closeMicrophone();
+      if (isPresent()) changeLocalUser({ isAudioAvailable: false });
+    });
+  }
+
+  async muteSpeaker(): Promise<void> {
+    await this.attempt("muteSpeaker", (engine, isPresent) => this.mute(true, engine, isPresent));
+  }
+
+  async unMuteSpeaker(): Promise<void> {
+    await this.attempt("unMuteSpeaker", (engine, isPresent) => this.mute(false, engine, isPresent));
+  }
+
+  async setBlurBackground(isOn: boolean): Promise<void> {
+    await this.attempt("setBlurBackground", async (engine, isPresent) => {
+      await engine.setBlurBackground(isOn ? BLUR_LEVEL : 0);
+      if (isPresent()) this.store.update("call", "enableVirtualBackground", isOn);
+    });
+  }
+
+  async switchDevice(device: { deviceType: string; deviceId: string }): Promise<void> {
+    await this.attempt("switchDevice", (engine) => engine.switchDevice(device));
+  }
+
+  /** A refused device is told to the user. The call goes on. */
+  async getDeviceList(kind: string): Promise<readonly CallDevice[]> {
+    const engine = this.requireEngine();
+    try {
+      return await engine.getDeviceList(kind);
+    } catch (error) {
+      handleDevicePermissionError(error, CallMediaType.AUDIO, engine);
+      console.warn(`${LOG_PREFIX}getDeviceList failed, error: `, error);
+      throw error;
+    }
+  }
+
+  async setVideoResolution(resolution: CallVideoResolution): Promise<void> {
+    if (!resolution) return;
+
+    this.store.update("call", "videoResolution", resolution);
+    await this.applyVideoResolution();
+  }
+
+  /** Chooses whose picture is the large one. */
+  switchScreen(viewID: string): void {
+    if (viewID) this.store.update("call", "bigScreenUserId", viewID);
+  }
+
+  protected get engine(): CallEngine | undefined {
+    return this.login.engine;
+  }
+
+  protected requireEngine(): CallEngine {
+    if (!this.engine) throw new Error("Nobody is logged in to the call engine.");
+    return this.engine;
+  }
+
+  /** Once the engine has taken the call. The microphone is on from here, so that it can be muted while it rings. */
+  protected async startOwnMedia(): Promise<void> {
+    const isPresent = this.presentCall.join();
+    changeLocalUser({ isEnter: true, isAudioAvailable: true });
+    await this.applyVideoResolution();
+
+    const { callMediaType, customUIConfig } = this.store.getData("call");
+    const isCameraWanted = customUIConfig.button.camera?.state !== CallButtonState.Close;
+    if (isPresent() && callMediaType === CallMediaType.VIDEO && isCameraWanted) {
+      await this.openCamera(LOCAL_VIDEO);
+    }
+  }
+
+  protected async applyVideoResolution(): Promise<void> {
+    await this.attempt("setVideoQuality", (engine) =>
+      engine.setVideoQuality(this.store.getData("call", "videoResolution")),
+    );
+  }
+
+  protected async attempt(
+    name: string,
+    operation: (engine: CallEngine, isPresent: () => boolean) => Promise<unknown>,
+  ): Promise<void> {
+    await this.repeatedCalls.avoid(name, async () => {
+      try {
+        await operation(this.requireEngine(), this.presentCall.join());
+      } catch (error) {
+        console.warn(`${LOG_PREFIX}${name} failed, error: `, error);
+      }
+    });
+  }
+
+  private async mute(
+    isMuted: boolean,
+    engine: CallEngine,
+    isPresent: () => boolean,
+  ): Promise<void> {
+    const cloud = engine.getQVMRCloudInstance();
+    if (!cloud) return;
+
+    await cloud.muteAllRemoteAudio(isMuted);
+    if (isPresent()) this.store.update("call", "isMuteSpeaker", isMuted);
+  }
+}

@@ -1,0 +1,94 @@
+import { LOCAL_VIDEO, LOG_PREFIX } from "../constants.ts";
+import { CallStore } from "../store/call-store.ts";
+import { type CallUserInfo, createUserInfo } from "../store/call-user-info.ts";
+import type { ChatInstance } from "./call-engine.ts";
+
+type Names = Pick<CallUserInfo, "nick" | "avatar" | "remark" | "displayUserInfo">;
+
+const store = CallStore.getInstance();
+
+/** The user's own record with name and picture, as far as they can be read. */
+export async function fetchLocalUserInfo(
+  userID: string,
+  chat: ChatInstance | undefined,
+): Promise<CallUserInfo> {
+  const bare = createUserInfo(userID, LOCAL_VIDEO);
+  if (!chat) return bare;
+
+  try {
+    const { data: profile } = await chat.getMyProfile();
+    if (!profile) return bare;
+
+    const { nick = "", avatar = "" } = profile;
+    const known = store.getData("call", "localUserInfo");
+    return { ...bare, ...known, userId: userID, nick, avatar, displayUserInfo: nick || userID };
+  } catch (error) {
+    console.warn(`${LOG_PREFIX}getMyProfile failed, error: `, error);
+    return bare;
+  }
+}
+
+/** One record for each user, in the same order. What the call knows of them already stays. */
+export async function getRemoteUserProfile(
+  userIDList: readonly string[],
+  chat: ChatInstance | undefined,
+): Promise<readonly CallUserInfo[]> {
+  const names = await readNames(userIDList, chat);
+  const known = store.getData("call", "remoteUserInfoList");
+  return userIDList.map((userID) => ({
+    ...createUserInfo(userID),
+    ...known.find(({ userId }) => userId === userID),
+    ...names.get(userID),
+  }));
+}
+
+/** Everybody else in the call, for those who watch volumes and for those who don't. */
+export function writeRemoteUsers(users: readonly CallUserInfo[]): void {
+  store.updateStore({ remoteUserInfoList: users, remoteUserInfoExcludeVolumeList: users });
+}
+
+export function removeRemoteUsers(userIDs: readonly string[]): void {
+  if (userIDs.length === 0) return;
+
+  const users = store.getData("call", "remoteUserInfoList");
+  writeRemoteUsers(users.filter(({ userId }) => !userIDs.includes(userId)));
+}
+
+export function changeRemoteUser(userID: string, changes: Partial<CallUserInfo>): void {
+  const users = store.getData("call", "remoteUserInfoList");
+  if (users.length === 0) return;
+
+  writeRemoteUsers(users.map((user) => (user.userId === userID ? { ...user, ...changes } : user)));
+}
+
+export function changeLocalUser(changes: Partial<CallUserInfo>): void {
+  const localUserInfo = { ...store.getData("call", "localUserInfo"), ...changes };
+  store.updateStore({ localUserInfo, localUserInfoExcludeVolume: localUserInfo });
+}
+
+/** By user ID. Whoever can't be read is missing. */
+async function readNames(
+  userIDList: readonly string[],
+  chat: ChatInstance | undefined,
+): Promise<ReadonlyMap<string, Names>> {
+  const names = new Map<string, Names>();
+  if (!chat) return names;
+
+  try {
+    const { data } = await chat.getFriendProfile({ userIDList: [...userIDList] });
+    for (const { userID, remark = "", profile } of data.friendList) {
+      const { nick = "", avatar = "" } = profile;
+      names.set(userID, { remark, nick, avatar, displayUserInfo: remark || nick || userID });
+    }
+
+    const strangers = data.failureUserIDList.map(({ userID }) => userID);
+    if (strangers.length === 0) return names;
+    const profiles = await chat.getUserProfile({ userIDList: strangers });
+    for (const { userID, nick = "", avatar = "" } of profiles.data) {
+      names.set(userID, { remark: "", nick, avatar, displayUserInfo: nick || userID });
+    }
+  } catch (error) {
+    console.warn(`${LOG_PREFIX}getRemoteUserProfile failed, error: `, error);
+  }
+  return names;
+}
