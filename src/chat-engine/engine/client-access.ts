@@ -1,15 +1,8 @@
 import type { ChatInstance, PluginOperations } from "#messaging";
 
-import type { MessageOperations } from "../messages/message-operations.ts";
 import type { QEPStore } from "../store/store.ts";
 import { EngineServiceBase } from "./engine-reference.ts";
 import { EngineErrorCode } from "./error-codes.ts";
-
-/** What the engine expects of plug-ins that are still to come. As soon as one is there, its own types hold. */
-type ExpectedOperations = Omit<MessageOperations, keyof PluginOperations>;
-
-/** What the messaging client offers only while the plug-ins for it are installed. */
-export type OptionalOperations = PluginOperations & ExpectedOperations;
 
 /** The messaging client's own code for an operation that it does not know. */
 const INVALID_OPERATION = 2905;
@@ -29,12 +22,12 @@ export class ClientAccess extends EngineServiceBase {
   }
 
   /** Calls an operation of a plug-in. Without the plug-in it fails as the client's own operations do. */
-  protected ask<Name extends keyof OptionalOperations>(
+  protected ask<Name extends keyof PluginOperations>(
     name: Name,
-    ...args: Parameters<OptionalOperations[Name]>
-  ): ReturnType<OptionalOperations[Name]> {
+    ...args: Parameters<PluginOperations[Name]>
+  ): ReturnType<PluginOperations[Name]> {
     const { client } = this;
-    const operation = (client as ChatInstance & Partial<OptionalOperations>)[name];
+    const operation = (client as ChatInstance & Partial<PluginOperations>)[name];
     if (operation) return Reflect.apply(operation, client, args) as never;
 
     const error = new Error(`${name} failed: the messaging client has no plug-in for it.`);

@@ -5,9 +5,10 @@ import {
   type ChatMessage,
   type EventContents,
   type GroupProfile,
+  type PluginOperations,
 } from "#messaging";
 
-import { ClientAccess, type OptionalOperations } from "../engine/client-access.ts";
+import { ClientAccess } from "../engine/client-access.ts";
 import type { GroupModel } from "../models/group-model.ts";
 import type { GroupState } from "../store/group-store.ts";
 import { CurrentGroup } from "./current-group.ts";
@@ -130,7 +131,7 @@ export class QEPGroupService extends ClientAccess {
   readonly setGroupMemberCustomField: ChatInstance["setGroupMemberCustomField"] = async (options) =>
     this.client.setGroupMemberCustomField(options);
 
-  readonly markGroupMemberList: OptionalOperations["markGroupMemberList"] = async (options) =>
+  readonly markGroupMemberList: PluginOperations["markGroupMemberList"] = async (options) =>
     this.ask("markGroupMemberList", options);
 
   readonly initGroupAttributes: ChatInstance["initGroupAttributes"] = async (options) =>

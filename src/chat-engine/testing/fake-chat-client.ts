@@ -1,11 +1,16 @@
-import { EVENT, TYPES, type ChatInstance, type ChatMessage } from "#messaging";
+import {
+  EVENT,
+  TYPES,
+  type ChatInstance,
+  type ChatMessage,
+  type PluginOperations,
+} from "#messaging";
 
-import type { OptionalOperations } from "../engine/client-access.ts";
 import { sampleMessage, sampleProfile } from "./sample-records.ts";
 
 type Listener = (event: { name: string; data: unknown }) => unknown;
 type Answer = (...args: never[]) => unknown;
-type Operations = Required<ChatInstance & OptionalOperations>;
+type Operations = Required<ChatInstance & PluginOperations>;
 type OperationName = keyof Operations;
 type Settle = { resolve(data?: unknown): void; reject(error: unknown): void };
 
