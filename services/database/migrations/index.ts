@@ -15,6 +15,7 @@ import usersInAnyCase from "./0014-users-in-any-case.sql?raw";
 import searchableTexts from "./0015-searchable-texts.sql?raw";
 import messagesForSome from "./0016-messages-for-some.sql?raw";
 import toldReadPositions from "./0017-told-read-positions.sql?raw";
+import positionsAhead from "./0018-positions-ahead.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -35,4 +36,5 @@ export const migrations: readonly string[] = [
   searchableTexts,
   messagesForSome,
   toldReadPositions,
+  positionsAhead,
 ];
