@@ -63,7 +63,32 @@ test("two people call each other, twice", async ({ anna, ben }) => {
     await ben.page.evaluate(() => cloudPage.cloud.exitRoom());
     for (const { page } of [anna, ben]) {
       await expect(page.locator("video")).toHaveCount(0);
+      await expect.poll(() => page.evaluate(() => cloudPage.isCapturing())).toBe(false);
       await page.evaluate(() => (cloudPage.told.length = 0));
     }
   }
+});
+
+test("entries and exits that make no sense harm nothing", async ({ anna }) => {
+  const { page } = anna;
+  await page.evaluate(() => cloudPage.cloud.exitRoom());
+  await call(anna, "garden");
+  await call(anna, "kitchen");
+  expect(await getTold(anna, "onEnterRoom")).toEqual([[expect.any(Number)], [-2022]]);
+
+  // As for somebody who hangs up while the camera still starts.
+  await page.evaluate(async () => {
+    const { cloud, told } = cloudPage;
+    await cloud.exitRoom();
+    told.length = 0;
+    void cloud.startLocalAudio();
+    void cloud.startLocalPreview("own");
+    await cloud.exitRoom();
+  });
+  await expect.poll(() => page.evaluate(() => cloudPage.isCapturing())).toBe(false);
+  expect(await getTold(anna, "onError")).toEqual([]);
+  await call(anna, "attic");
+  await expectToSee(anna, "own");
+  await page.evaluate(() => cloudPage.cloud.destroy());
+  await expect.poll(() => page.evaluate(() => cloudPage.isCapturing())).toBe(false);
 });

@@ -13,6 +13,8 @@ export interface CloudPage {
   readonly told: unknown[][];
   /** Begins to speak, and to show oneself and the other. */
   call(room: string): Promise<void>;
+  /** Whether any camera or microphone is still on. */
+  isCapturing(): boolean;
 }
 
 interface Session {
@@ -37,6 +39,21 @@ cloud.on("onUserVideoAvailable", (userID, isAvailable) => {
   if (isAvailable) void cloud.startRemoteView(userID, "other", CAMERA);
 });
 
+const captured: MediaStreamTrack[] = [];
+const { mediaDevices } = navigator;
+const getUserMedia = mediaDevices.getUserMedia.bind(mediaDevices);
+mediaDevices.getUserMedia = async (constraints) => {
+  const stream = await getUserMedia(constraints);
+  captured.push(...stream.getTracks());
+  return stream;
+};
+const { clone } = MediaStreamTrack.prototype;
+MediaStreamTrack.prototype.clone = function () {
+  const copy = clone.call(this);
+  if (captured.includes(this)) captured.push(copy);
+  return copy;
+};
+
 const cloudPage: CloudPage = {
   cloud,
   told,
@@ -46,5 +63,6 @@ const cloudPage: CloudPage = {
     await cloud.enableAudioVolumeEvaluation(200);
     await Promise.all([cloud.startLocalAudio(), cloud.startLocalPreview("own")]);
   },
+  isCapturing: () => captured.some(({ readyState }) => readyState === "live"),
 };
 Object.assign(window, { cloudPage });
