@@ -1,6 +1,7 @@
 import type { QVMRCloudEvents } from "#media-cloud";
 import type * as messaging from "#messaging";
 import type { ChatInstance } from "#messaging";
+import type EventEmitter from "eventemitter3";
 
 import type { CallCoreEdge } from "./call-core/edge.ts";
 import type { FRAMEWORK } from "./call-core/values.ts";
@@ -40,17 +41,7 @@ export type UsageLog = Readonly<
 >;
 
 /** What the engine's services need of a `QVMRCloud`. All its other methods are called by their names. */
-export interface MediaCloud {
-  on<Name extends keyof QVMRCloudEvents>(
-    event: Name,
-    listener: QVMRCloudEvents[Name],
-    context?: unknown,
-  ): unknown;
-  off<Name extends keyof QVMRCloudEvents>(
-    event: Name,
-    listener: QVMRCloudEvents[Name],
-    context?: unknown,
-  ): unknown;
+export interface MediaCloud extends Pick<EventEmitter<QVMRCloudEvents>, "on" | "off"> {
   createSubCloud(): MediaCloud | undefined;
   callExperimentalAPI(text: string): Promise<unknown>;
   getSDKVersion(): string;

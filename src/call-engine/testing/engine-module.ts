@@ -1,0 +1,28 @@
+import { vi } from "vitest";
+
+import { SilentCloud } from "#media-cloud/testing";
+import { EVENT, QSignaling, TYPES, VERSION } from "#messaging";
+
+import { FRAMEWORK } from "../call-core/values.ts";
+import type { CallEngineModule } from "../module.ts";
+import { setEngineModule } from "../services/engine-module.ts";
+
+/** A module whose log and media cloud only listen. */
+export function startEngineModule(kov?: CallEngineModule["kov"]) {
+  const logger = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() };
+  const cloud = new SilentCloud();
+  const module: CallEngineModule = {
+    KOV: { create: () => null, EVENT, TYPES, VERSION, QSignaling },
+    KOVDefine: TYPES,
+    QVMRCloud: { getQVMRShareInstance: () => cloud },
+    QVMRDefine: {},
+    FRAMEWORK,
+    currentFrameWork: FRAMEWORK.WEB,
+    loggerManager: logger,
+    logger,
+    rtcDetect: { getSystem: () => ({ OS: "Linux", browser: { name: "Browser", version: "1" } }) },
+    kov,
+  };
+  setEngineModule(module);
+  return { module, logger, cloud };
+}
