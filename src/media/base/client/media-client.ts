@@ -10,6 +10,7 @@ import type {
   Room,
   RoomOptions,
   SwitchRoomOptions,
+  SystemCheckResult,
   Track,
 } from "../contracts.ts";
 import { Emitter, type Listener } from "../emitter.ts";
@@ -19,6 +20,7 @@ import { CoreErrorCode, ErrorCode, ErrorCodeDictionary } from "../errors/error-c
 import { RtcError } from "../errors/public-error.ts";
 import { listenerRegistry } from "../listener-registry.ts";
 import { networkNow } from "../network-clock.ts";
+import { checkSystemRequirementsInternal } from "../platform/capability-check.ts";
 import { ApiKVKey } from "../reports/counter-keys.ts";
 import { kvStatManager } from "../reports/counters.ts";
 import { addExternalCount } from "../reports/external-counts.ts";
@@ -102,6 +104,12 @@ export class QVMR extends Emitter<ClientEvents> {
     if (isUploaded === false) loggerManager.disableUploadLog();
   }
 
+  /** Whether calls work in this browser, and what of them. */
+  static async isSupported(): Promise<SystemCheckResult> {
+    const { result, detail } = await checkSystemRequirementsInternal(this.frameWorkType);
+    return { result, detail: { ...detail } };
+  }
+
   static getPermissions(options: PermissionOptions = {}): Promise<PermissionStates> {
     return getPermissions(options);
   }
@@ -160,9 +168,6 @@ export class QVMR extends Emitter<ClientEvents> {
   async enterRoom(options: EnterRoomOptions): Promise<void> {
     const { room } = this;
     this.enterRoomParams = options;
-    this._log.setUserId(options.userId);
-    this._log.setSdkAppId(options.sdkAppId);
-
     const { proxy, roomId, strRoomId = "", scene = "rtc", role } = options;
     if (proxy) room.setProxyServer(proxy);
     if (typeof proxy === "object" && proxy.turnServer) {
@@ -440,7 +445,8 @@ export class QVMR extends Emitter<ClientEvents> {
     this._log.debug("off", event);
     if (event === "*") this.removeAllListeners();
     else if (handler) super.off(event, handler, context);
-    if (!this.hasListeners("audio-frame")) this.endAudioTaps();
+    const isAboutFrames = event === "audio-frame" || event === "*";
+    if (isAboutFrames && !this.hasListeners("audio-frame")) this.endAudioTaps();
     return this;
   }
 
@@ -471,10 +477,11 @@ export class QVMR extends Emitter<ClientEvents> {
     this._remoteVideo.clear();
   }
 
-  /** Changes rooms by way of the door. */
+  /** Changes rooms by way of the door. Who speaks now speaks there, too. */
   private async enterAnew(options: SwitchRoomOptions): Promise<void> {
+    const { role } = this.room;
     await this.exitRoom();
-    await this.enterRoom({ ...this.enterRoomParams!, ...options });
+    await this.enterRoom({ ...this.enterRoomParams!, role, ...options });
   }
 
   private findVideoTrack({ userId, streamType = "main" }: TrackChoice) {
@@ -506,6 +513,7 @@ wrapMethods(QVMR as Pick<typeof QVMR, "_create">, staticCalls);
 guardStaticMethods(QVMR, [
   "create",
   "setLogLevel",
+  "isSupported",
   "getPermissions",
   "getCameraList",
   "getMicrophoneList",

@@ -2,7 +2,7 @@ import { validateApiArgs } from "../calls/argument-check.ts";
 import { ApiRules } from "../calls/argument-rules.ts";
 import { callFrequencyLimit } from "../calls/call-limits.ts";
 import { apiCallLog } from "../calls/call-log.ts";
-import type { MethodWrapper, WrapperTable } from "../calls/method-wrappers.ts";
+import type { Method, MethodWrapper, WrapperTable } from "../calls/method-wrappers.ts";
 import { asStartOperation, asStopOperation, asUpdateOperation } from "../calls/operations.ts";
 import { CoreRtcError } from "../errors/core-rtc-error.ts";
 import { ErrorCode } from "../errors/error-codes.ts";
@@ -19,6 +19,7 @@ export const publicCalls: WrapperTable<QVMR> = {
   enterRoom: [
     validateApiArgs(ApiRules.enterRoom),
     asStartOperation("room", ([running], [next]) => isSameEntrance(running, next)),
+    nameUserInLog,
     apiCallLog(),
   ],
   exitRoom: [apiCallLog()],
@@ -127,6 +128,18 @@ export const publicCalls: WrapperTable<QVMR> = {
 export const staticCalls: WrapperTable<Pick<typeof QVMR, "_create">> = {
   _create: [validateApiArgs(ApiRules.create)],
 };
+
+/** Already the first line about a call belongs to the user. */
+function nameUserInLog(
+  _name: string,
+  method: Method<QVMR, [EnterRoomOptions]>,
+): Method<QVMR, [EnterRoomOptions]> {
+  return function (options) {
+    this._log.setUserId(options.userId);
+    this._log.setSdkAppId(options.sdkAppId);
+    return method.call(this, options);
+  };
+}
 
 function isSameEntrance(running: EnterRoomOptions, next: EnterRoomOptions): boolean {
   const keys = ["roomId", "strRoomId", "userId", "sdkAppId"] as const;
