@@ -28,6 +28,7 @@ import type {
   OfflinePushInfo,
 } from "./call-engine.ts";
 import { CallMedia } from "./call-media.ts";
+import { getCallKitMessage } from "./call-record.ts";
 import { CallTimer } from "./call-timer.ts";
 import { updateDeviceList } from "./device-lists.ts";
 import { EngineEventHandler } from "./engine-events.ts";
@@ -414,6 +415,13 @@ export class CallService extends CallMedia {
       console.warn(`${LOG_PREFIX}getGroupProfile failed, error: `, error);
       return {};
     }
+  }
+
+  /** What a message of the chat says of a call. */
+  getCallMessage(message: {
+    readonly payload: object | null;
+  }): ReturnType<typeof getCallKitMessage> {
+    return getCallKitMessage(message);
   }
 
   getKov(): ChatInstance | undefined {

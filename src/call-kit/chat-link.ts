@@ -1,0 +1,188 @@
+import {
+  type CallableService,
+  type ExtensionItem,
+  type ExtensionProvider,
+  KitConstants,
+  type KitEventListener,
+  QEPCore,
+  QEPLogin,
+} from "#chat-engine";
+import { LatestCall } from "#common";
+import { retry } from "es-toolkit";
+
+import { videoCallIcon, voiceCallIcon } from "./assets/icons/toolbar.ts";
+import { CallKitComponent, CallLogLevel, CallMediaType, LOG_PREFIX } from "./constants.ts";
+import type { CallsParams } from "./service/call-engine.ts";
+import type { CallService } from "./service/call-service.ts";
+
+/** By then the first screen is there. Invitations wait in the messaging client meanwhile. */
+const QUIET_TIME_MS = 2_000;
+const LONGEST_RETRY_PAUSE_MS = 60_000;
+
+const { QEPCalling, QEPChat, QEPLogin: Login } = KitConstants;
+const { INPUT_MORE } = QEPChat.EXTENSION;
+
+interface ToolbarParams {
+  readonly chatType?: string;
+  readonly filterVoice?: boolean;
+  readonly filterVideo?: boolean;
+}
+
+interface StartCallParams {
+  readonly userIDList?: readonly string[];
+  readonly type?: CallsParams["type"];
+  readonly groupID?: string;
+  /** Whatever else is asked of the call. */
+  readonly [option: string]: unknown;
+}
+
+/**
+ * Joins calls to the chat: the buttons above the message input, whoever else wants to call somebody, and the log-in.
+ * What a call needs is loaded when the page has time, or at once when somebody wants to call.
+ */
+export class ChatCombine implements CallableService, ExtensionProvider, KitEventListener {
+  private readonly logins = new LatestCall();
+  private loadedService: Promise<CallService> | undefined;
+  /** Logged in for the present user. */
+  private readyService: Promise<CallService> | undefined;
+
+  constructor(private readonly loadService: () => Promise<CallService>) {
+    const core = QEPCore.getInstance();
+    const { EVENT, EVENT_SUB_KEY } = Login;
+    core.registerEvent(EVENT.LOGIN_STATE_CHANGED, EVENT_SUB_KEY.USER_LOGIN_SUCCESS, this);
+    core.registerService(QEPCalling.SERVICE.NAME, this);
+    core.registerExtension(INPUT_MORE.EXT_ID, this);
+  }
+
+  onNotifyEvent(_eventName: string, subKey: string): void {
+    if (subKey === Login.EVENT_SUB_KEY.USER_LOGIN_SUCCESS) this.handleLogin();
+    if (subKey === Login.EVENT_SUB_KEY.USER_LOGOUT_SUCCESS) void this.handleLogout();
+  }
+
+  onCall(method: string, params?: unknown): void {
+    if (method !== QEPCalling.SERVICE.METHOD.START_CALL) return;
+    void this.startCall(params as StartCallParams);
+  }
+
+  onGetExtension(extensionID: string, params?: unknown): readonly ExtensionItem[] {
+    if (extensionID !== INPUT_MORE.EXT_ID || !params) return [];
+
+    const { chatType, filterVoice, filterVideo } = params as ToolbarParams;
+    const { ROOM, CUSTOMER_SERVICE } = QEPChat.TYPE;
+    if (chatType === ROOM || chatType === CUSTOMER_SERVICE) return [];
+
+    const voice = this.createItem(
+      1000,
+      "语音通话",
+      voiceCallIcon,
+      "voiceCall",
+      CallMediaType.AUDIO,
+    );
+    const video = this.createItem(900, "视频通话", videoCallIcon, "videoCall", CallMediaType.VIDEO);
+    if (chatType) return [voice, video];
+    return [...(filterVoice ? [] : [voice]), ...(filterVideo ? [] : [video])];
+  }
+
+  private createItem(
+    weight: number,
+    text: string,
+    icon: string,
+    name: string,
+    usualType: CallsParams["type"],
+  ): ExtensionItem {
+    return {
+      weight,
+      text,
+      icon,
+      data: { name },
+      listener: {
+        onClicked: (params) => this.startCall({ type: usualType, ...(params as StartCallParams) }),
+        onApproached: () => void this.load(),
+      },
+    };
+  }
+
+  private async startCall(params: StartCallParams): Promise<void> {
+    const { groupID, userIDList = [], type = CallMediaType.AUDIO, ...options } = params;
+    try {
+      const service = await this.start();
+      await service.calls({ ...options, chatGroupID: groupID, userIDList, type });
+    } catch (error) {
+      console.warn(`${LOG_PREFIX}The call could not be placed.`, error);
+    }
+  }
+
+  /** The same user logs in again with each new signature. */
+  private handleLogin(): void {
+    this.readyService = undefined;
+    const isLatest = this.logins.begin();
+    setTimeout(() => {
+      // Not every browser says when it is idle.
+      const whenIdle = globalThis.requestIdleCallback ?? setTimeout;
+      whenIdle(() => void this.startUntilReady(isLatest));
+    }, QUIET_TIME_MS);
+  }
+
+  private async handleLogout(): Promise<void> {
+    this.logins.cancel();
+    this.readyService = undefined;
+    try {
+      const service = await this.loadedService;
+      await service?.handleLogout();
+    } catch (error) {
+      console.warn(`${LOG_PREFIX}QEPCore onNotifyEvent failed, error: `, error);
+    }
+  }
+
+  /** Without the service nobody can call this user, so it is tried until it works. */
+  private async startUntilReady(isLatest: () => boolean): Promise<void> {
+    if (!isLatest()) return;
+
+    try {
+      await retry(() => this.start(), {
+        delay: (attempt) => Math.min(1000 * 2 ** attempt, LONGEST_RETRY_PAUSE_MS),
+        shouldRetry: isLatest,
+      });
+    } catch (error) {
+      console.debug(`${LOG_PREFIX}The user has left before calls were ready.`, error);
+    }
+  }
+
+  private start(): Promise<CallService> {
+    if (!this.readyService) {
+      const starting = this.logIn();
+      this.readyService = starting;
+      // The next one who asks tries again.
+      starting.catch(() => {
+        if (this.readyService === starting) this.readyService = undefined;
+      });
+    }
+    return this.readyService;
+  }
+
+  private async logIn(): Promise<CallService> {
+    const { chat, userID, userSig, SDKAppID } = QEPLogin.getInstance().getContext();
+    if (!chat || !userID) throw new Error("Nobody is logged in who could call.");
+
+    const service = await this.load();
+    await service.init({
+      kov: chat,
+      userID,
+      userSig,
+      sdkAppID: SDKAppID,
+      isFromChat: true,
+      component: CallKitComponent.KOV_CALL_KIT,
+    });
+    service.setLogLevel(CallLogLevel.NORMAL);
+    return service;
+  }
+
+  private load(): Promise<CallService> {
+    if (!this.loadedService) {
+      const loading = this.loadService();
+      this.loadedService = loading;
+      loading.catch(() => (this.loadedService = undefined));
+    }
+    return this.loadedService;
+  }
+}
