@@ -4,7 +4,7 @@ import type { SignatureCheck } from "../accounts/user-signature.ts";
 import type { Database } from "../database/database.ts";
 import { StorageAllowance } from "../storage-allowance.ts";
 import type { ClientConnection, ClientRequest, RequestHandler } from "./connection.ts";
-import { packetFrame } from "./frame.ts";
+import { packetFrame, writtenFrame } from "./frame.ts";
 import type { Instance } from "./log-ins.ts";
 import type { Messaging } from "./messaging.ts";
 import { Refusal } from "./refusal.ts";
@@ -215,8 +215,8 @@ export class ClientRequests implements RequestHandler {
     const [key, start] = [ownValue(body, "Key"), ownValue(body, "StartSeq")];
     if (!isText(key) || !isWholeNumber(start)) throw new Refusal(ErrorCode.BAD_REQUEST);
 
-    this.messaging.liveRooms.poll(key, start, userId, (page) =>
-      connection.answer(request, { ErrorCode: ErrorCode.OK, ...page }),
+    this.messaging.liveRooms.poll(key, start, userId, (pageText) =>
+      connection.send(writtenFrame(request.command, request.sequence, pageText)),
     );
   }
 

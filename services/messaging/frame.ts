@@ -39,14 +39,20 @@ export function hasRightChecksum(frame: RequestFrame, bytes: Buffer): boolean {
 export class OutgoingFrame {
   private binary: Buffer | undefined;
 
-  constructor(private readonly text: string) {}
+  constructor(
+    private readonly text: string,
+    private readonly isCompressible = true,
+  ) {}
 
   asText(): string {
     return this.text;
   }
 
   asBinary(): Buffer {
-    return (this.binary ??= compressWhenLarge(Buffer.from(this.text)));
+    this.binary ??= this.isCompressible
+      ? compressWhenLarge(Buffer.from(this.text))
+      : Buffer.from(this.text);
+    return this.binary;
   }
 }
 
@@ -58,4 +64,10 @@ function compressWhenLarge(bytes: Buffer): Buffer {
 export function packetFrame(command: string, sequence: number, body: object): OutgoingFrame {
   const head: AnswerHead = { servcmd: command, seq: sequence };
   return new OutgoingFrame(JSON.stringify({ head, body }));
+}
+
+/** For answers that go to very many clients at once: most of the body is written out already, and nothing compressed. */
+export function writtenFrame(command: string, sequence: number, bodyText: string): OutgoingFrame {
+  const head: AnswerHead = { servcmd: command, seq: sequence };
+  return new OutgoingFrame(`{"head":${JSON.stringify(head)},"body":${bodyText}}`, false);
 }

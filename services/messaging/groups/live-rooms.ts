@@ -1,5 +1,10 @@
 import { randomBytes } from "node:crypto";
-import { ErrorCode, type PollAnswer, type PolledItem } from "#messaging/protocol";
+import {
+  type AnswerStatus,
+  ErrorCode,
+  type PollAnswer,
+  type PolledItem,
+} from "#messaging/protocol";
 import { Refusal } from "../refusal.ts";
 
 /** What newcomers can still read, and whoever was away for a moment. */
@@ -7,8 +12,9 @@ const MAX_KEPT_ITEMS = 300;
 
 /** Well before clients give up a request. */
 const MAX_HOLD_MS = 10_000;
-/** What comes together is fetched together. */
-const GATHERING_MS = 30;
+/** What comes together is fetched together: the more listeners there are, the longer it takes to answer them all. */
+const GATHERING_MS_PER_LISTENER = 0.1;
+const MAX_GATHERING_MS = 500;
 /** Whoever has not asked for so long has left: closed pages say no farewell. */
 const MAX_SILENCE_MS = 60_000;
 
@@ -36,6 +42,8 @@ interface LiveRoom {
   readonly items: PolledItem[];
   nextSequence: number;
   isGathering: boolean;
+  /** The end of an answer by the number with which it begins. Most listeners ask for the same. */
+  readonly writtenPages: Map<number, string>;
 }
 
 /** An item without its number. */
@@ -117,12 +125,17 @@ export class LiveRooms {
     const sequence = room.nextSequence++;
     room.items.push({ ...item, MsgSeq: sequence } as PolledItem);
     if (room.items.length > MAX_KEPT_ITEMS) room.items.shift();
+    room.writtenPages.clear();
     if (!room.isGathering) {
       room.isGathering = true;
-      setTimeout(() => {
-        room.isGathering = false;
-        for (const { answer } of [...room.listeners.values()]) answer?.();
-      }, GATHERING_MS).unref();
+      const gatheringMs = room.listeners.size * GATHERING_MS_PER_LISTENER;
+      setTimeout(
+        () => {
+          room.isGathering = false;
+          for (const { answer } of [...room.listeners.values()]) answer?.();
+        },
+        Math.min(gatheringMs, MAX_GATHERING_MS),
+      ).unref();
     }
     return sequence;
   }
@@ -132,6 +145,7 @@ export class LiveRooms {
     const items = this.rooms.get(groupId)?.items ?? [];
     const index = items.indexOf(item);
     if (index !== -1) items.splice(index, 1);
+    this.rooms.get(groupId)?.writtenPages.clear();
   }
 
   /** Refuses keys of others and of those who have left. */
@@ -144,7 +158,7 @@ export class LiveRooms {
   }
 
   /** Calls back with all from a number on: at once, when there is something, or without anything after a while. */
-  poll(key: string, start: number, userId: string, answer: (page: PollAnswer) => void): void {
+  poll(key: string, start: number, userId: string, answer: (pageText: string) => void): void {
     const room = this.rooms.get(this.findByKey(key, userId))!;
     const listener = room.listeners.get(userId)!;
     listener.lastAskedAt = Date.now();
@@ -154,12 +168,7 @@ export class LiveRooms {
     const deliver = () => {
       clearTimeout(timer);
       if (listener.answer === deliver) listener.answer = undefined;
-      const items = room.items.filter(({ MsgSeq }) => MsgSeq >= start);
-      answer({
-        Key: key,
-        NextSeq: room.nextSequence,
-        ...(items.length > 0 && { RspMsgList: items }),
-      });
+      answer(`{"Key":${JSON.stringify(key)},${writePage(room, start)}`);
     };
     const timer = setTimeout(deliver, MAX_HOLD_MS).unref();
     if (room.nextSequence > start) deliver();
@@ -170,8 +179,30 @@ export class LiveRooms {
     const known = this.rooms.get(groupId);
     if (known) return known;
 
-    const room = { listeners: new Map(), items: [], nextSequence: 1, isGathering: false };
+    const room = {
+      listeners: new Map(),
+      items: [],
+      nextSequence: 1,
+      isGathering: false,
+      writtenPages: new Map(),
+    };
     this.rooms.set(groupId, room);
     return room;
   }
+}
+
+/** All of an answer behind the listener's key. */
+function writePage(room: LiveRoom, start: number): string {
+  const known = room.writtenPages.get(start);
+  if (known) return known;
+
+  const items = room.items.filter(({ MsgSeq }) => MsgSeq >= start);
+  const page: Omit<PollAnswer, "Key"> & AnswerStatus = {
+    ErrorCode: ErrorCode.OK,
+    NextSeq: room.nextSequence,
+    ...(items.length > 0 && { RspMsgList: items }),
+  };
+  const text = JSON.stringify(page).slice(1);
+  room.writtenPages.set(start, text);
+  return text;
 }
