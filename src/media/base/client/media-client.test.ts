@@ -1,6 +1,13 @@
 import { expect, test, vi } from "vitest";
 
-import type { Plugin, PluginClass, PluginCore, Room, RoomEvents } from "../contracts.ts";
+import type {
+  JoinParameters,
+  Plugin,
+  PluginClass,
+  PluginCore,
+  Room,
+  RoomEvents,
+} from "../contracts.ts";
 import { Emitter } from "../emitter.ts";
 import { getMuteStateFromFlag } from "../mute-state.ts";
 import { loggerManager } from "../reports/logger.ts";
@@ -44,8 +51,13 @@ class FakeRoom extends Emitter<RoomEvents> {
   setTurnServer = vi.fn();
   unsubscribe = vi.fn(() => Promise.resolve());
 
-  async join(): Promise<void> {
+  async join({ role }: JoinParameters, _scene: string, _frameWorkType: number): Promise<void> {
     this.isJoined = true;
+    this.role = role === 21 ? "audience" : "anchor";
+  }
+
+  async switchRole(role: string): Promise<void> {
+    this.role = role;
   }
 
   async leave(): Promise<void> {
@@ -122,13 +134,14 @@ test("whoever is thrown out hears of it outside of the room", async () => {
   expect(await told).toEqual({ reason: "kick", isJoined: false });
 });
 
-test("changing rooms leaves the one and enters the other with what the change names", async () => {
+test("changing rooms leaves the one and enters the other as who one is by then", async () => {
   const { client, room } = createClient();
   await client.enterRoom({ ...entrance, role: "audience" });
+  await client.switchRole("anchor");
   const join = vi.spyOn(room, "join");
   await client.switchRoom({ strRoomId: "kitchen", userSig: "new" });
   expect(join).toHaveBeenCalledWith(
-    expect.objectContaining({ strRoomId: "kitchen", userSig: "new", userId: "ben", role: 21 }),
+    expect.objectContaining({ strRoomId: "kitchen", userSig: "new", userId: "ben", role: 20 }),
     "rtc",
     30,
   );
