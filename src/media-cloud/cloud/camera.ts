@@ -31,10 +31,8 @@ export class Camera {
   private profile = PROFILE;
   private smallProfile = SMALL_PROFILE;
   private hasSmallPicture = false;
-  private renderParams: RenderParams = {
-    mirrorType: QVMRVideoMirrorType.QVMRVideoMirrorType_Auto,
-    fillMode: QVMRVideoFillMode.QVMRVideoFillMode_Fill,
-  };
+  private mirrorType = QVMRVideoMirrorType.QVMRVideoMirrorType_Auto;
+  private fillMode = QVMRVideoFillMode.QVMRVideoFillMode_Fill;
   /** Is sent in place of the camera's. */
   private otherTrack: MediaStreamTrack | undefined;
 
@@ -44,7 +42,7 @@ export class Camera {
   ) {}
 
   async start(view: Views | undefined, isFront?: boolean): Promise<void> {
-    if (isFront !== undefined) {
+    if (typeof isFront === "boolean") {
       this.isChosenBySide = true;
       this.isFront = isFront;
     }
@@ -94,8 +92,9 @@ export class Camera {
     await this.update();
   }
 
-  async setRendering(params: RenderParams): Promise<void> {
-    this.renderParams = { ...this.renderParams, ...params };
+  async setRendering({ mirrorType, fillMode }: RenderParams): Promise<void> {
+    this.mirrorType = mirrorType ?? this.mirrorType;
+    this.fillMode = fillMode ?? this.fillMode;
     await this.update();
     await this.updateTest();
   }
@@ -150,8 +149,8 @@ export class Camera {
   }
 
   private getLook(): LocalVideoOptions["option"] {
-    const { profile, renderParams } = this;
-    return { profile, fillMode: toObjectFit(renderParams.fillMode), mirror: this.getMirror() };
+    const { profile, fillMode } = this;
+    return { profile, fillMode: toObjectFit(fillMode), mirror: this.getMirror() };
   }
 
   private getSource(): LocalVideoOptions["option"] {
@@ -167,7 +166,7 @@ export class Camera {
 
   /** People know themselves from mirrors; what a phone's back camera sees, they know as it is. */
   private isMirroredForUser(): boolean {
-    switch (this.renderParams.mirrorType) {
+    switch (this.mirrorType) {
       case QVMRVideoMirrorType.QVMRVideoMirrorType_Auto:
         return !this.isChosenBySide || this.isFront;
       case QVMRVideoMirrorType.QVMRVideoMirrorType_Enable:

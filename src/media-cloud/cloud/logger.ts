@@ -22,29 +22,25 @@ export class QVMRCloudLogger {
     if (id) this.target = QVMR._loggerManager.createLogger({ id, userId, sdkAppId });
   }
 
-  log(...parts: unknown[]): void {
-    this.info(...parts);
-  }
-
   debug(...parts: unknown[]): void {
-    this.target.debug(this.getLogMessage(parts));
+    this.target.debug(toLine(parts));
   }
 
   info(...parts: unknown[]): void {
-    this.target.info(this.getLogMessage(parts));
+    this.target.info(toLine(parts));
   }
 
   warn(...parts: unknown[]): void {
-    this.target.warn(this.getLogMessage(parts));
+    this.target.warn(toLine(parts));
   }
 
   error(...parts: unknown[]): void {
-    this.target.error(this.getLogMessage(parts));
+    this.target.error(toLine(parts));
   }
+}
 
-  getLogMessage(parts: readonly unknown[]): string {
-    return parts.map(describe).join(" ");
-  }
+function toLine(parts: readonly unknown[]): string {
+  return parts.map(describe).join(" ");
 }
 
 /** What lies inside a record or list is a text of its own in there. */

@@ -22,9 +22,10 @@ export interface EncoderParams extends Partial<QVMRVideoEncParam> {
   readonly resolutionMode?: QVMRVideoResolutionMode;
 }
 
+/** Callers that speak JSON write null for what they leave open. */
 export interface RenderParams {
-  readonly mirrorType?: QVMRVideoMirrorType;
-  readonly fillMode?: QVMRVideoFillMode;
+  readonly mirrorType?: QVMRVideoMirrorType | null;
+  readonly fillMode?: QVMRVideoFillMode | null;
 }
 
 /** What isn't asked for stays as it is. */
@@ -45,7 +46,7 @@ export function changeProfile(profile: PictureProfile, params: EncoderParams): P
 }
 
 /** What the media client calls the ways to fill a view. Other numbers leave it the choice. */
-export function toObjectFit(fillMode: QVMRVideoFillMode | undefined) {
+export function toObjectFit(fillMode: QVMRVideoFillMode) {
   if (fillMode === QVMRVideoFillMode.QVMRVideoFillMode_Fill) return "cover";
   return fillMode === QVMRVideoFillMode.QVMRVideoFillMode_Fit ? "contain" : undefined;
 }

@@ -121,15 +121,8 @@ export class QVMRCloud extends EventEmitter<QVMRCloudEvents> {
     this._microphone = new Microphone(client, testClient, (volume) =>
       this.emit("onTestMicVolume", volume),
     );
-
-    const handleEffectError = (error: unknown) =>
-      this.emit(
-        "onError",
-        QVMRCloudErrorCode.VirtualBackgroundError,
-        (error as Error | undefined)?.message || "virtual background error",
-      );
-    this.effects = new PictureEffects(client, handleEffectError);
-    this.testEffects = new PictureEffects(testClient, handleEffectError);
+    this.effects = new PictureEffects(client, (error) => this.handleBackgroundError(error));
+    this.testEffects = new PictureEffects(testClient, (error) => this.handleBackgroundError(error));
 
     const { QVMRDeviceTypeCamera, QVMRDeviceTypeMic, QVMRDeviceTypeSpeaker } = QVMRDeviceType;
     const speaker: DeviceUser = {
@@ -574,6 +567,11 @@ export class QVMRCloud extends EventEmitter<QVMRCloudEvents> {
         .handleDevicesChanged()
         .catch((error: unknown) => this._logger.warn("can't change to another device:", error));
     }
+  }
+
+  private handleBackgroundError(error: unknown): void {
+    const message = (error as Error | undefined)?.message || "virtual background error";
+    this.emit("onError", QVMRCloudErrorCode.VirtualBackgroundError, message);
   }
 
   private tellMissing(names: string): void {

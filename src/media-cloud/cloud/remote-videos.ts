@@ -88,11 +88,11 @@ export class RemoteVideos {
     };
     const { view, mirrorType, fillMode, small } = params;
     const option = { ...video.option };
-    if (mirrorType !== undefined) {
+    if (typeof mirrorType === "number") {
       option.mirror = mirrorType === QVMRVideoMirrorType.QVMRVideoMirrorType_Enable;
     }
-    if (fillMode !== undefined) option.fillMode = toObjectFit(fillMode);
-    if (small !== undefined) option.small = small;
+    if (typeof fillMode === "number") option.fillMode = toObjectFit(fillMode);
+    if (typeof small === "boolean") option.small = small;
 
     const configured: RemoteVideoOptions = { ...video, view: view ?? video.view, option };
     this.videos.set(getKey(userId, streamType), configured);
