@@ -1,0 +1,90 @@
+import { expect, test, vi } from "vitest";
+
+import { QVMRCloudErrorCode } from "#media-cloud";
+
+import type { JSKov } from "../services/chat-bridge.ts";
+import { JSQVMR } from "../services/media-bridge.ts";
+import { startEngineModule } from "../testing/engine-module.ts";
+import { writeCallContent } from "./call-content.ts";
+import { BridgedChat } from "./chat-port.ts";
+import type { CoreObserver } from "./edge.ts";
+import { BridgedMedia } from "./media-port.ts";
+
+const user = { sdkAppId: 1, userID: "anna", userSig: "signature" };
+const room = { roomId: 0, strRoomId: "room", mediaType: 1 } as const;
+const content = {
+  ...room,
+  command: "audioCall",
+  callId: "room",
+  starter: "anna",
+  members: [],
+} as const;
+
+async function startMedia() {
+  const { cloud } = startEngineModule();
+  const enterRoom = vi.fn(async () => void cloud.emit("onEnterRoom", 10));
+  const exitRoom = vi.fn(async () => void cloud.emit("onExitRoom", 0));
+  const quiet = ["setLocalRenderParams", "setVideoEncoderMirror", "enableAudioVolumeEvaluation"];
+  const methods = Object.fromEntries(quiet.map((name) => [name, async () => {}]));
+  Object.assign(cloud, methods, { enterRoom, exitRoom, muteLocalAudio: async () => {} });
+  const media = new BridgedMedia(JSQVMR.createQVMR(true));
+  await media.setUser(user);
+  return { cloud, media, enterRoom, exitRoom };
+}
+
+test("a refused microphone has one code, though the method itself ends normally", async () => {
+  const { cloud, media } = await startMedia();
+  const startLocalAudio = async () =>
+    void cloud.emit("onError", QVMRCloudErrorCode.MicrophoneNotAuthorized, "no");
+  Object.assign(cloud, { startLocalAudio });
+
+  await expect(media.openMicrophone()).rejects.toMatchObject({ code: -1101, message: "no" });
+});
+
+test("whoever is still in an old room leaves it for the new one", async () => {
+  const { cloud, media, enterRoom, exitRoom } = await startMedia();
+  const removed = vi.fn();
+  media.on("removed", removed);
+  enterRoom.mockImplementationOnce(
+    async () => void cloud.emit("onEnterRoom", QVMRCloudErrorCode.EnterRoomRepeated),
+  );
+  await media.enter(room);
+
+  expect(exitRoom).toHaveBeenCalledOnce();
+  expect(enterRoom).toHaveBeenCalledTimes(2);
+  expect(removed).not.toHaveBeenCalled();
+});
+
+test("what is told late of the last room doesn't reach the next call", async () => {
+  const { cloud, media } = await startMedia();
+  const left = vi.fn();
+  media.on("left", left);
+  await media.enter(room);
+  cloud.emit("onRemoteUserLeaveRoom", "ben");
+  media.leave();
+  cloud.emit("onRemoteUserLeaveRoom", "carl");
+
+  expect(left.mock.calls).toEqual([["ben"]]);
+});
+
+test.each([
+  ["an answer in the group, from who gives it", "accept", 3, "team", "ben", "GROUPteam", true],
+  ["an answer in the group, from somebody else", "accept", 3, "team", "carl", "GROUPteam", false],
+  ["an invitation in another's name", "invite", 1, "team", "carl", "GROUPteam", false],
+  ["a cancel between two", "cancel", 2, "", "ben", "C2Canna", true],
+  ["a cancel in another's chat", "cancel", 2, "", "carl", "C2Ccarl", false],
+  ["an answer between two, which is a signal already", "accept", 3, "", "ben", "C2Cben", false],
+])("of the messages, %s counts or not", (_, action, actionType, groupID, from, chat, counts) => {
+  let observer!: CoreObserver;
+  const bridge = { bindObserver: (bound: CoreObserver) => (observer = bound) };
+  const port = new BridgedChat(bridge as unknown as JSKov);
+  const heard = vi.fn();
+  port.on("signal", heard);
+  const signal = { inviteID: "1", inviter: "anna", groupID, inviteeList: ["ben"] };
+  const data = JSON.stringify({ ...signal, actionType, data: writeCallContent(content) });
+  const message = { from, conversationID: chat, payload: { data } };
+  observer.onJSEvent("onNewMessageReceived", JSON.stringify([message, { payload: {} }]));
+
+  const told = { action, ...signal, content: expect.objectContaining({ callId: "room" }) };
+  expect(heard.mock.calls).toEqual(counts ? [[told]] : []);
+});
