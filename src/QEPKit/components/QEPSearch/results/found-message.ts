@@ -3,12 +3,15 @@ import { messageKindOf, QEPChatEngine, type MessageContent, type MessageModel } 
 
 import { translate } from "../../../shared/translate.ts";
 import { emojiKeysToNames } from "../../QEPChat/emoji/emoji-text.ts";
-import { splitByKeywords, type AbstractSegment } from "./marked-text.ts";
+import { beginNearMark, splitByKeywords, type AbstractSegment } from "./marked-text.ts";
 
 const { TYPES } = QEPChatEngine.getInstance();
 
 /** "info" is one line, "bubble" the message as its kind is drawn, "file" a file and "image" a picture alone. */
 export type DisplayType = "info" | "bubble" | "file" | "image";
+
+/** How much of a single line stands before the first mark. */
+const LEAD_LENGTH = 10;
 
 const messageTypeLabels = new Map<string, string>([
   [TYPES.MSG_TEXT, "[文本]"],
@@ -42,7 +45,7 @@ export function labelledAbstractOf(
   message: Pick<MessageModel, "payload" | "type">,
   keywords: readonly string[],
 ): AbstractSegment[] {
-  const abstract = abstractOf(message, keywords);
+  const abstract = beginNearMark(abstractOf(message, keywords), LEAD_LENGTH);
   if (message.type === TYPES.MSG_TEXT) return abstract;
   return [{ text: messageTypeLabel(message.type), isHighlight: false }, ...abstract];
 }

@@ -43,6 +43,8 @@ test("emoji read as their names and are never torn apart; files are found by nam
   expect(show(abstractOf(smile, ["微笑"]))).toBe("hi [<微笑>]");
   const file = { type: MSG_FILE, payload: { fileName: "plan.pdf" } };
   expect(show(labelledAbstractOf(file, ["plan"]))).toBe("[文件]<plan>.pdf");
+  const longName = { type: MSG_FILE, payload: { fileName: "the summer's great plan.pdf" } };
+  expect(show(labelledAbstractOf(longName, ["plan"]))).toBe("[文件]…r's great <plan>.pdf");
   expect(show(abstractOf({ payload: { text: { length: 9 } } }, ["a"]))).toBe("");
 });
 
