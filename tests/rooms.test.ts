@@ -97,7 +97,9 @@ test("somebody who comes late hears and sees everybody, also the screen that one
 }) => {
   await enterAndPublish(anna, "cinema");
   await enterAndPublish(ben, "cinema");
-  await anna.page.evaluate(() => callPage.client.startScreenShare());
+  await anna.page.evaluate(() =>
+    callPage.client.startScreenShare({ option: { systemAudio: true } }),
+  );
 
   const carl = await openPerson(browser, service, "Carl");
   await carl.page.evaluate(() => callPage.enter("cinema"));
@@ -142,5 +144,36 @@ test("a call goes on by itself after the service has started again", async ({
   await service.pause();
   await service.resume();
   await expectToReceive(anna, ben);
+  await expectToReceive(ben, anna);
+});
+
+test("messages travel inside pictures also where only workers get at them", async ({
+  anna,
+  ben,
+}) => {
+  for (const { page } of [anna, ben]) {
+    await page.addInitScript(() => {
+      Reflect.deleteProperty(RTCRtpSender.prototype, "createEncodedStreams");
+    });
+    await page.reload();
+    await page.evaluate(() => callPage.carryMessages());
+  }
+  await enterAndPublish(anna, "laboratory");
+  await enterAndPublish(ben, "laboratory");
+  await expectToReceive(ben, anna);
+
+  const received = ben.page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        callPage.client.on("sei-message", ({ userId, data }) =>
+          resolve([userId, ...new Uint8Array(data)]),
+        );
+      }),
+  );
+  await anna.page.evaluate(() => {
+    const data = [243, Uint8Array.of(0, 0, 1, 2).buffer];
+    callPage.client.room.scriptTransformWorker?.postMessage({ type: "sei", data, isMain: true });
+  });
+  expect(await received).toEqual([anna.userID, 0, 0, 1, 2]);
   await expectToReceive(ben, anna);
 });

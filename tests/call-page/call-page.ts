@@ -1,6 +1,8 @@
 /** A page that can only call. Browser tests drive its media client through `callPage.client`. */
-import type { Downlink } from "../../src/media/base/contracts.ts";
+import type { Downlink, FrameProcessor } from "../../src/media/base/contracts.ts";
+import { VideoCodecPipelineType } from "../../src/media/base/enums.ts";
 import { QVMR } from "../../src/media/index.ts";
+import { decodeSEIFrame, encodeSEIFrame } from "../../src/media/plugins/sei/frame-messages.ts";
 
 export interface CallPage {
   readonly QVMR: typeof QVMR;
@@ -8,6 +10,8 @@ export interface CallPage {
   enter(roomId: string): Promise<void>;
   /** Begins to speak and to show oneself. */
   publish(): Promise<void>;
+  /** Lets messages travel inside pictures. To be called before the room is entered. */
+  carryMessages(): void;
   /** By user ID: how much has been heard and seen so far. */
   getReceived(): Promise<Record<string, Received>>;
 }
@@ -36,6 +40,12 @@ const callPage: CallPage = {
   enter: (strRoomId) => client.enterRoom({ sdkAppId: APP_ID, userId, userSig, strRoomId }),
   async publish() {
     await Promise.all([client.startLocalAudio(), client.startLocalVideo()]);
+  },
+  carryMessages() {
+    const { videoManager } = client.room;
+    const type = VideoCodecPipelineType.SEI;
+    videoManager.addEncodeProcessor({ processor: encodeSEIFrame as FrameProcessor, type });
+    videoManager.addDecodeProcessor({ processor: decodeSEIFrame as FrameProcessor, type });
   },
   async getReceived() {
     const entries = [...client.room.remotePublishedUserMap].map(

@@ -24,6 +24,7 @@ import type {
   SignalResponseEvent,
 } from "../room/signal/commands.ts";
 import type { EncodedFrames } from "../room/transport/encoded-frames.ts";
+import type { FrameWorker } from "../room/transport/frame-worker.ts";
 import type { MediaSections } from "../room/transport/media-sections.ts";
 import type { AudioMixDestination } from "../track/audio/audio-chains.ts";
 import type { Emits } from "./emitter.ts";
@@ -577,6 +578,8 @@ export interface SharedConnection extends Emits<SharedConnectionEvents> {
   /** Who sends and who is received in which part of the connection. */
   readonly sections: MediaSections;
   readonly encodedFrames: EncodedFrames;
+  /** Takes the place of `encodedFrames` in browsers that give frames to workers only. */
+  readonly frameWorker: FrameWorker | undefined;
   readonly autoSubscribedSsrcGroups: Map<string, DownlinkSsrcs[]>;
   readonly autoSubscribedUserMap: Map<string, { groupIndex: number }>;
   initialize(iceServers: RTCIceServer[]): Promise<ClientAbility>;

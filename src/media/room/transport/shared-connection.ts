@@ -4,7 +4,10 @@ import { ConnectionState, MULTI_VIDEO_DATA_TYPE, VideoCodec } from "../../base/e
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
-import { environment } from "../../base/platform/environment.ts";
+import {
+  IS_INSERTABLE_STREAM_SUPPORTED,
+  IS_SCRIPT_TRANSFORM_SUPPORTED,
+} from "../../base/platform/features.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import {
   AnswerCode,
@@ -18,7 +21,9 @@ import { SignalResponseEvent } from "../signal/commands.ts";
 import { buildClientAbility } from "./ability.ts";
 import { ConnectionHistory } from "./connection-history.ts";
 import { ConnectionWait, createConnectionTimeout, isAbort } from "./connection-wait.ts";
+import type { FrameWorkerNotice } from "./encoded-frames.worker.ts";
 import { EncodedFrames } from "./encoded-frames.ts";
+import { FrameWorker } from "./frame-worker.ts";
 import { MediaSections } from "./media-sections.ts";
 import { Reconnection } from "./reconnection.ts";
 import { RelaySwitch } from "./relay-switch.ts";
@@ -31,11 +36,6 @@ interface EncodedStreamsConfiguration extends RTCConfiguration {
 }
 
 const SENT_KINDS = ["audio", "video", "video", "video"] as const;
-
-const CAN_GIVE_FRAMES =
-  environment.BROWSER_MAJOR_VERSION >= 86 &&
-  "RTCRtpSender" in globalThis &&
-  "createEncodedStreams" in RTCRtpSender.prototype;
 
 const history = new ConnectionHistory();
 let lastLogNumber = 0;
@@ -54,7 +54,7 @@ export class SinglePeerConnection
   readonly autoSubscribedSsrcGroups = new Map<string, DownlinkSsrcs[]>();
   readonly autoSubscribedUserMap = new Map<string, { groupIndex: number }>();
   readonly encodedFrames: EncodedFrames;
-  readonly scriptTransformWorker: Worker | undefined;
+  readonly frameWorker: FrameWorker | undefined;
   enableInsertableStreams: boolean;
 
   currentState: ConnectionState = ConnectionState.DISCONNECTED;
@@ -84,7 +84,8 @@ export class SinglePeerConnection
     const { userId, sdkAppId } = room;
     this.log = room.getLogger().createChild({ id: `spc${++lastLogNumber}`, userId, sdkAppId });
     this.encodedFrames = new EncodedFrames(this.log);
-    this.enableInsertableStreams = room.enableCodecPipeline && CAN_GIVE_FRAMES;
+    this.enableInsertableStreams = room.enableCodecPipeline && IS_INSERTABLE_STREAM_SUPPORTED;
+    this.frameWorker = this.createFrameWorker();
     this.connected = new ConnectionWait(room, () => this.handleTimeout());
     this.reconnection = new Reconnection({
       log: this.log,
@@ -94,6 +95,10 @@ export class SinglePeerConnection
     });
     this.relaySwitch = new RelaySwitch(this, room, signalChannel);
     room.healthDetector?.on("1", this.handleBadHealth, this);
+  }
+
+  get scriptTransformWorker(): Worker | undefined {
+    return this.frameWorker?.worker;
   }
 
   get videoCodec(): string {
@@ -142,9 +147,11 @@ export class SinglePeerConnection
 
   addTransceiver(kind: "audio" | "video", direction: "sendonly" | "recvonly"): void {
     const transceiver = this.peerConnection?.addTransceiver(kind, { direction });
-    if (!transceiver || !this.givesFrames()) return;
+    if (!transceiver) return;
 
-    this.encodedFrames.open(direction === "sendonly" ? transceiver.sender : transceiver.receiver);
+    const endpoint = direction === "sendonly" ? transceiver.sender : transceiver.receiver;
+    this.frameWorker?.open(endpoint);
+    if (this.givesFrames()) this.encodedFrames.open(endpoint);
   }
 
   /** Answers what this client can, for the service to choose from. */
@@ -293,8 +300,23 @@ export class SinglePeerConnection
     this.stopReconnection();
     this.reset();
     this.sections.clear();
+    this.frameWorker?.close();
     this.setState(ConnectionState.DISCONNECTED);
     this.removeAllListeners();
+  }
+
+  /** Only where the browser gives frames to nobody else. */
+  private createFrameWorker(): FrameWorker | undefined {
+    const { room, log } = this;
+    const isWanted = room.enableCodecPipeline && !IS_INSERTABLE_STREAM_SUPPORTED;
+    if (!isWanted || !IS_SCRIPT_TRANSFORM_SUPPORTED) return undefined;
+
+    return new FrameWorker({ room, log, onNotice: (notice) => this.handleFrameNotice(notice) });
+  }
+
+  private handleFrameNotice(notice: FrameWorkerNotice): void {
+    if (notice.type === "sei") this.emit("sei-message", notice);
+    if (notice.type === "dump") this.emit("dump", notice);
   }
 
   private isAccepted(codec: string): boolean {

@@ -182,6 +182,12 @@ export class SinglePcDownlinkConnection extends DownlinkBase implements contract
     singlePC.encodedFrames.setChange(receiver, (frame) =>
       remoteTrack.isAudio || singlePC.videoCodec !== "vp8" ? remoteTrack.decodeFrame(frame) : frame,
     );
+    singlePC.frameWorker?.setPurpose(receiver, {
+      isReceiver: true,
+      isAudio: remoteTrack.isAudio,
+      userId: this.userId,
+      streamType: isAuxiliary ? "auxiliary" : "main",
+    });
     void remoteTrack.setInputMediaStreamTrack(track);
   }
 

@@ -161,6 +161,12 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
     const sender = this.getSenders()[index];
     if (sender && track) {
       this.singlePC?.encodedFrames.setChange(sender, (frame) => this.encodeFrame(index, frame));
+      this.singlePC?.frameWorker?.setPurpose(sender, {
+        isReceiver: false,
+        isAudio: index === SendSection.AUDIO,
+        isMain: index !== SendSection.AUX_VIDEO,
+        isSmall: index === SendSection.SMALL_VIDEO,
+      });
     }
   }
 

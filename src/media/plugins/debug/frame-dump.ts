@@ -1,0 +1,13 @@
+import type { EncodedFrame } from "../../base/contracts.ts";
+
+/** Shows a frame to whoever records them, and passes it on as it is. */
+export function passFrameWithDump({
+  frame,
+  onDump,
+}: {
+  frame: EncodedFrame;
+  onDump?: () => void;
+}): EncodedFrame {
+  onDump?.();
+  return frame;
+}
