@@ -204,6 +204,23 @@ describe("accounts", () => {
   });
 });
 
+it("says in a line which request a stop has cut off", async () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  const error = vi.spyOn(console, "error");
+  const headers = { "Content-Length": "100" };
+  const sending = request({ port: service.port, method: "POST", path: "/api/auth/login", headers });
+  const cutOff = once(sending, "error");
+  sending.write("{");
+  await vi.waitFor(() => expect(sending.writableLength).toBe(0));
+
+  await service.pause();
+  await cutOff;
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledOnce());
+  expect(warn.mock.calls[0][0]).toContain("POST /api/auth/login was cut off");
+  expect(error).not.toHaveBeenCalled();
+  await service.resume();
+});
+
 describe("UserSignatures", () => {
   const APP = 1600000001;
   const signatures = new UserSignatures(Buffer.alloc(32, 1), 60_000);

@@ -58,7 +58,7 @@ export class AccountRoutes {
       await this.services.database.saved();
       return jsonReply(200, { ok: true, data });
     } catch (error) {
-      const refusal = toRefusal(error);
+      const refusal = toRefusal(error, request);
       const message = translateRefusal(refusal.text, request.headers["accept-language"]);
       return jsonReply(refusal.status, { ok: false, message });
     }
@@ -191,11 +191,13 @@ function sessionOver(): AccountRefusal {
   return new AccountRefusal(401, "登录已过期，请重新登录");
 }
 
-function toRefusal(error: unknown): AccountRefusal {
+function toRefusal(error: unknown, { method, path, isCutOff }: WebRequest): AccountRefusal {
   if (error instanceof AccountRefusal) return error;
   if (error instanceof BodyTooLarge) return new AccountRefusal(413, "请求内容过大");
 
-  console.error("An account request failed:", error);
+  // What went wrong then follows from that.
+  if (isCutOff) console.warn(`${method} ${path} was cut off: ${String(error)}`);
+  else console.error(`${method} ${path} failed:`, error);
   return new AccountRefusal(500, "服务异常，请稍后重试");
 }
 

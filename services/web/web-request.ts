@@ -13,6 +13,8 @@ export interface WebRequest {
   /** The IP address that asks. */
   readonly address: string;
   readonly isFromThisMachine: boolean;
+  /** Whether nobody waits for an answer any more: the client has left, or the service is stopping. */
+  readonly isCutOff: boolean;
   /** For what is too long to be held in memory. */
   readonly body: Readable;
   /** Reads the body, or refuses one that is longer than the limit. */
@@ -41,7 +43,9 @@ const JSON_TYPE = /^application\/json\s*(;|$)/i;
 const LOOPBACK_ADDRESSES = new Set(["127.0.0.1", "::1", "::ffff:127.0.0.1"]);
 
 export function toWebRequest(message: IncomingMessage): WebRequest {
-  const address = message.socket.remoteAddress ?? "";
+  // Kept, since a message that was given up no longer knows it.
+  const { socket } = message;
+  const address = socket.remoteAddress ?? "";
   const [path, query = ""] = (message.url ?? "/").split("?", 2);
   return {
     method: message.method ?? "GET",
@@ -51,6 +55,9 @@ export function toWebRequest(message: IncomingMessage): WebRequest {
     headers: message.headers,
     address,
     isFromThisMachine: LOOPBACK_ADDRESSES.has(address),
+    get isCutOff() {
+      return socket.destroyed;
+    },
     readBody: (maxBytes) => readBody(message, maxBytes),
     readRecord: async (maxBytes) => {
       const body = await readBody(message, maxBytes);
