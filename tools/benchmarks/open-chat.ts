@@ -2,8 +2,6 @@
  * What each message costs the chat engine while ten thousand of them arrive: in the open chat and in others,
  * with the list of conversations that comes with them, and while the user answers now and then.
  */
-import "../browser-globals.ts";
-
 import { QEPChatEngine, QEPStore } from "#chat-engine";
 import { FakeChatClient, sampleConversation, sampleMessage } from "#chat-engine/testing";
 import { EVENT, type ChatConversation, type ChatMessage } from "#messaging";

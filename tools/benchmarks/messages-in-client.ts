@@ -3,8 +3,6 @@
  * and events, and how much memory it keeps for each. The frames are handed to the client's socket, so that no
  * network is measured.
  */
-import "../browser-globals.ts";
-
 import { Conversation, create, EVENT } from "#messaging";
 import { ScriptedServer } from "#messaging/testing";
 
