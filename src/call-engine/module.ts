@@ -1,7 +1,6 @@
-import type { QVMRCloudEvents } from "#media-cloud";
+import type { QVMRCloud } from "#media-cloud";
 import type * as messaging from "#messaging";
 import type { ChatInstance } from "#messaging";
-import type EventEmitter from "eventemitter3";
 
 import type { CallCoreEdge } from "./call-core/edge.ts";
 import type { FRAMEWORK } from "./call-core/values.ts";
@@ -14,13 +13,13 @@ import type { JSTimer } from "./services/timers.ts";
 export interface CallEngineModule {
   readonly KOV: Pick<typeof messaging, "create" | "EVENT" | "TYPES" | "VERSION" | "QSignaling">;
   readonly KOVDefine: typeof messaging.TYPES;
-  readonly QVMRCloud: MediaCloudClass;
+  readonly QVMRCloud: Pick<typeof QVMRCloud, "getQVMRShareInstance">;
   /** The classes and numbers of the media cloud that the core may use. */
   readonly QVMRDefine: Readonly<Record<string, unknown>>;
   readonly FRAMEWORK: typeof FRAMEWORK;
   readonly currentFrameWork: FRAMEWORK;
-  readonly loggerManager: UsageLog;
-  readonly logger: UsageLog;
+  readonly loggerManager: ReportLog;
+  readonly logger: ReportLog;
   readonly rtcDetect: { getSystem(): SystemRecord };
   /** The messaging client in use. */
   kov?: ChatInstance;
@@ -32,7 +31,7 @@ export interface CallEngineModule {
   JSSystemInfo?: typeof JSSystemInfo;
   JSKov?: typeof JSKov;
   JSQVMR?: typeof JSQVMR;
-  QEPCallEngineWASM?: new (isSharedInstance: boolean) => CallCoreEdge<MediaCloud>;
+  QEPCallEngineWASM?: new (isSharedInstance: boolean) => CallCoreEdge<QVMRCloud>;
 }
 
 /** Reports what the engine does. The name says what has happened. */
@@ -40,16 +39,11 @@ export type UsageLog = Readonly<
   Record<"debug" | "info" | "warn" | "error", (name: string, data?: object) => void>
 >;
 
-/** What the engine's services need of a `QVMRCloud`. All its other methods are called by their names. */
-export interface MediaCloud extends Pick<EventEmitter<QVMRCloudEvents>, "on" | "off"> {
-  createSubCloud(): MediaCloud | undefined;
-  callExperimentalAPI(text: string): Promise<unknown>;
-  getSDKVersion(): string;
-  destroy(): void;
-}
-
-export interface MediaCloudClass {
-  getQVMRShareInstance(): MediaCloud;
+export interface ReportLog extends UsageLog {
+  /** Where the reports go. Without an address nothing is sent. */
+  updateEsConfig(config: { readonly url: string; readonly table: string }): void;
+  /** Asked at every report for what all of them say. */
+  updateGetReportData(provider: () => object): void;
 }
 
 interface SystemRecord {

@@ -1,8 +1,8 @@
 import { isRecord, readNumber, readText, RecentKeys } from "#common";
+import type { QVMRCloud } from "#media-cloud";
 
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
 import { buildErrorMessage } from "../errors/error-texts.ts";
-import type { MediaCloud } from "../module.ts";
 import { JSKov } from "../services/chat-bridge.ts";
 import { JSQVMR } from "../services/media-bridge.ts";
 import { Call, type CallAnswer, type CallHost } from "./call.ts";
@@ -33,7 +33,7 @@ const HIGHEST_ROOM_NUMBER = 4_294_967_294;
 type Observer = (event: string, payload: string) => void;
 
 /** Decides who is in a call. The engine asks for operations by name, and hears events. */
-export class QEPCallEngineWASM implements CallCoreEdge<MediaCloud> {
+export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   private call: Call | undefined;
   private user: CallUser | undefined;
   private observer: Observer | undefined;
@@ -80,7 +80,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<MediaCloud> {
     this.callAPI("startRemoteView", args, onPlaying, onError);
   }
 
-  getQVMRCloud(): MediaCloud {
+  getQVMRCloud(): QVMRCloud {
     return this.media.getCloud();
   }
 

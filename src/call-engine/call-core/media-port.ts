@@ -1,9 +1,8 @@
 import { isRecord, readNumber, readText } from "#common";
-import { QVMRCloudErrorCode, QVMRRoleType } from "#media-cloud";
+import { type QVMRCloud, QVMRCloudErrorCode, QVMRRoleType } from "#media-cloud";
 import EventEmitter from "eventemitter3";
 
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
-import type { MediaCloud } from "../module.ts";
 import { JSQVMR } from "../services/media-bridge.ts";
 import { CallFailure } from "./call-failure.ts";
 import type { CallUser } from "./chat-port.ts";
@@ -56,7 +55,7 @@ export interface MediaPort extends Pick<EventEmitter<MediaPortEvents>, "on"> {
   callExperimentalAPI(text: string): Promise<void>;
   setLogLevel(level: number): void;
   log(message: string): void;
-  getCloud(): MediaCloud;
+  getCloud(): QVMRCloud;
   close(): void;
 }
 
@@ -199,7 +198,7 @@ export class BridgedMedia extends EventEmitter<MediaPortEvents> implements Media
     JSQVMR.log(JSON.stringify({ file: "call-core", line: 0, message, level: LOG_LEVEL }));
   }
 
-  getCloud(): MediaCloud {
+  getCloud(): QVMRCloud {
     return this.bridge.getQVMRCloud()!;
   }
 

@@ -1,8 +1,7 @@
 import { hideSecrets, isRecord, parseRecord, readText } from "#common";
-import type { QVMRCloudEvents } from "#media-cloud";
+import type { QVMRCloud, QVMRCloudEvents } from "#media-cloud";
 
 import { type CoreCallback, type CoreObserver, decode } from "../call-core/edge.ts";
-import type { MediaCloud } from "../module.ts";
 import { getEngineModule } from "./engine-module.ts";
 import { replaceViews } from "./views.ts";
 
@@ -54,7 +53,7 @@ type Listener = (...args: unknown[]) => void;
 
 /** The call core's way to rooms, devices and remote views. */
 export class JSQVMR {
-  private readonly qvmrCloud: MediaCloud | undefined;
+  private readonly qvmrCloud: QVMRCloud | undefined;
   private nativeObserver: CoreObserver | undefined;
   private readonly relays = new Map<keyof QVMRCloudEvents, Listener>();
 
@@ -89,7 +88,7 @@ export class JSQVMR {
     }
   }
 
-  getQVMRCloud(): MediaCloud | undefined {
+  getQVMRCloud(): QVMRCloud | undefined {
     return this.qvmrCloud;
   }
 
@@ -157,7 +156,7 @@ export class JSQVMR {
   }
 }
 
-function createSubCloud(shared: MediaCloud): MediaCloud | undefined {
+function createSubCloud(shared: QVMRCloud): QVMRCloud | undefined {
   try {
     return shared.createSubCloud();
   } catch (error) {

@@ -1,3 +1,4 @@
+import type { QVMRCloud } from "#media-cloud";
 import EventEmitter from "eventemitter3";
 
 import { CallFailure } from "../call-core/call-failure.ts";
@@ -12,7 +13,6 @@ import type {
 } from "../call-core/chat-port.ts";
 import type { MediaPort, MediaPortEvents, Room } from "../call-core/media-port.ts";
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
-import type { MediaCloud } from "../module.ts";
 
 /** How long a message that can't get out is kept. */
 const LONGEST_OUTAGE_MS = 30_000;
@@ -301,7 +301,7 @@ export class MemoryMedia extends EventEmitter<MediaPortEvents> implements MediaP
   setLogLevel(): void {}
   log(): void {}
 
-  getCloud(): MediaCloud {
+  getCloud(): QVMRCloud {
     throw new Error("There is no media cloud in memory");
   }
 

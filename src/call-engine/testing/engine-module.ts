@@ -1,5 +1,6 @@
 import { vi } from "vitest";
 
+import type { QVMRCloud } from "#media-cloud";
 import { SilentCloud } from "#media-cloud/testing";
 import { EVENT, QSignaling, TYPES, VERSION } from "#messaging";
 
@@ -9,12 +10,19 @@ import { setEngineModule } from "../services/engine-module.ts";
 
 /** A module whose log and media cloud only listen. */
 export function startEngineModule(kov?: CallEngineModule["kov"]) {
-  const logger = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() };
+  const logger = {
+    debug: vi.fn(),
+    info: vi.fn(),
+    warn: vi.fn(),
+    error: vi.fn(),
+    updateEsConfig: vi.fn(),
+    updateGetReportData: vi.fn(),
+  };
   const cloud = new SilentCloud();
   const module: CallEngineModule = {
     KOV: { create: () => null, EVENT, TYPES, VERSION, QSignaling },
     KOVDefine: TYPES,
-    QVMRCloud: { getQVMRShareInstance: () => cloud },
+    QVMRCloud: { getQVMRShareInstance: () => cloud as unknown as QVMRCloud },
     QVMRDefine: {},
     FRAMEWORK,
     currentFrameWork: FRAMEWORK.WEB,
