@@ -215,7 +215,7 @@ export class ClientRequests implements RequestHandler {
     const [key, start] = [ownValue(body, "Key"), ownValue(body, "StartSeq")];
     if (!isText(key) || !isWholeNumber(start)) throw new Refusal(ErrorCode.BAD_REQUEST);
 
-    this.messaging.liveRooms.poll(key, start, userId, (pageText) =>
+    this.messaging.liveGroups.poll(key, start, userId, (pageText) =>
       connection.send(writtenFrame(request.command, request.sequence, pageText)),
     );
   }

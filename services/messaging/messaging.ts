@@ -64,7 +64,7 @@ export interface Messaging {
   readonly deliveries: Deliveries;
   readonly logIns: LogIns;
   readonly pushes: Pushes;
-  readonly liveRooms: LiveRooms;
+  readonly liveGroups: LiveGroups;
   readonly files: StoredFiles;
   readonly uploads: Uploads;
   readonly commands: CommandTable;
@@ -93,7 +93,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
   const mentions = new Mentions(database);
   const pinnedMessages = new PinnedMessages(database, profiles, groups, conversations, messages);
   const groupNews = new GroupNews(positions, profiles, groups, messages, pushes, liveRooms);
-  const liveGroups = new LiveGroups(profiles, groups, liveRooms, groupNews, logIns);
+  const liveGroups = new LiveGroups(database, profiles, groups, liveRooms, groupNews, logIns);
   const membership = new Membership(positions, profiles, conversations, groups, groupNews);
   const applications = new GroupApplications(
     database,
@@ -224,7 +224,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     deliveries,
     logIns,
     pushes,
-    liveRooms,
+    liveGroups,
     files,
     uploads,
     commands,

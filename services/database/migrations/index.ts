@@ -16,6 +16,7 @@ import searchableTexts from "./0015-searchable-texts.sql?raw";
 import messagesForSome from "./0016-messages-for-some.sql?raw";
 import toldReadPositions from "./0017-told-read-positions.sql?raw";
 import positionsAhead from "./0018-positions-ahead.sql?raw";
+import liveBans from "./0019-live-bans.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -37,4 +38,5 @@ export const migrations: readonly string[] = [
   messagesForSome,
   toldReadPositions,
   positionsAhead,
+  liveBans,
 ];

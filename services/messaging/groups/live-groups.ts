@@ -10,6 +10,7 @@ import {
   type LiveGroupMembersAnswer,
   type OnlineMemberCountAnswer,
 } from "#messaging/protocol";
+import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { LogIns } from "../log-ins.ts";
@@ -95,16 +96,25 @@ export class LiveGroups implements Topic {
     ),
   ];
 
-  /** When each ban ends, by group and user. */
-  private readonly bans = new Map<string, number>();
+  private readonly writeBan: Statement;
+  private readonly readBan: Statement;
+  private readonly removeEndedBans: Statement;
 
   constructor(
+    database: Database,
     private readonly profiles: Profiles,
     private readonly groups: Groups,
     private readonly rooms: LiveRooms,
     private readonly news: GroupNews,
     logIns: LogIns,
   ) {
+    this.writeBan = database.prepare(
+      "INSERT OR REPLACE INTO live_bans (group_id, user_id, ends_at) VALUES (?, ?, unixepoch() + ?)",
+    );
+    this.readBan = database.prepare(
+      "SELECT 1 FROM live_bans WHERE group_id = ? AND user_id = ? AND ends_at > unixepoch()",
+    );
+    this.removeEndedBans = database.prepare("DELETE FROM live_bans WHERE ends_at <= unixepoch()");
     logIns.onEnd(({ userId }) => {
       if ([...logIns.instancesOf(userId)].length > 0) return;
       for (const groupId of rooms.groupsOf(userId)) this.leave(groupId, userId);
@@ -114,9 +124,7 @@ export class LiveGroups implements Topic {
 
   join(group: Group, userId: string): JoinGroupAnswer {
     const { groupId, type: Type } = group;
-    if ((this.bans.get(banKey(groupId, userId)) ?? 0) > Date.now()) {
-      throw new Refusal(ErrorCode.NOT_ALLOWED);
-    }
+    demand(!this.readBan.get(groupId, userId));
 
     const history = this.rooms.itemsOf(groupId).slice(-HISTORY_LENGTH);
     const { visitor, isNew } = this.rooms.enter(groupId, userId);
@@ -131,6 +139,14 @@ export class LiveGroups implements Topic {
       StartSeq,
       RspMsgList: history,
     };
+  }
+
+  /** Whoever listened when the service was started anew comes back with the key of before. */
+  poll(key: string, start: number, userId: string, answer: (pageText: string) => void): void {
+    const group = this.groups.find(this.rooms.groupOfEarlierKey(key) ?? "");
+    const isBack = group?.type === GroupType.GRP_AVCHATROOM;
+    const presentKey = isBack ? this.join(group, userId).LongPollingKey! : key;
+    this.rooms.poll(presentKey, start, userId, answer);
   }
 
   leave(groupId: string, userId: string): void {
@@ -218,8 +234,9 @@ export class LiveGroups implements Topic {
   ): void {
     const group = this.enterAsManager(groupId, call.userId);
     const banned = userIds.filter((userId) => userId !== call.userId);
+    this.removeEndedBans.run();
     for (const userId of banned) {
-      this.bans.set(banKey(groupId, userId), Date.now() + seconds * 1000);
+      this.writeBan.run(groupId, userId, seconds);
       this.rooms.leave(groupId, userId);
       const notice = {
         ReportType: GroupNoticeType.BANNED_FROM_LIVE_GROUP,
@@ -243,10 +260,5 @@ export class LiveGroups implements Topic {
 
   private sweep(): void {
     for (const { groupId, userId } of this.rooms.silentVisitors()) this.leave(groupId, userId);
-    for (const [key, until] of this.bans) if (until <= Date.now()) this.bans.delete(key);
   }
-}
-
-function banKey(groupId: string, userId: string): string {
-  return JSON.stringify([groupId, userId]);
 }

@@ -19,6 +19,7 @@ const MAX_GATHERING_MS = 500;
 const MAX_SILENCE_MS = 60_000;
 
 const KEY_BYTES = 18;
+const RUN_BYTES = 6;
 
 /** Somebody who looks in. */
 export interface Visitor {
@@ -60,6 +61,8 @@ export type NewItem = PolledItem extends infer Item
 export class LiveRooms {
   private readonly rooms = new Map<string, LiveRoom>();
   private readonly groupsByKey = new Map<string, string>();
+  /** Stands in the keys, to tell those that were given out before the service was started anew. */
+  private readonly run = randomBytes(RUN_BYTES).toString("base64url");
 
   /** Answers whether the user was not there before. */
   enter(groupId: string, userId: string): { visitor: Visitor; isNew: boolean } {
@@ -68,7 +71,7 @@ export class LiveRooms {
     if (known) return { visitor: known, isNew: false };
 
     const now = Date.now();
-    const key = randomBytes(KEY_BYTES).toString("base64url");
+    const key = [this.run, randomBytes(KEY_BYTES).toString("base64url"), groupId].join(".");
     const joinedAt = Math.floor(now / 1000);
     const visitor = { userId, key, joinedAt, marks: new Set<number>(), lastAskedAt: now };
     room.listeners.set(userId, visitor);
@@ -148,6 +151,12 @@ export class LiveRooms {
     this.rooms.get(groupId)?.writtenPages.clear();
   }
 
+  /** The group of a key that was given out before the service was started anew. */
+  groupOfEarlierKey(key: string): string | undefined {
+    const [run, , ...groupId] = key.split(".");
+    return run === this.run ? undefined : groupId.join(".");
+  }
+
   /** Refuses keys of others and of those who have left. */
   findByKey(key: string, userId: string): string {
     const groupId = this.groupsByKey.get(key);
@@ -182,7 +191,8 @@ export class LiveRooms {
     const room = {
       listeners: new Map(),
       items: [],
-      nextSequence: 1,
+      // Clients pass over numbers that they have seen, perhaps before the service was started anew.
+      nextSequence: Date.now(),
       isGathering: false,
       writtenPages: new Map(),
     };

@@ -1,0 +1,42 @@
+import { ErrorCode, type PollAnswer } from "#messaging/protocol";
+import { expect, it, vi } from "vitest";
+import { Accounts } from "../../accounts/accounts.ts";
+import { createMessaging, type Messaging } from "../messaging.ts";
+import { createTestMessaging, textElement, textsOf } from "../test-messaging.ts";
+
+const JOIN = "group_open_http_svc.apply_join_group";
+
+it("live groups go on when the service is started anew, without those who were sent away", async () => {
+  const { ask, database } = createTestMessaging("anna", "ben", "carl");
+  const group = { Name: "Concert", Type: "AVChatRoom" } as const;
+  const { GroupId } = ask("anna", "group_open_http_svc.create_group", group).answer;
+  const [ben, carl] = ["ben", "carl"].map((userId) => ask(userId, JOIN, { GroupId }).answer);
+  const ban = { GroupId, Members_Account: ["carl"], Duration: 60 };
+  ask("anna", "group_open_http_svc.ban_group_member", ban);
+
+  const restarted = createMessaging(database, new Accounts(database));
+  const heard: PollAnswer[] = [];
+  const poll = (userId: string, { LongPollingKey = "", StartSeq = 0 }: typeof ben) =>
+    restarted.liveGroups.poll(LongPollingKey, StartSeq, userId, (page) =>
+      heard.push(JSON.parse(page) as PollAnswer),
+    );
+  poll("ben", ben);
+  const [{ Key, NextSeq }] = heard;
+  poll("ben", { ...ben, LongPollingKey: Key, StartSeq: NextSeq });
+  expect(say(restarted, "ben", GroupId)).toBe(ErrorCode.OK);
+  await vi.waitFor(() => expect(heard).toHaveLength(2));
+  const messages = heard[1].RspMsgList!.filter(({ Event }) => Event === 3);
+  expect(textsOf(messages as { MsgBody: unknown }[])).toEqual(["Encore"]);
+
+  expect(() => poll("carl", carl)).toThrow(
+    expect.objectContaining({ code: ErrorCode.NOT_ALLOWED }),
+  );
+  expect(say(restarted, "carl", GroupId)).toBe(ErrorCode.UNKNOWN_GROUP);
+});
+
+function say({ commands }: Messaging, userId: string, GroupId: string): number {
+  const numbers = { Random: 1, ClientSeq: 1, MsgClientTime: 1_700_000_000 };
+  const request = { From_Account: userId, GroupId, ...numbers, MsgBody: [textElement("Encore")] };
+  const caller = { userId, instanceId: 1 };
+  return commands.run("group_open_http_svc.send_group_msg", request, caller).answer.ErrorCode;
+}
