@@ -12,6 +12,7 @@ import {
 import type { CallDevice } from "../store/call-state.ts";
 import { CallStore } from "../store/call-store.ts";
 import type { CallEngine } from "./call-engine.ts";
+import { updateDeviceList } from "./device-lists.ts";
 import type { EngineLogin } from "./engine-login.ts";
 import { changeLocalUser } from "./participants.ts";
 import { handleDevicePermissionError } from "./permissions.ts";
@@ -116,6 +117,10 @@ export abstract class CallMedia {
     if (viewID) this.store.update("call", "bigScreenUserId", viewID);
   }
 
+  getQEPCallEngineInstance(): CallEngine | undefined {
+    return this.engine;
+  }
+
   protected get engine(): CallEngine | undefined {
     return this.login.engine;
   }
@@ -136,6 +141,8 @@ export abstract class CallMedia {
     if (isPresent() && callMediaType === CallMediaType.VIDEO && isCameraWanted) {
       await this.openCamera(LOCAL_VIDEO);
     }
+    // Listing devices opens them for a moment. Here that delays nothing, and asks the user nothing twice.
+    if (isPresent()) updateDeviceList(this.requireEngine());
   }
 
   protected async applyVideoResolution(): Promise<void> {

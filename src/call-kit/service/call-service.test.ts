@@ -238,6 +238,13 @@ test("the picture of somebody is shown among the remote views alone, as soon as 
   vi.useRealTimers();
 });
 
+test("a group call that is under way can be joined", async () => {
+  fake.answers.join = () => fake.tell("ON_CALL_BEGIN", { callId: "call" });
+  await service.join({ callId: "call" });
+  expect(fake.takeAsked()).toEqual(["join", "openMicrophone", "setVideoQuality"]);
+  expect(state()).toMatchObject({ callStatus: "connected", isGroup: true, callMediaType: 1 });
+});
+
 test("volumes reach only those who ask for them", async () => {
   await service.calls({ userIDList: ["ben"], type: 1 });
   const withoutVolume = vi.fn();

@@ -1,57 +1,24 @@
-import type { GroupMemberProfile, GroupProfile } from "#chat-engine";
-import { pickBy } from "es-toolkit";
-
 import {
   CALL_KIT_VERSION,
   CallCameraPosition,
-  type CallFeatureButton,
-  CallKitLanguage,
-  type CallLayoutMode,
-  type CallLogLevel,
   CallMediaType,
   CallRole,
   CallRoomIdType,
   CallStatus,
   CallStatusName,
-  type CallVideoDisplayMode,
   LOG_PREFIX,
 } from "../constants.ts";
-import { createTranslate } from "../languages/text-lookup.ts";
 import type { CallStoreKey } from "../store/call-state.ts";
 import { createUserInfo } from "../store/call-user-info.ts";
-import type {
-  CallAnswer,
-  CallEngine,
-  CallsParams,
-  ChatInstance,
-  InviteParams,
-  OfflinePushInfo,
-} from "./call-engine.ts";
-import { CallMedia } from "./call-media.ts";
-import { getCallKitMessage } from "./call-record.ts";
+import type { CallAnswer, CallsParams, InviteParams } from "./call-engine.ts";
+import { CallSettings } from "./call-settings.ts";
 import { CallTimer } from "./call-timer.ts";
-import { updateDeviceList } from "./device-lists.ts";
 import { EngineEventHandler } from "./engine-events.ts";
 import { type CreateCallEngine, EngineLogin, type LoginParams } from "./engine-login.ts";
 import { addPageUnloadHook } from "./page-unload.ts";
 import { changeLocalUser, getRemoteUserProfile, writeRemoteUsers } from "./participants.ts";
 import { handleDevicePermissionError, isRepeatedCallError } from "./permissions.ts";
-import { checkRingtoneUrl } from "./ringtone.ts";
 import { dialingName, getCallStatusName } from "./status-name.ts";
-import { CallViewConfig } from "./view-config.ts";
-
-/** What the host wants to hear of calls. */
-export interface CallCallbacks {
-  readonly beforeCalling?: () => unknown;
-  readonly afterCalling?: () => unknown;
-  readonly onMinimized?: (oldValue: boolean, newValue: boolean) => unknown;
-  readonly onMessageSentByMe?: (message: object) => unknown;
-  readonly kickedOut?: (contents: object) => unknown;
-  readonly statusChanged?: (change: {
-    readonly oldStatus: CallStatusName;
-    readonly newStatus: CallStatusName;
-  }) => unknown;
-}
 
 /** Back to their defaults when a call ends. Their watchers hear of it from the status. */
 const KEYS_OF_ONE_CALL: readonly CallStoreKey[] = [
@@ -82,16 +49,13 @@ const SWITCHES_OF_ONE_CALL: readonly CallStoreKey[] = [
 ];
 
 /** Through this the call screens and the chat place, answer and end calls. */
-export class CallService extends CallMedia {
+export class CallService extends CallSettings {
   private static instance: CallService | undefined;
 
   protected readonly login: EngineLogin;
-  private readonly viewConfig = CallViewConfig.getInstance();
   private readonly timer = new CallTimer((duration) =>
     this.store.update("call", "callDuration", duration),
   );
-  private callbacks: CallCallbacks = {};
-  private defaultOfflinePushInfo: OfflinePushInfo | undefined;
 
   /** Whoever starts the call kit says how the engine is made. */
   static getInstance(createEngine?: CreateCallEngine): CallService {
@@ -135,7 +99,6 @@ export class CallService extends CallMedia {
       const engine = this.requireEngine();
       const isPresent = this.beginCall();
       this.showOutgoingCall(params);
-      updateDeviceList(engine);
       void this.showProfiles(params.userIDList, isPresent);
       this.executeExternalBeforeCalling();
 
@@ -156,7 +119,6 @@ export class CallService extends CallMedia {
       const engine = this.requireEngine();
       const isPresent = this.presentCall.join();
       this.store.update("call", "callStatus", CallStatus.CONNECTED);
-      updateDeviceList(engine);
       try {
         await engine.accept();
         if (!isPresent()) return;
@@ -201,12 +163,7 @@ export class CallService extends CallMedia {
           callStatus: CallStatus.CONNECTED,
           callMediaType: this.store.getData("call", "callMediaType") || CallMediaType.AUDIO,
         });
-        updateDeviceList(engine);
-        await this.applyVideoResolution();
-        if (!isPresent()) return;
-
-        changeLocalUser({ isEnter: true });
-        await this.openMicrophone();
+        await this.startOwnMedia();
       } catch (error) {
         if (isPresent()) this.handleCallError("join", error);
       }
@@ -275,163 +232,6 @@ export class CallService extends CallMedia {
     if (this.store.getData("call", "callStatus") !== CallStatus.IDLE) this.endCall();
   }
 
-  /** Minimises the call view, or brings it back. */
-  toggleMinimize(): void {
-    const oldValue = this.store.getData("call", "isMinimized");
-    console.log(`${LOG_PREFIX}toggleMinimize: ${oldValue} -> ${!oldValue}`);
-    this.store.update("call", "isMinimized", !oldValue);
-    this.callbacks.onMinimized?.(oldValue, !oldValue);
-  }
-
-  setCallback(callbacks: CallCallbacks): void {
-    this.callbacks = { ...this.callbacks, ...pickBy(callbacks, Boolean) };
-  }
-
-  executeExternalBeforeCalling(): void {
-    this.callbacks.beforeCalling?.();
-  }
-
-  executeExternalAfterCalling(): void {
-    this.callbacks.afterCalling?.();
-  }
-
-  handleMessageSent(message: object): void {
-    this.callbacks.onMessageSentByMe?.(message);
-  }
-
-  handleKickedOut(contents: object): void {
-    this.callbacks.kickedOut?.(contents);
-  }
-
-  tellStatus(oldStatus: CallStatusName, newStatus: CallStatusName): void {
-    this.callbacks.statusChanged?.({ oldStatus, newStatus });
-  }
-
-  setDefaultOfflinePushInfo(info: OfflinePushInfo): void {
-    this.defaultOfflinePushInfo = info;
-  }
-
-  getDefaultOfflinePushInfo(): OfflinePushInfo {
-    if (this.defaultOfflinePushInfo) return this.defaultOfflinePushInfo;
-
-    const { localUserInfo, translate } = this.store.getData("call");
-    return {
-      title: localUserInfo.displayUserInfo,
-      description: translate("you have a new call"),
-    };
-  }
-
-  setLanguage(language: CallKitLanguage): void {
-    if (!Object.values(CallKitLanguage).includes(language)) return;
-
-    this.store.update("call", "language", language);
-    // Whoever watches the lookup shows its texts again.
-    const translate = createTranslate(() => this.store.getData("call", "language"));
-    this.store.update("call", "translate", translate);
-  }
-
-  enableFloatWindow(isEnabled: boolean): void {
-    this.store.update("call", "enableFloatWindow", isEnabled);
-  }
-
-  /** Whether the button that blurs the background is offered. */
-  enableVirtualBackground(isOffered: boolean): void {
-    this.store.update("call", "isShowEnableVirtualBackground", isOffered);
-  }
-
-  setVideoDisplayMode(mode: CallVideoDisplayMode): void {
-    this.store.update("call", "displayMode", mode);
-  }
-
-  hideFeatureButton(name: CallFeatureButton): void {
-    this.viewConfig.hideFeatureButton(name);
-  }
-
-  setLocalViewBackgroundImage(address: string): void {
-    this.viewConfig.setLocalViewBackgroundImage(address);
-  }
-
-  /** The user ID "*" means everybody. */
-  setRemoteViewBackgroundImage(userID: string, address: string): void {
-    this.viewConfig.setRemoteViewBackgroundImage(userID, address);
-  }
-
-  setLayoutMode(mode: CallLayoutMode): void {
-    this.viewConfig.setLayoutMode(mode);
-  }
-
-  setCameraDefaultState(isOpen: boolean): void {
-    this.viewConfig.setCameraDefaultState(isOpen);
-  }
-
-  /** Takes the address of an MP3 file. */
-  async setCallingBell(address: string): Promise<void> {
-    if (await checkRingtoneUrl(address)) {
-      this.login.bell?.setBellProperties({ calleeBellFilePath: address });
-    } else {
-      console.warn(`${LOG_PREFIX}setCallingBell failed, filePath: ${address}`);
-    }
-  }
-
-  /** Lets calls come in without a tone. */
-  enableMuteMode(isMuted: boolean): void {
-    this.login.bell?.setBellProperties({ isMuteBell: isMuted });
-    this.login.bell?.setBellMute(isMuted);
-  }
-
-  async setSelfInfo(profile: { nickName: string; avatar: string }): Promise<void> {
-    await this.attempt("setSelfInfo", (engine) => engine.setSelfInfo(profile));
-  }
-
-  setLogLevel(level: CallLogLevel): void {
-    this.engine?.setLogLevel(level);
-  }
-
-  callExperimentalAPI(text: string): void {
-    const { api, params } = JSON.parse(text) ?? {};
-    if (api === "forceUseV2API" && params) {
-      this.store.update("call", "isForceUseV2API", Boolean(params.enable));
-    }
-  }
-
-  /** Members of the chat group in which the call is. */
-  async getGroupMemberList(count: number, offset: number): Promise<readonly GroupMemberProfile[]> {
-    const groupID = this.store.getData("call", "groupID");
-    try {
-      const answer = await this.getKov()?.getGroupMemberList({ groupID, count, offset });
-      return answer?.data.memberList ?? [];
-    } catch (error) {
-      console.warn(`${LOG_PREFIX}getGroupMember failed, error: `, error);
-      return [];
-    }
-  }
-
-  async getGroupProfile(): Promise<Partial<GroupProfile>> {
-    const groupID = this.store.getData("call", "groupID");
-    try {
-      const answer = await this.getKov()?.getGroupProfile({ groupID });
-      return answer?.data.group ?? {};
-    } catch (error) {
-      console.warn(`${LOG_PREFIX}getGroupProfile failed, error: `, error);
-      return {};
-    }
-  }
-
-  /** What a message of the chat says of a call. */
-  getCallMessage(message: {
-    readonly payload: object | null;
-  }): ReturnType<typeof getCallKitMessage> {
-    return getCallKitMessage(message);
-  }
-
-  getKov(): ChatInstance | undefined {
-    return this.login.chat ?? this.engine?.getKov();
-  }
-
-  getQEPCallEngineInstance(): CallEngine | undefined {
-    return this.engine;
-  }
-
   startTimer(): void {
     this.timer.start();
   }
@@ -459,6 +259,14 @@ export class CallService extends CallMedia {
 
     const newStatus = getCallStatusName(this.store.getData("call"));
     if (newStatus !== oldStatus) this.tellStatus(oldStatus, newStatus);
+  }
+
+  setRoomId(roomID = 0, strRoomID = ""): void {
+    const isText = roomID === 0 && strRoomID !== "";
+    this.store.updateStore({
+      roomID: isText ? strRoomID : roomID,
+      roomIdType: isText ? CallRoomIdType.STRING_ROOM_ID : CallRoomIdType.NUMBER_ROOM_ID,
+    });
   }
 
   private showOutgoingCall({ userIDList, type, chatGroupID = "" }: CallsParams): void {
@@ -502,14 +310,6 @@ export class CallService extends CallMedia {
     this.store.update("call", "isClickable", true);
     this.setRoomId(answer.data?.roomID, answer.data?.strRoomID);
     await this.startOwnMedia();
-  }
-
-  setRoomId(roomID = 0, strRoomID = ""): void {
-    const isText = roomID === 0 && strRoomID !== "";
-    this.store.updateStore({
-      roomID: isText ? strRoomID : roomID,
-      roomIdType: isText ? CallRoomIdType.STRING_ROOM_ID : CallRoomIdType.NUMBER_ROOM_ID,
-    });
   }
 
   private async leaveCall(way: "reject" | "hangup"): Promise<void> {
