@@ -87,6 +87,22 @@ it("keeps what changes different things, in its order, and stores once what many
   expect(count.get()).toEqual({ count: 1 });
 });
 
+it("keeps only whether somebody is in a group now, however often that has changed", () => {
+  const group = { Name: "Team", Type: "Private" } as const;
+  const { GroupId } = messaging.ask("ben", "group_open_http_svc.create_group", group).answer;
+  const add = { GroupId, MemberList: [{ Member_Account: "anna" }] };
+  const remove = { GroupId, MemberToDel_Account: ["anna"] };
+  for (let count = 0; count < 3; count++) {
+    for (const { pushes } of [
+      messaging.ask("ben", "group_open_http_svc.add_group_member", add),
+      messaging.ask("ben", "group_open_http_svc.delete_group_member", remove),
+    ]) {
+      for (const { to, item } of pushes) if (to === "anna") send(item);
+    }
+  }
+  expect(comeBack()).toEqual([expect.stringContaining(`"ReportType":4`)]);
+});
+
 it("lets a client that would miss too much log in anew", () => {
   const note = (text: string): PushItem => ({
     FriendListMod: [

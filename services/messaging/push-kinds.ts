@@ -1,4 +1,4 @@
-import type { FriendChange, PushItem } from "#messaging/protocol";
+import { GroupNoticeType, type FriendChange, type PushItem } from "#messaging/protocol";
 
 /** How a client that was away hears of a kind of news. */
 type Rule<Item> =
@@ -31,6 +31,13 @@ type ItemOf<Kind extends PushKind> = Kind extends number
     ? { C2cNotifyMsgArray: [Extract<Notice["C2cNotifyMsgArray"][0], Record<Kind, unknown>>] }
     : Extract<PushItem, Record<Kind, unknown>>;
 
+/** Whether somebody is in a group. Its members can take the same person in and out without end. */
+const STAYS: readonly GroupNoticeType[] = [
+  GroupNoticeType.INVITED,
+  GroupNoticeType.REMOVED,
+  GroupNoticeType.DISMISSED,
+];
+
 /** A new kind of push needs its line here. */
 const RULES: { readonly [Kind in PushKind]: Rule<ItemOf<Kind>> } = {
   C2cMsgArray: "fetched",
@@ -48,7 +55,8 @@ const RULES: { readonly [Kind in PushKind]: Rule<ItemOf<Kind>> } = {
   RecentContactMod: "kept",
   MsgReactionNotify: "kept",
 
-  5: ({ GroupTips: [{ MsgBody }] }) => {
+  5: ({ GroupTips: [{ MsgBody, ToGroupId }] }) => {
+    if ("ReportType" in MsgBody && STAYS.includes(MsgBody.ReportType)) return [ToGroupId, "stay"];
     if (!("GroupMsgReceiptList" in MsgBody)) return null;
     const [{ TinyId, MsgClientTime, MsgRandom }] = MsgBody.GroupMsgReceiptList;
     return [TinyId, MsgClientTime, MsgRandom];

@@ -81,6 +81,7 @@ export class GroupApplications implements Topic {
   ];
 
   private readonly insert: Statement;
+  private readonly changeWording: Statement;
   private readonly readNewest: Statement<{ id: number }>;
   private readonly readOne: Statement<Application>;
   private readonly readPage: Statement<Application & { groupName: string }>;
@@ -98,6 +99,9 @@ export class GroupApplications implements Topic {
     this.insert = database.prepare(
       `INSERT OR REPLACE INTO group_applications (group_id, id, applicant, candidate, wording, token)
        VALUES (?, ?, ?, ?, ?, ?)`,
+    );
+    this.changeWording = database.prepare(
+      "UPDATE group_applications SET wording = ? WHERE group_id = ? AND candidate = ?",
     );
     this.readNewest = database.prepare(
       "SELECT coalesce(max(id), 0) AS id FROM group_applications WHERE group_id = ?",
@@ -117,9 +121,14 @@ export class GroupApplications implements Topic {
     );
   }
 
-  /** Asks the owner and the admins. A repeated application replaces the old one. Call it within a change. */
+  /** Asks the owner and the admins, once: who repeats it only says it in other words. Call it within a change. */
   add(group: Group, candidate: string, wording: string, call: Call): void {
     const { groupId } = group;
+    if (this.readOne.get(groupId, candidate)?.applicant === call.userId) {
+      this.changeWording.run(wording, groupId, candidate);
+      return;
+    }
+
     const id = Math.max(this.positions.now(), this.readNewest.get(groupId)!.id + 1);
     const token = randomBytes(TOKEN_BYTES).toString("base64url");
     this.insert.run(groupId, id, call.userId, candidate, wording, token);

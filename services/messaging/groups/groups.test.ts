@@ -100,10 +100,12 @@ describe("groups", () => {
 
   it("ask an owner or admin about applications, once", () => {
     const GroupId = create("Public", "ben");
-    const request = { GroupId, ApplyMsg: "It's me" };
-    const applied = ask("carl", "group_open_http_svc.apply_join_group", request);
+    const apply = (ApplyMsg: string) =>
+      ask("carl", "group_open_http_svc.apply_join_group", { GroupId, ApplyMsg });
+    expect(apply("Hello").news).toEqual(["anna: notice 1"]);
+    const applied = apply("It's me");
     expect(applied.answer).toMatchObject({ JoinedStatus: "WaitAdminApproval" });
-    expect(applied.news).toEqual(["anna: notice 1"]);
+    expect(applied.news).toEqual([]);
 
     const open = { StartTime: 0, Limit: 20 };
     const [application] = ask("anna", "group_open_http_svc.get_pendency", {
