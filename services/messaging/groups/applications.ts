@@ -147,6 +147,11 @@ export class GroupApplications implements Topic {
     }
   }
 
+  /** The candidate has become a member in another way. Call it within a change. */
+  handleJoined(groupId: string, candidate: string): void {
+    this.remove.run(groupId, candidate);
+  }
+
   /** `StartTime` is the number of applications that came on earlier pages. */
   private page(userId: string, isCommunity: boolean, start: number): GroupApplicationsAnswer {
     const found = this.readPage.all(userId, isCommunity ? 1 : 0, Math.max(start, 0));

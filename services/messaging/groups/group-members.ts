@@ -179,6 +179,7 @@ export class GroupMembers implements Topic {
       return { Type, JoinedStatus: JoinStatus.JOIN_STATUS_WAIT_APPROVAL };
     }
     this.membership.add(group, call.userId, GroupRole.GRP_MBR_ROLE_MEMBER);
+    this.applications.handleJoined(groupId, call.userId);
     this.news.notify(call.userId, group, { ReportType: GroupNoticeType.JOINED }, call);
     this.membership.welcome(group, [call.userId], call);
     return { Type, JoinedStatus: JoinStatus.JOIN_STATUS_SUCCESS };
@@ -244,6 +245,7 @@ export class GroupMembers implements Topic {
       return AddMemberResult.WAITS_FOR_APPROVAL;
     }
     this.membership.add(group, userId, GroupRole.GRP_MBR_ROLE_MEMBER);
+    this.applications.handleJoined(group.groupId, userId);
     this.news.notify(userId, group, { ReportType: GroupNoticeType.INVITED }, call);
     return AddMemberResult.ADDED;
   }

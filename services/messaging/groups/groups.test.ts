@@ -134,6 +134,15 @@ describe("groups", () => {
     ]);
     expect(ask("anna", decide, agreement).code).toBe(ErrorCode.APPLICATION_NOT_FOUND);
     expect(membersOf(GroupId)).toContain("carl Member");
+
+    ask("dora", "group_open_http_svc.apply_join_group", { GroupId });
+    const MemberList = [{ Member_Account: "dora" }];
+    ask("anna", "group_open_http_svc.add_group_member", { GroupId, MemberList });
+    const left = ask("anna", "group_open_http_svc.get_pendency", {
+      ...open,
+      Handle_Account: "anna",
+    });
+    expect(left.answer.PendencyList).toEqual([]);
   });
 
   it("hold the rights of each role", () => {
