@@ -67,7 +67,8 @@ export class CallEngineLogger {
   private write(method: Method, parts: readonly unknown[]): void {
     if (this.level > LEVELS[method]) return;
 
-    const text = parts.length === 1 ? String(parts[0]) : parts.map((part) => `${toText(part)} `).join("");
+    const text =
+      parts.length === 1 ? String(parts[0]) : parts.map((part) => `${toText(part)} `).join("");
     const line = `${timeStamp()} <${method.toUpperCase()}> ${text}`;
     if (this.lines.length >= KEPT_LINES + DROPPED_LINES) this.lines.splice(0, DROPPED_LINES);
     this.lines.push(`${line} [${method}] \n`);

@@ -1,0 +1,131 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from "vitest";
+
+import type { CallCoreEdge } from "./call-core/edge.ts";
+import { QEPCallEngine } from "./engine.ts";
+import { startEngineModule } from "./testing/engine-module.ts";
+
+type Core = CallCoreEdge<unknown>;
+
+let engine: QEPCallEngine;
+let logger: ReturnType<typeof startEngineModule>["logger"];
+let tell: (event: string, text: string) => void;
+/** What the core has been asked for. */
+let asked: string[];
+let refused: Record<string, number>;
+let askBrowser: ReturnType<typeof vi.fn>;
+
+beforeEach(() => {
+  vi.spyOn(console, "info").mockReturnValue();
+  vi.spyOn(console, "warn").mockReturnValue();
+  asked = [];
+  refused = {};
+  askBrowser = vi.fn(async () => ({ getTracks: () => [] }));
+  Object.defineProperty(navigator, "mediaDevices", {
+    configurable: true,
+    value: { getUserMedia: askBrowser },
+  });
+
+  const { module, cloud, logger: log } = startEngineModule();
+  logger = log;
+  class FakeCore implements Core {
+    callAPI(...[name, args, onSuccess, onError]: Parameters<Core["callAPI"]>): void {
+      asked.push(`${name} ${args}`);
+      if (refused[name]) onError(refused[name], "refused");
+      else onSuccess('{"callId":"1"}');
+    }
+    startRemoteView(...[args, onPlaying]: Parameters<Core["startRemoteView"]>): void {
+      asked.push(`startRemoteView ${args}`);
+      onPlaying("{}");
+    }
+    getQVMRCloud = () => cloud;
+    setObserver = (observer: typeof tell) => (tell = observer);
+    delete(): void {}
+  }
+  QEPCallEngine.setModule(Object.assign(module, { QEPCallEngineWASM: FakeCore as never }));
+  QEPCallEngine.instance = null;
+  engine = QEPCallEngine.createInstance({ SDKAppID: 7 });
+});
+
+const call = { userIDList: ["ben"], type: 1 } as const;
+
+test("operations travel as JSON, with what is missing in its place", async () => {
+  const answer = await engine.calls(call);
+  await engine.openCamera("localVideo");
+  await engine.setVideoQuality("4K");
+  await engine.startRemoteView({
+    userID: "ben",
+    videoViewDomID: "ben",
+    options: { objectFit: "contain" },
+  });
+
+  expect(answer).toEqual({ code: 0, message: "success", data: { callId: "1" } });
+  const room = '"room_id":{"int_room_id":0,"str_room_id":""}';
+  expect(asked).toEqual([
+    `calls ["",["ben"],1,{${room},"timeout":30,"user_data":""}]`,
+    'openCamera [-1,"localVideo"]',
+    "setVideoEncoderParams [null,0]",
+    'startRemoteView ["ben","ben"]',
+    'setVideoRenderParams ["ben",1,0]',
+  ]);
+});
+
+test("the others hear of a hang-up although the devices don't close", async () => {
+  refused = { closeCamera: -1, closeMicrophone: -1 };
+  await engine.hangup();
+
+  expect(asked).toContain("hangup {}");
+});
+
+test("a microphone that is allowed after the call has ended answers no other call", async () => {
+  let allow!: (stream: unknown) => void;
+  askBrowser.mockReturnValueOnce(new Promise((resolve) => (allow = resolve)));
+  const accepting = engine.accept();
+  tell("ON_CALL_NOT_CONNECTED", '{"callId":"1","reason":"cancelled"}');
+  allow({ getTracks: () => [] });
+
+  await expect(accepting).rejects.toMatchObject({ code: -1203 });
+  expect(asked).toEqual([]);
+});
+
+test("whoever can't answer for want of a microphone declines", async () => {
+  askBrowser.mockRejectedValue(new DOMException("no", "NotAllowedError"));
+
+  await expect(engine.accept()).rejects.toMatchObject({ code: -1101 });
+  expect(asked).toEqual(["reject {}"]);
+});
+
+test("an operation doesn't run twice at once", async () => {
+  const first = engine.calls(call);
+  await expect(engine.calls(call)).rejects.toMatchObject({
+    code: -1204,
+    message:
+      "you are already calls(), cannot repeated call 'calls'. 你已经调用 calls(), 请勿重复调用 'calls'。",
+  });
+  await first;
+  await engine.calls(call);
+
+  expect(asked).toHaveLength(2);
+});
+
+test("events are told, some under their older names too", () => {
+  const heard: unknown[] = [];
+  const events = ["ON_CALL_NOT_CONNECTED", "USER_ENTER"] as const;
+  for (const event of events) engine.on(event, (contents) => heard.push(contents));
+  tell("ON_CALL_NOT_CONNECTED", '{"callId":"1"}');
+  tell("USER_ENTER", "");
+
+  expect(heard).toEqual([{ callId: "1" }, undefined]);
+});
+
+test("no report holds a signature or the messaging client", async () => {
+  QEPCallEngine.instance = null;
+  const kov = { secret: "the whole client" } as never;
+  engine = QEPCallEngine.createInstance({ SDKAppID: 7, kov });
+  await engine.login({ userID: "anna", userSig: "secret signature" });
+
+  const reports = JSON.stringify(logger.info.mock.calls);
+  expect(reports).toContain("login.start");
+  expect(reports).not.toMatch(/secret signature|the whole client/);
+  expect(logger.updateEsConfig).toHaveBeenCalledWith({ url: "", table: "kovweb-qvmrcalling" });
+});
