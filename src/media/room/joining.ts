@@ -5,6 +5,8 @@ import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
+import { ConnectionKVKey } from "../base/reports/counter-keys.ts";
+import { countOutcome } from "../base/reports/counters.ts";
 import { eventLogger } from "../base/reports/event-log.ts";
 import { getEnv } from "../base/settings.ts";
 import type { PublishedUserRecord } from "../protocol/index.ts";
@@ -98,9 +100,11 @@ export class Joining {
     eventLogger.setConfig({ sdkAppId, userId, env: findEnvironment(room.proxy_ws) });
     try {
       void room.checkSystem(frameWorkType);
-      if (!room.addresses.isKnown) await room.schedule(params, frameWorkType);
+      if (!room.addresses.isKnown) {
+        await countOutcome(ConnectionKVKey.SCHEDULE, () => room.schedule(params, frameWorkType));
+      }
       room.checkDestroy();
-      const publishers = await this.enter(params);
+      const publishers = await countOutcome(ConnectionKVKey.JOIN, () => this.enter(params));
       room.roomId = roomId;
       innerEmitter.emit(INNER_EVENT.JOIN_SUCCESS, { room });
       return publishers;

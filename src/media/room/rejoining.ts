@@ -1,8 +1,10 @@
 import type { JoinParameters, SharedConnection } from "../base/contracts.ts";
+import { KIBANA_EVENT } from "../base/constants.ts";
 import { ConnectionState } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
+import { eventLogger } from "../base/reports/event-log.ts";
 import { throttlePromise } from "../base/waiting.ts";
 import type { Entrance } from "./entrance.ts";
 import type { Room } from "./room.ts";
@@ -48,6 +50,7 @@ export class Rejoining {
       return;
     }
     log.warn("reJoin success");
+    eventLogger.logSuccessEvent({ eventType: KIBANA_EVENT.REJOIN, userId: room.userId });
     void this.restoreMedia();
   }
 

@@ -24,7 +24,20 @@ export const ApiKVKey = {
   sendCustomMessage: 500001,
 } as const;
 
-/** The same for plug-ins, by their names. Those that aren't named are not counted. */
+/** The steps into a room and back into it, counted with the time that they take. */
+export const ConnectionKVKey = {
+  SCHEDULE: 521700,
+  SIGNAL_SETUP: 521701,
+  SIGNAL_RECONNECTION: 521702,
+  MEDIA_CONNECTION: 521703,
+  MEDIA_RECONNECTION: 521704,
+  MEDIA_INITIALIZATION: 521707,
+  JOIN: 521708,
+  OFFER: 521712,
+  ANSWER: 521713,
+} as const;
+
+/** The outcomes of plug-in calls, by the plug-ins' names. Those that aren't named are not counted. */
 export const PluginStartKVKey: Readonly<Partial<Record<string, number>>> = {
   AudioMixer: 550700,
   AIDenoiser: 551700,

@@ -187,3 +187,19 @@ export const kvStatManager = new KVStatManager();
 
 /** For those who build on the media client: what they count goes out in a report of its own. */
 export const externalKVStatManager = new KVStatManager(false);
+
+/** Counts how something ends and how long it takes. */
+export async function countOutcome<Result>(
+  key: number,
+  run: () => Promise<Result>,
+): Promise<Result> {
+  const startTime = performance.now();
+  try {
+    const result = await run();
+    kvStatManager.addSuccessEvent({ key, cost: performance.now() - startTime });
+    return result;
+  } catch (error) {
+    kvStatManager.addFailedEvent({ key, error });
+    throw error;
+  }
+}

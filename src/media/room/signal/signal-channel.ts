@@ -8,6 +8,8 @@ import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../base/errors/error-message.ts";
 import { runWithRetry } from "../../base/calls/retry.ts";
 import { setServerTimeOffset } from "../../base/network-clock.ts";
+import { ConnectionKVKey } from "../../base/reports/counter-keys.ts";
+import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { extraSignalParams } from "../../base/settings.ts";
 import { getStringByteLength, stringify } from "../../base/text-forms.ts";
@@ -495,6 +497,10 @@ export class SignalChannel
       const { code, message } = answer.data;
       const isBack = code === AnswerCode.OK;
       this.log.warn(isBack ? "reconnect success" : `reconnect failed, ${code} ${message}`);
+      const key = ConnectionKVKey.SIGNAL_RECONNECTION;
+      const cost = performance.now() - this.connectStartTime;
+      if (isBack) kvStatManager.addSuccessEvent({ key, cost });
+      else kvStatManager.addFailedEvent({ key, error: code });
       return isBack;
     } catch (error) {
       this.log.error("reconnect failed", error);
@@ -547,7 +553,9 @@ export class SignalChannel
     this.signalInfo.clientIp = data.clientIp;
     this.signalInfo.signalIp = data.signalInnerIp;
     if (data.svrTime) setServerTimeOffset(data.svrTime - Date.now(), this.log);
-    this.log.info(`ChannelSetup Success ${Math.round(performance.now() - this.connectStartTime)}`);
+    const cost = performance.now() - this.connectStartTime;
+    this.log.info(`ChannelSetup Success ${Math.round(cost)}`);
+    kvStatManager.addSuccessEvent({ key: ConnectionKVKey.SIGNAL_SETUP, cost });
     this.emit(SignalChannelEvent.SETUP_SUCCESS, { signalInfo: this.signalInfo });
   }
 

@@ -1,6 +1,8 @@
 import { parse, write, type MediaDescription, type SessionDescription } from "sdp-transform";
 
 import { environment } from "../../base/platform/environment.ts";
+import { ConnectionKVKey } from "../../base/reports/counter-keys.ts";
+import { countOutcome } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import type {
   ClientAbility,
@@ -193,12 +195,16 @@ export class MediaSections {
 
     log.info("setting offer");
     const text = rewriteLocalOffer(sdp, clientAbility, serverAbility);
-    await connection.setLocalDescription({ type: "offer", sdp: text });
+    await countOutcome(ConnectionKVKey.OFFER, () =>
+      connection.setLocalDescription({ type: "offer", sdp: text }),
+    );
   }
 
   async setAnswer(connection: RTCPeerConnection, sdp: string): Promise<void> {
     this.owner.log.info("setting answer");
-    await connection.setRemoteDescription({ type: "answer", sdp });
+    await countOutcome(ConnectionKVKey.ANSWER, () =>
+      connection.setRemoteDescription({ type: "answer", sdp }),
+    );
   }
 
   /** Only Firefox needs to be told which sections are in use. */

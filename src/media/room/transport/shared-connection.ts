@@ -8,6 +8,8 @@ import {
   IS_INSERTABLE_STREAM_SUPPORTED,
   IS_SCRIPT_TRANSFORM_SUPPORTED,
 } from "../../base/platform/features.ts";
+import { ConnectionKVKey } from "../../base/reports/counter-keys.ts";
+import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import {
   AnswerCode,
@@ -167,8 +169,10 @@ export class SinglePeerConnection
       const { remove264FromSDP } = this.room.scheduleResult.config ?? {};
       this.clientAbility = await buildClientAbility(offer.sdp ?? "", remove264FromSDP);
       this.originOffer = offer;
+      kvStatManager.addSuccessEvent({ key: ConnectionKVKey.MEDIA_INITIALIZATION });
       return this.clientAbility;
     } catch (error) {
+      kvStatManager.addFailedEvent({ key: ConnectionKVKey.MEDIA_INITIALIZATION, error });
       this.log.error("initialize failed", error);
       throw error;
     }
@@ -194,11 +198,15 @@ export class SinglePeerConnection
     if (this.currentState === ConnectionState.CONNECTED) return;
 
     const { peerConnection } = this;
+    const startTime = performance.now();
+    const key = isReconnect ? undefined : ConnectionKVKey.MEDIA_CONNECTION;
     try {
       await this.negotiate(serverAbility);
       await this.waitForPeerConnectionConnected();
+      kvStatManager.addSuccessEvent({ key, cost: performance.now() - startTime });
       await this.applyPriority();
     } catch (error) {
+      if (!isAbort(error)) kvStatManager.addFailedEvent({ key, error });
       if (!isAbort(error)) this.log.error("connect failed:", error);
       // A reconnection that began meanwhile has a connection of its own.
       if (this.peerConnection === peerConnection) this.reset();
@@ -220,6 +228,7 @@ export class SinglePeerConnection
     const outcome = await this.reconnection.run();
     if (outcome === "connected") {
       this.log.warn("reconnect() success");
+      kvStatManager.addSuccessEvent({ key: ConnectionKVKey.MEDIA_RECONNECTION });
       innerEmitter.emit(INNER_EVENT.SPC_RECONNECTED, { room: this.room });
       this.emit("spc-reconnected");
     } else if (outcome === "failed") {
