@@ -29,6 +29,9 @@ export interface BuiltSignal {
 
 const BUSINESS_ID = 1;
 
+/** As large as the random numbers of messages. */
+const NUMBER_RANGE = 100_000_000;
+
 /** Words in a signal's text that keep it out of the chat's last message and unread number. */
 const HIDING_WORDS = ["excludeFromHistoryMessage", "excludeOriginalSignalingFromHistoryMessage"];
 const TIMEOUT_HIDING_WORD = "excludeTimeoutSignalingFromHistoryMessage";
@@ -76,11 +79,15 @@ export class SignalingMessageBuilder {
     inviteID: string;
     isInviter?: boolean;
   }): BuiltSignal {
-    const { data, inviteeList } = this.getInvitation(inviteID);
+    const { data, inviteeList, timeout, signaling: invitation } = this.getInvitation(inviteID);
     const action = SignalingActionType.INVITE_TIMEOUT;
-    return isInviter
-      ? this.answer(action, { inviteID, data }, inviteeList, inviteeList[0])
-      : this.answerInviter(action, { inviteID, data });
+    if (isInviter) return this.answer(action, { inviteID, data }, inviteeList, inviteeList[0]);
+
+    // The same at all of the user's devices: the service takes the second notice for the first one, sent again.
+    const signal = this.answerInviter(action, { inviteID, data });
+    signal.signaling.clientTime = invitation.time + timeout;
+    signal.signaling.random = numberFrom(inviteID);
+    return signal;
   }
 
   private answerInviter(actionType: number, options: AnswerOptions): BuiltSignal {
@@ -154,4 +161,11 @@ function createInviteID(): string {
   bytes[8] = (bytes[8] & 0x3f) | 0x80;
   const digits = Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
   return digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
+}
+
+function numberFrom(text: string): number {
+  return Array.from(text).reduce(
+    (number, character) => (number * 31 + character.codePointAt(0)!) % NUMBER_RANGE,
+    0,
+  );
 }
