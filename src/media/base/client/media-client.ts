@@ -248,7 +248,9 @@ export class QVMR extends Emitter<ClientEvents> {
     this.removeAllListeners();
     QVMR.liveClients.delete(this);
     if (QVMR.liveClients.size === 0) cpuPressureObserver.destroy();
-    for (const media of [this._localAudio, this._localVideo, this._screenShare]) void media.stop();
+    // In their turn: a camera that is just being opened is closed, too.
+    const stops = [this.stopLocalAudio(), this.stopLocalVideo(), this.stopScreenShare()];
+    for (const stop of stops) stop.catch(() => undefined);
   }
 
   // The own microphone, camera and screen

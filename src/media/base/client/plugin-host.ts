@@ -8,6 +8,7 @@ import { CoreErrorCode, ErrorCode, ErrorCodeDictionary } from "../errors/error-c
 import { RtcError } from "../errors/public-error.ts";
 import { deepClone, deepMerge } from "../object-copies.ts";
 import { PluginStartKVKey, PluginStopKVKey, PluginUpdateKVKey } from "../reports/counter-keys.ts";
+import { pluginServices } from "../plugin-services.ts";
 import type { ScopedLogger } from "../reports/logger.ts";
 import type { QVMR } from "./media-client.ts";
 
@@ -40,6 +41,7 @@ export class PluginHost {
     }
 
     const plugin = new PluginClass({
+      ...pluginServices,
       QVMR: client.constructor,
       qvmr: client,
       room: client.room,

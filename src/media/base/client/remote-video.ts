@@ -148,11 +148,14 @@ export class RemoteVideo {
   private receiveWhenVisible(track: RemoteVideoTrack, options: RemoteVideoOptions): void {
     const { room } = this.client;
     const watched = this.watchedVideos.get(getKey(options));
-    const { view, option = {} } = options;
+    const { view, streamType, option = {} } = options;
     if (view === undefined || !watched) return;
 
+    const isSmall = streamType === "main" && option.small === true;
     const receive = (isWanted: boolean) => {
       if (isWanted === track.isSubscribed) return;
+      // Each subscription begins with the large picture.
+      if (isWanted && isSmall) room.changeType(true, track.user);
       const change = isWanted ? room.subscribe(track) : room.unsubscribe(track);
       change.catch(() => undefined);
     };
