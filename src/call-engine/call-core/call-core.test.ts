@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { CallWorld } from "../testing/call-world.ts";
+import { CallWorld, MemoryChat, MemoryMedia } from "../testing/call-world.ts";
 import { Device } from "../testing/device.ts";
 import { seededRandom } from "../testing/seeded-random.ts";
 
@@ -215,7 +215,7 @@ test.each(flows)("a call that is $name", async ({ steps, told, lines }) => {
   world.groups.set("team", ["anna", "ben", "carl"]);
   const devices = new Map<string, Device>();
   const names = new Set(["anna", "ben", "carl", ...Object.keys(told)]);
-  for (const name of names) devices.set(name, new Device(world, name.split(" ")[0]));
+  for (const name of names) devices.set(name, startDevice(world, name.split(" ")[0]));
   await Promise.all([...devices.values()].map((device) => device.logIn()));
 
   for (const step of steps) {
@@ -242,7 +242,7 @@ test.each(SEEDS)("whatever people press, every call ends (%i)", async (seed) => 
   const world = new CallWorld(random, () => random() * 400);
   const people = ["anna", "ben", "carl"];
   world.groups.set("team", people);
-  const devices = [...people, "ben"].map((userID) => new Device(world, userID));
+  const devices = [...people, "ben"].map((userID) => startDevice(world, userID));
   await Promise.all(devices.map((device) => device.logIn()));
 
   const actions = [
@@ -288,6 +288,10 @@ function findLooseEnds({ events }: Device): unknown[] {
     const isNextAnEnd = END_EVENTS.includes(next?.name ?? "");
     return END_EVENTS.includes(name) ? isNextAnEnd && isSameCall : !isSameCall;
   });
+}
+
+function startDevice(world: CallWorld, userID: string): Device {
+  return new Device(userID, new MemoryChat(world), new MemoryMedia(world));
 }
 
 function act(device: Device, operation: string, args: readonly unknown[]): void {

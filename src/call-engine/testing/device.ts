@@ -1,28 +1,26 @@
 import { QEPCallEngineWASM } from "../call-core/call-core.ts";
-import { type CallWorld, MemoryChat, MemoryMedia } from "./call-world.ts";
+import type { ChatPort } from "../call-core/chat-port.ts";
+import type { MemoryChat, MemoryMedia } from "./call-world.ts";
 
 /** Somebody's phone or browser: a call core, and what it has told. */
-export class Device {
+export class Device<Chat extends ChatPort = MemoryChat> {
   readonly events: { readonly name: string; readonly contents: Record<string, unknown> }[] = [];
-  readonly chat: MemoryChat;
-  readonly media: MemoryMedia;
   private readonly core: QEPCallEngineWASM;
 
   constructor(
-    world: CallWorld,
     readonly userID: string,
+    readonly chat: Chat,
+    readonly media: MemoryMedia,
   ) {
-    this.chat = new MemoryChat(world);
-    this.media = new MemoryMedia(world);
-    this.core = new QEPCallEngineWASM(true, this.chat, this.media);
+    this.core = new QEPCallEngineWASM(true, chat, media);
     this.core.setObserver((name, text) => {
       this.events.push({ name, contents: JSON.parse(text) as Record<string, unknown> });
       if (name === "ON_CALL_BEGIN") void this.ask("openMicrophone").catch(() => {});
     });
   }
 
-  async logIn(): Promise<void> {
-    await this.ask("login", 1, this.userID, "signature");
+  async logIn(userSig = "signature"): Promise<void> {
+    await this.ask("login", 1, this.userID, userSig);
   }
 
   ask(operation: string, ...args: unknown[]): Promise<Record<string, unknown>> {

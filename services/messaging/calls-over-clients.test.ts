@@ -1,0 +1,90 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+
+import { TestService } from "../test-service.ts";
+
+let service: TestService;
+let anna: Person;
+let ben: Person;
+
+beforeAll(async () => {
+  service = await TestService.start();
+  // oxlint-disable-next-line no-restricted-imports -- Here the service meets those who call each other.
+  const { CallWorld } = await import("#call-engine/testing");
+  const rooms = new CallWorld(Math.random, () => 5);
+  anna = await logIn(await service.register("annabel"), rooms);
+  ben = await logIn(await service.register("benedict"), rooms);
+});
+
+afterAll(async () => {
+  await Promise.all([anna, ben].map(({ client }) => client.destroy()));
+  await service.stop();
+});
+
+beforeEach(() => {
+  for (const { device } of [anna, ben]) device.events.length = 0;
+});
+
+type Person = Awaited<ReturnType<typeof logIn>>;
+type Rooms = Parameters<typeof import("#call-engine/testing").startDevice>[1];
+
+/** Everybody gets modules of their own, as on another device. */
+async function logIn({ userID, userSig }: Record<string, string>, rooms: Rooms) {
+  vi.resetModules();
+  // oxlint-disable-next-line no-restricted-imports -- As above.
+  const { Conversation, create, Signaling } = await import("#messaging");
+  // oxlint-disable-next-line no-restricted-imports -- As above.
+  const { startDevice } = await import("#call-engine/testing");
+  const proxyServer = `ws://ws.localhost:${service.port}`;
+  const client = create({ SDKAppID: 1600000001, proxyServer })!;
+  client.setLogLevel(4);
+  client.use([Conversation, Signaling]);
+  await client.login({ userID, userSig });
+  await vi.waitFor(() => expect(client.isReady()).toBe(true));
+  return { client, userID, device: await startDevice(client, rooms, userSig) };
+}
+
+function told({ device }: Person): string[] {
+  const lines = ["CALL_MESSAGE", "MESSAGE_SENT_BY_ME"];
+  return device.events.map(({ name }) => name).filter((name) => !lines.includes(name));
+}
+
+function press(caller: Person, callee: Person): Promise<unknown> {
+  return caller.device.ask("calls", "", [callee.userID], 1, {});
+}
+
+test("a call rings, is answered and ends, and the chat shows each step", async () => {
+  await press(anna, ben);
+  await vi.waitFor(() => expect(told(ben)).toEqual(["ON_CALL_RECEIVED"]));
+  await ben.device.ask("accept");
+  await vi.waitFor(() => expect(told(anna)).toEqual(["USER_ENTER", "ON_CALL_BEGIN"]));
+  await anna.device.ask("hangup");
+  await vi.waitFor(() => expect(told(ben).at(-1)).toBe("CALLING_END"));
+
+  const messages = anna.device.events.filter(({ name }) => name === "CALL_MESSAGE");
+  await vi.waitFor(() => expect(messages.length).toBeGreaterThan(0));
+  expect(messages[0].contents).toMatchObject({ ID: expect.any(String), from: anna.userID });
+});
+
+test("two who call each other at the same moment talk with each other", async () => {
+  await Promise.all([press(anna, ben), press(ben, anna)]);
+  for (const person of [anna, ben]) {
+    await vi.waitFor(() => expect(told(person)).toEqual(["USER_ENTER", "ON_CALL_BEGIN"]));
+  }
+  await ben.device.ask("hangup");
+  await vi.waitFor(() => expect(told(anna).at(-1)).toBe("CALLING_END"));
+});
+
+test("an answer that crosses the hang-up leaves nobody in the call", async () => {
+  await press(anna, ben);
+  await vi.waitFor(() => expect(told(ben)).toEqual(["ON_CALL_RECEIVED"]));
+  const answer = ben.device.ask("accept").catch(() => {});
+  await anna.device.ask("hangup");
+  await answer;
+  await vi.waitFor(() => expect(told(ben).at(-1)).toMatch(/CALLING_END|ON_CALL_NOT_CONNECTED/));
+  expect(told(anna)).toEqual(["ON_CALL_NOT_CONNECTED"]);
+
+  await press(ben, anna);
+  await vi.waitFor(() => expect(told(anna).at(-1)).toBe("ON_CALL_RECEIVED"));
+  await anna.device.ask("reject");
+  await vi.waitFor(() => expect(told(ben).slice(-2)).toEqual(["REJECT", "ON_CALL_NOT_CONNECTED"]));
+});
