@@ -44,6 +44,7 @@ export type { ShownUserStatus } from "./store/user-store.ts";
 
 export { ConversationModel } from "./models/conversation-model.ts";
 export { MessageModel } from "./models/message-model.ts";
+export { pictureAddresses } from "./models/picture-addresses.ts";
 
 export { QEPConversationService } from "./conversations/conversation-service.ts";
 export { QEPFriendService } from "./friends/friend-service.ts";
@@ -52,6 +53,7 @@ export { CallAction, isCallMessage, readCallSignaling } from "./messages/call-si
 export type { CallSignaling } from "./messages/call-signaling.ts";
 export { QEPChatService } from "./messages/chat-service.ts";
 export type { MessageContent, TextPart } from "./messages/message-handler.ts";
+export { mapService } from "./messages/map-service.ts";
 export { messageKindOf } from "./messages/message-kinds.ts";
 export type * from "./messages/message-options.ts";
 export { isTypingNotice } from "./messages/typing-handler.ts";
@@ -61,8 +63,6 @@ export { QEPUserService } from "./users/user-service.ts";
 
 export { emojiByKey, emojiTable, findEmoji } from "./translation/emoji-table.ts";
 export type { Emoji } from "./translation/emoji-table.ts";
-export { mapService } from "./translation/map-service.ts";
-export { pictureAddresses } from "./translation/picture-addresses.ts";
 export { QEPTranslateService } from "./translation/translate-service.ts";
 export { TextLookup } from "./translation/text-lookup.ts";
 export type { I18nInstance, LanguageTable, LanguageTables } from "./translation/text-lookup.ts";

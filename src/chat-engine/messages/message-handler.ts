@@ -15,14 +15,14 @@ import type {
 } from "#messaging";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
+import { pictureAddresses } from "../models/picture-addresses.ts";
 import { emojiByKey } from "../translation/emoji-table.ts";
-import { fileSizeText } from "../translation/file-size-text.ts";
-import { mapService } from "../translation/map-service.ts";
-import { pictureAddresses } from "../translation/picture-addresses.ts";
 import { callRecordText } from "./call-record-texts.ts";
 import { readCallSignaling } from "./call-signaling.ts";
+import { fileSizeText } from "./file-size-text.ts";
 import { groupNoticeText } from "./group-notice-texts.ts";
 import { groupProfileText, groupTipText } from "./group-tip-texts.ts";
+import { mapService } from "./map-service.ts";
 import { shorten } from "./shorten.ts";
 
 /** What a screen needs to draw one message. Which fields there are depends on the message's type. */

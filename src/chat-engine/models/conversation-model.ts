@@ -4,7 +4,7 @@ import { payloadOf, TYPES, type ChatConversation, type ChatResponse } from "#mes
 import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { messageKindOf } from "../messages/message-kinds.ts";
 import { emojiByKey } from "../translation/emoji-table.ts";
-import { pictureAddresses } from "../translation/picture-addresses.ts";
+import { pictureAddresses } from "./picture-addresses.ts";
 import { copyPublicFields } from "./public-fields.ts";
 import { relativeTime } from "./relative-time.ts";
 import { isWebAddress } from "./web-address.ts";

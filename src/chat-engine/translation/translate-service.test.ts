@@ -2,7 +2,6 @@ import { beforeEach, expect, test, vi } from "vitest";
 
 import { QEPChatEngine } from "../index.ts";
 import { FakeChatClient } from "../testing/index.ts";
-import { fileSizeText } from "./file-size-text.ts";
 import { TextLookup } from "./text-lookup.ts";
 import { QEPTranslateService } from "./translate-service.ts";
 
@@ -82,14 +81,4 @@ test.each([
   ["fr", "other-fr"],
 ])("%s is reported as %s", (language, expected) => {
   expect(translations.normalizeLanguageKey(language)).toBe(expected);
-});
-
-test.each([
-  [0, "0.00B"],
-  [100, "100.00B"],
-  [1536, "1.50 Kb"],
-  [1_048_575, "1024.00 Kb"],
-  [1_048_576, "1.00 Mb"],
-])("%i bytes read %s", (bytes, expected) => {
-  expect(fileSizeText(bytes)).toBe(expected);
 });

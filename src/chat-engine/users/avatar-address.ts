@@ -1,6 +1,6 @@
 import { findPresetFile, isThisMachine } from "#common";
 
-import { pictureAddresses } from "../translation/picture-addresses.ts";
+import { pictureAddresses } from "../models/picture-addresses.ts";
 
 /**
  * Where the page finds somebody's picture: among its own files, or at the service. Whoever forwards messages says what

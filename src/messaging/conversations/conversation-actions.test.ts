@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ChatCore } from "../core/client-hub.ts";
 import { createGroupProfile } from "../groups/group-profile.ts";
 import { type ChatInstance, EVENT, TYPES } from "../index.ts";
-import { listedGroup, listedPeer, TestAccount } from "./test-account.ts";
+import { listedGroup, listedPeer, TestAccount } from "../testing/test-account.ts";
 
 const PIN = "recentcontact.top";
 const DELETE = "recentcontact.batch_delete";

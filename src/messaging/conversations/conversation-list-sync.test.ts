@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 
-import { listedGroup, listedPeer, TestAccount } from "./test-account.ts";
+import { listedGroup, listedPeer, TestAccount } from "../testing/test-account.ts";
 
 const GET_PAGE = "recentcontact.page_get";
 

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { ChatCore } from "../core/client-hub.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
-import { listedGroup, listedPeer, TestAccount } from "./test-account.ts";
+import { listedGroup, listedPeer, TestAccount } from "../testing/test-account.ts";
 
 const CALL_SIGNAL = { SendMsgControl: { NoUnread: 1, NoLastMsg: 1 } };
 const EVERY_CONVERSATION = [

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { ChatCore } from "../core/client-hub.ts";
 import { EVENT, TYPES } from "../index.ts";
-import { listedGroup, listedPeer, TestAccount } from "./test-account.ts";
+import { listedGroup, listedPeer, TestAccount } from "../testing/test-account.ts";
 
 const READ_ONE_TO_ONE = "openim.msgreaded";
 const READ_GROUP = "group_open_http_svc.msg_read_report";

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { listedPeer, TestAccount } from "../conversations/test-account.ts";
+import { listedPeer, TestAccount } from "../testing/test-account.ts";
 import { EVENT, MessageEnhancer, TYPES } from "../index.ts";
 import type { ChatMessage } from "./chat-message.ts";
 

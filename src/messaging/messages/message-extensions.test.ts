@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { TestAccount } from "../conversations/test-account.ts";
+import { TestAccount } from "../testing/test-account.ts";
 import { type ChatMessage, EVENT, MessageEnhancer } from "../index.ts";
 
 const CHANGE = "openim_msg_ext_http_svc.set_key_values";

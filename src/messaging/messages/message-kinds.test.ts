@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { TestAccount } from "../conversations/test-account.ts";
+import { TestAccount } from "../testing/test-account.ts";
 import { MessageEnhancer, TYPES } from "../index.ts";
 import type { ChatMessage } from "./chat-message.ts";
 

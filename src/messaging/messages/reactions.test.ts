@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { TestAccount } from "../conversations/test-account.ts";
+import { TestAccount } from "../testing/test-account.ts";
 import { type ChatMessage, EVENT, type EventContents, MessageEnhancer } from "../index.ts";
 
 const ADD = "openim_msg_ext_http_svc.reaction_add";

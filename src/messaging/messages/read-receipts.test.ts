@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { TestAccount } from "../conversations/test-account.ts";
+import { TestAccount } from "../testing/test-account.ts";
 import { EVENT, MessageEnhancer, TYPES } from "../index.ts";
 
 const TO_PEER = "openim.c2c_msg_read_receipt";

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { TestAccount } from "../conversations/test-account.ts";
+import { TestAccount } from "../testing/test-account.ts";
 import { CloudSearch, type ChatInstance } from "../index.ts";
 
 let ann: TestAccount;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 
-import { TestAccount } from "../conversations/test-account.ts";
+import { TestAccount } from "../testing/test-account.ts";
 import { QSignaling, Signaling } from "../index.ts";
 import type { CustomContent } from "../payloads.ts";
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { TestAccount } from "../../conversations/test-account.ts";
+import { TestAccount } from "../../testing/test-account.ts";
 import { type ChatMessage, EVENT, MessageEnhancer, payloadOf, TYPES } from "../../index.ts";
 
 const FETCH = "StreamMsg.GetStreamHttp";

@@ -2,7 +2,7 @@ import { vi } from "vitest";
 
 import { ChatCore } from "../core/client-hub.ts";
 import { type ChatConversation, type ChatInstance, Conversation, create, EVENT } from "../index.ts";
-import { ScriptedServer } from "../testing/index.ts";
+import { ScriptedServer } from "./index.ts";
 
 type Fields = Record<string, unknown>;
 
