@@ -5,6 +5,7 @@ import { TestService } from "../test-service.ts";
 let service: TestService;
 let anna: Person;
 let ben: Person;
+let carl: Person;
 
 beforeAll(async () => {
   service = await TestService.start();
@@ -13,15 +14,16 @@ beforeAll(async () => {
   const rooms = new CallWorld(Math.random, () => 5);
   anna = await logIn(await service.register("annabel"), rooms);
   ben = await logIn(await service.register("benedict"), rooms);
+  carl = await logIn(await service.register("carleton"), rooms);
 });
 
 afterAll(async () => {
-  await Promise.all([anna, ben].map(({ client }) => client.destroy()));
+  await Promise.all([anna, ben, carl].map(({ client }) => client.destroy()));
   await service.stop();
 });
 
 beforeEach(() => {
-  for (const { device } of [anna, ben]) device.events.length = 0;
+  for (const { device } of [anna, ben, carl]) device.events.length = 0;
 });
 
 type Person = Awaited<ReturnType<typeof logIn>>;
@@ -31,13 +33,13 @@ type Rooms = Parameters<typeof import("#call-engine/testing").startDevice>[1];
 async function logIn({ userID, userSig }: Record<string, string>, rooms: Rooms) {
   vi.resetModules();
   // oxlint-disable-next-line no-restricted-imports -- As above.
-  const { Conversation, create, Signaling } = await import("#messaging");
+  const { Conversation, create, Group, Signaling } = await import("#messaging");
   // oxlint-disable-next-line no-restricted-imports -- As above.
   const { startDevice } = await import("#call-engine/testing");
   const proxyServer = `ws://ws.localhost:${service.port}`;
   const client = create({ SDKAppID: 1600000001, proxyServer })!;
   client.setLogLevel(4);
-  client.use([Conversation, Signaling]);
+  client.use([Conversation, Group, Signaling]);
   await client.login({ userID, userSig });
   await vi.waitFor(() => expect(client.isReady()).toBe(true));
   return { client, userID, device: await startDevice(client, rooms, userSig) };
@@ -87,4 +89,24 @@ test("an answer that crosses the hang-up leaves nobody in the call", async () =>
   await vi.waitFor(() => expect(told(anna).at(-1)).toBe("ON_CALL_RECEIVED"));
   await anna.device.ask("reject");
   await vi.waitFor(() => expect(told(ben).slice(-2)).toEqual(["REJECT", "ON_CALL_NOT_CONNECTED"]));
+});
+
+test("people of a group hear who else is invited, and the last one out ends the call", async () => {
+  const memberList = [ben, carl].map(({ userID }) => ({ userID }));
+  const created = await anna.client.createGroup({ name: "Team", type: "Private", memberList });
+  const { groupID } = created.data.group;
+  await anna.device.ask("calls", groupID, [ben.userID], 2, {});
+  await vi.waitFor(() => expect(told(ben)).toEqual(["ON_CALL_RECEIVED"]));
+  await ben.device.ask("accept");
+  await vi.waitFor(() => expect(told(anna)).toContain("ON_CALL_BEGIN"));
+
+  await ben.device.ask("inviteUser", [carl.userID], {});
+  await vi.waitFor(() => expect(told(carl)).toEqual(["ON_CALL_RECEIVED"]));
+  await vi.waitFor(() => expect(told(anna)).toContain("ON_USER_INVITING"));
+  await anna.device.ask("hangup");
+  await vi.waitFor(() => expect(told(ben)).toContain("USER_LEAVE"));
+  expect(told(carl)).toEqual(["ON_CALL_RECEIVED"]);
+
+  await ben.device.ask("hangup");
+  await vi.waitFor(() => expect(told(carl)).toContain("ON_CALL_NOT_CONNECTED"));
 });
