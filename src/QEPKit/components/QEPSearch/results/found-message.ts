@@ -44,7 +44,7 @@ export function abstractOf(
 export function labelledAbstractOf(
   message: Pick<MessageModel, "payload" | "type">,
   keywords: readonly string[],
-): AbstractSegment[] {
+): readonly AbstractSegment[] {
   const abstract = beginNearMark(abstractOf(message, keywords), LEAD_LENGTH);
   if (message.type === TYPES.MSG_TEXT) return abstract;
   return [{ text: messageTypeLabel(message.type), isHighlight: false }, ...abstract];
