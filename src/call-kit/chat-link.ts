@@ -8,16 +8,24 @@ import {
   QEPLogin,
 } from "#chat-engine";
 import { LatestCall } from "#common";
-import { retry } from "es-toolkit";
+import { delay } from "es-toolkit";
 
 import { videoCallIcon, voiceCallIcon } from "./assets/icons/toolbar.ts";
-import { CallKitComponent, CallLogLevel, CallMediaType, LOG_PREFIX } from "./constants.ts";
+import type { CallKitComponent, CallLogLevel, CallMediaType } from "./constants.ts";
+import { LOG_PREFIX } from "./log-prefix.ts";
 import type { CallsParams } from "./service/call-engine.ts";
 import type { CallService } from "./service/call-service.ts";
 
 /** By then the first screen is there. Invitations wait in the messaging client meanwhile. */
 const QUIET_TIME_MS = 2_000;
+const FIRST_RETRY_PAUSE_MS = 1_000;
 const LONGEST_RETRY_PAUSE_MS = 60_000;
+
+/** This file comes with every chat, so it leaves the tables of the call kit to those who load later. */
+const VOICE = 1 satisfies CallMediaType;
+const VIDEO = 2 satisfies CallMediaType;
+const STARTED_BY_CHAT = 15 satisfies CallKitComponent;
+const LOG_EVERYTHING = 0 satisfies CallLogLevel;
 
 const { QEPCalling, QEPChat, QEPLogin: Login } = KitConstants;
 const { INPUT_MORE } = QEPChat.EXTENSION;
@@ -71,14 +79,8 @@ export class ChatCombine implements CallableService, ExtensionProvider, KitEvent
     const { ROOM, CUSTOMER_SERVICE } = QEPChat.TYPE;
     if (chatType === ROOM || chatType === CUSTOMER_SERVICE) return [];
 
-    const voice = this.createItem(
-      1000,
-      "语音通话",
-      voiceCallIcon,
-      "voiceCall",
-      CallMediaType.AUDIO,
-    );
-    const video = this.createItem(900, "视频通话", videoCallIcon, "videoCall", CallMediaType.VIDEO);
+    const voice = this.createItem(1000, "语音通话", voiceCallIcon, "voiceCall", VOICE);
+    const video = this.createItem(900, "视频通话", videoCallIcon, "videoCall", VIDEO);
     if (chatType) return [voice, video];
     return [...(filterVoice ? [] : [voice]), ...(filterVideo ? [] : [video])];
   }
@@ -103,7 +105,7 @@ export class ChatCombine implements CallableService, ExtensionProvider, KitEvent
   }
 
   private async startCall(params: StartCallParams): Promise<void> {
-    const { groupID, userIDList = [], type = CallMediaType.AUDIO, ...options } = params;
+    const { groupID, userIDList = [], type = VOICE, ...options } = params;
     try {
       const service = await this.start();
       await service.calls({ ...options, chatGroupID: groupID, userIDList, type });
@@ -136,15 +138,16 @@ export class ChatCombine implements CallableService, ExtensionProvider, KitEvent
 
   /** Without the service nobody can call this user, so it is tried until it works. */
   private async startUntilReady(isLatest: () => boolean): Promise<void> {
-    if (!isLatest()) return;
-
-    try {
-      await retry(() => this.start(), {
-        delay: (attempt) => Math.min(1000 * 2 ** attempt, LONGEST_RETRY_PAUSE_MS),
-        shouldRetry: isLatest,
-      });
-    } catch (error) {
-      console.debug(`${LOG_PREFIX}The user has left before calls were ready.`, error);
+    let pause = FIRST_RETRY_PAUSE_MS;
+    while (isLatest()) {
+      try {
+        await this.start();
+        return;
+      } catch (error) {
+        console.warn(`${LOG_PREFIX}Calls are not ready yet. Next try in ${pause} ms.`, error);
+        await delay(pause);
+        pause = Math.min(pause * 2, LONGEST_RETRY_PAUSE_MS);
+      }
     }
   }
 
@@ -171,9 +174,9 @@ export class ChatCombine implements CallableService, ExtensionProvider, KitEvent
       userSig,
       sdkAppID: SDKAppID,
       isFromChat: true,
-      component: CallKitComponent.KOV_CALL_KIT,
+      component: STARTED_BY_CHAT,
     });
-    service.setLogLevel(CallLogLevel.NORMAL);
+    service.setLogLevel(LOG_EVERYTHING);
     return service;
   }
 

@@ -108,8 +108,7 @@ export const CallViewContextKey = {
   Focus: "FocusContextKey",
 } as const;
 
-/** Begins every line that the call kit logs. */
-export const LOG_PREFIX = "【CallService】";
+export { LOG_PREFIX } from "./log-prefix.ts";
 /** The element that shows the user's own picture. */
 export const LOCAL_VIDEO = "localVideo";
 export const CALL_KIT_VERSION = "4.2.2";
