@@ -41,7 +41,10 @@ export class SearchScreenService implements CallableService, ExtensionProvider {
         text: "搜索",
         icon: searchIcon,
         data: { name: "search" },
-        listener: { onClicked: () => searchView.showInConversation(true) },
+        listener: {
+          onApproached: () => import("./ConversationSearch.vue"),
+          onClicked: () => searchView.showInConversation(true),
+        },
       },
     ];
   }
