@@ -257,12 +257,16 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   ): Promise<void> {
     try {
       await opening;
-      if (this.openedFor.get(device) !== call) return;
-
-      await (device === "camera" ? this.media.closeCamera() : this.media.closeMicrophone());
+      // To leave once more frees the devices; in the next call only what is wrongly open may close.
+      if (!this.call) this.media.leave();
+      else if (this.openedFor.get(device) === call) await this.close(device);
     } catch (error) {
       this.media.log(`The ${device} of call ${call.callId} hasn't opened: ${String(error)}`);
     }
+  }
+
+  private close(device: "camera" | "microphone"): Promise<void> {
+    return device === "camera" ? this.media.closeCamera() : this.media.closeMicrophone();
   }
 
   private async setEncoder(quality: unknown, fillMode: unknown): Promise<void> {

@@ -63,7 +63,6 @@ const VOLUME_INTERVAL_MS = 500;
 const LONGEST_EXIT_MS = 5000;
 const BIG_STREAM = 0;
 const FRAMES_PER_SECOND = 15;
-
 const DEFAULT_AUDIO = 2;
 const AUDIO_SCENE = 2;
 const VIDEO_SCENE = 0;
@@ -96,6 +95,8 @@ export class BridgedMedia extends EventEmitter<MediaPortEvents> implements Media
   private isInRoom = false;
   /** While the room is being left. */
   private leaving: Promise<unknown> = Promise.resolve();
+  /** Counts the times that a room was left, by which an entry knows whether it is still wanted. */
+  private exits = 0;
   private lowestLogLevel = 0;
   private readonly running = new Set<RunningMethod>();
 
@@ -133,6 +134,7 @@ export class BridgedMedia extends EventEmitter<MediaPortEvents> implements Media
   }
 
   leave(): void {
+    this.exits++;
     this.isInRoom = false;
     const exit = ask(this.bridge, "exitRoom", []).catch((error: unknown) =>
       this.log(`The room wasn't left: ${String(error)}`),
@@ -209,17 +211,31 @@ export class BridgedMedia extends EventEmitter<MediaPortEvents> implements Media
   }
 
   private async enterOnce({ roomId, strRoomId, mediaType }: Room): Promise<void> {
+    const { exits } = this;
     await this.leaving;
+    this.checkWanted(exits);
+
     this.isInRoom = true;
     const { sdkAppId, userID, userSig } = this.user!;
     const role = QVMRRoleType.QVMRRoleAnchor;
     const params = { sdkAppId, userId: userID, userSig, roomId, strRoomId, role };
     const scene = mediaType === 1 ? AUDIO_SCENE : VIDEO_SCENE;
-    await this.run("enterRoom", [params, scene], "onEnterRoom");
+    await this.runNow("enterRoom", [params, scene], "onEnterRoom");
+    if (exits !== this.exits && !this.isInRoom) this.leave();
+    this.checkWanted(exits);
   }
 
-  private async run(method: string, args: unknown[], successEvent = ""): Promise<void> {
+  /** The call may have ended on the way into its room. */
+  private checkWanted(exits: number): void {
+    if (exits !== this.exits) throw new CallFailure(CallEngineErrorCode.ERROR_REQUEST_REFUSED);
+  }
+
+  private async run(method: string, args: unknown[], successEvent?: string): Promise<void> {
     await this.leaving;
+    await this.runNow(method, args, successEvent);
+  }
+
+  private async runNow(method: string, args: unknown[], successEvent = ""): Promise<void> {
     const run: RunningMethod = { successEvent, hasSucceeded: successEvent === "" };
     this.running.add(run);
     try {

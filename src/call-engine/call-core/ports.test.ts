@@ -55,6 +55,25 @@ test("whoever is still in an old room leaves it for the new one", async () => {
   expect(removed).not.toHaveBeenCalled();
 });
 
+test("whoever hangs up on the way into the room doesn't get there", async () => {
+  const { cloud, media, enterRoom, exitRoom } = await startMedia();
+  media.leave();
+  const early = media.enter(room);
+  media.leave();
+  await expect(early).rejects.toMatchObject({ code: -1203 });
+  expect(enterRoom).not.toHaveBeenCalled();
+
+  let arrive = () => {};
+  enterRoom.mockReturnValueOnce(new Promise((resolve) => (arrive = () => resolve(undefined))));
+  const late = media.enter(room);
+  await vi.waitFor(() => expect(enterRoom).toHaveBeenCalledOnce());
+  media.leave();
+  cloud.emit("onEnterRoom", 10);
+  arrive();
+  await expect(late).rejects.toMatchObject({ code: -1203 });
+  await vi.waitFor(() => expect(exitRoom).toHaveBeenCalledTimes(4));
+});
+
 test("what is told late of the last room doesn't reach the next call", async () => {
   const { cloud, media } = await startMedia();
   const left = vi.fn();
