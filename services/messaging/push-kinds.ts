@@ -55,8 +55,9 @@ const RULES: { readonly [Kind in PushKind]: Rule<ItemOf<Kind>> } = {
   RecentContactMod: "kept",
   MsgReactionNotify: "kept",
 
-  5: ({ GroupTips: [{ MsgBody, ToGroupId }] }) => {
-    if ("ReportType" in MsgBody && STAYS.includes(MsgBody.ReportType)) return [ToGroupId, "stay"];
+  5: ({ GroupTips: [{ MsgBody, GroupInfo }] }) => {
+    const isAboutStay = "ReportType" in MsgBody && STAYS.includes(MsgBody.ReportType);
+    if (isAboutStay) return [GroupInfo.GroupId, "stay"];
     if (!("GroupMsgReceiptList" in MsgBody)) return null;
     const [{ TinyId, MsgClientTime, MsgRandom }] = MsgBody.GroupMsgReceiptList;
     return [TinyId, MsgClientTime, MsgRandom];
