@@ -1,10 +1,9 @@
+import type { ClientEvents } from "../src/media/index.ts";
 import type { CallPage, Received } from "./call-page/call-page.ts";
 import { expect, openPerson, type Person } from "./fixtures.ts";
 import { testWithPage } from "./small-pages.ts";
 
 declare const callPage: CallPage;
-
-type AvailabilityEvent = "remote-audio-unavailable" | "remote-video-unavailable";
 
 const test = testWithPage("call-page");
 
@@ -37,17 +36,27 @@ async function expectToReceive(listener: Person, speaker: Person): Promise<void>
     .toBe(true);
 }
 
-/** Waits for something that the media client of a page tells about another person. */
-function waitForNews({ page }: Person, event: AvailabilityEvent, about: Person): Promise<void> {
-  return page.evaluate(
-    ([name, userID]) =>
-      new Promise<void>((resolve) => {
-        callPage.client.on(name, ({ userId }) => {
-          if (userId === userID) resolve();
-        });
+/** Begins to listen at once. What it answers waits for the first news, in which bytes are read as text. */
+async function listenFor(
+  { page }: Person,
+  event: keyof ClientEvents,
+): Promise<() => Promise<unknown>> {
+  const news = await page.evaluateHandle(
+    (name) => ({
+      first: new Promise<unknown>((resolve) => {
+        callPage.client.on(name, (...args) => resolve(args[0]));
       }),
-    [event, about.userID] as const,
+    }),
+    event,
   );
+  return async () => {
+    const text = await news.evaluate(async ({ first }) =>
+      JSON.stringify(await first, (_field, value: unknown) =>
+        value instanceof ArrayBuffer ? new TextDecoder().decode(value) : value,
+      ),
+    );
+    return JSON.parse(text);
+  };
 }
 
 test("two people in a room hear and see each other, until one leaves and comes back", async ({
@@ -74,14 +83,15 @@ test("others learn when somebody falls silent or turns the camera off, and get b
   await enterAndPublish(ben, "study");
   await expectToReceive(ben, anna);
 
-  await Promise.all([
-    waitForNews(ben, "remote-audio-unavailable", anna),
-    waitForNews(ben, "remote-video-unavailable", anna),
-    anna.page.evaluate(async () => {
-      await callPage.client.updateLocalAudio({ mute: true });
-      await callPage.client.updateLocalVideo({ mute: true });
-    }),
-  ]);
+  const silence = await listenFor(ben, "remote-audio-unavailable");
+  const darkness = await listenFor(ben, "remote-video-unavailable");
+  await anna.page.evaluate(async () => {
+    await callPage.client.updateLocalAudio({ mute: true });
+    await callPage.client.updateLocalVideo({ mute: true });
+  });
+  expect(await silence()).toEqual({ userId: anna.userID });
+  expect(await darkness()).toEqual({ userId: anna.userID, streamType: "main" });
+
   await anna.page.evaluate(async () => {
     await callPage.client.updateLocalAudio({ mute: false });
     await callPage.client.updateLocalVideo({ mute: false });
@@ -129,6 +139,23 @@ test("people go on being heard when they change the microphone", async ({ anna, 
     return [microphoneId, client.getAudioTrack()?.getSettings().deviceId];
   });
   expect(used).toBe(wanted);
+  await expectToReceive(ben, anna);
+});
+
+test("a message travels inside the picture", async ({ anna, ben }) => {
+  for (const { page } of [anna, ben]) {
+    await page.goto("/#messages");
+    await page.reload();
+  }
+  await enterAndPublish(anna, "letters");
+  await enterAndPublish(ben, "letters");
+  await expectToReceive(ben, anna);
+
+  const message = await listenFor(ben, "sei-message");
+  await anna.page.evaluate(() =>
+    callPage.client.sendSEIMessage(new TextEncoder().encode("hello").buffer),
+  );
+  expect(await message()).toMatchObject({ data: "hello", userId: anna.userID, streamType: "main" });
   await expectToReceive(ben, anna);
 });
 

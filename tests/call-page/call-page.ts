@@ -32,7 +32,7 @@ const APP_ID = 1_600_000_001;
 const { userID: userId, userSig } = JSON.parse(
   localStorage.getItem("zorvik_session") ?? "{}",
 ) as Session;
-const client = QVMR.create();
+const client = QVMR.create({ enableSEI: location.hash === "#messages" });
 
 const callPage: CallPage = {
   QVMR,

@@ -1,3 +1,4 @@
+import { SEI } from "../../plugins/sei/sei-plugin.ts";
 import { createRoom } from "../../room/create-room.ts";
 import { getCameras, getMicrophones, getSpeakers } from "../../track/devices.ts";
 import { wrapMethods } from "../calls/method-wrappers.ts";
@@ -155,6 +156,8 @@ export class QVMR extends Emitter<ClientEvents> {
     this.pluginHost = new PluginHost(this, assetsPath);
     new RoomEvents(this);
     void this._speaker.findActive();
+    // Changing each frame costs time, so that only those pay who asked for it.
+    if (this.room.enableSEI) this.use(SEI);
     for (const plugin of plugins) this.use(plugin);
   }
 
