@@ -1,0 +1,19 @@
+/** Written by tools/assets/make-pictures.mjs. */
+export { default as hangUpIcon } from "./buttons/hang-up.svg";
+export { default as acceptIcon } from "./buttons/accept.svg";
+export { default as cameraOnIcon } from "./buttons/camera-on.svg";
+export { default as cameraOffIcon } from "./buttons/camera-off.svg";
+export { default as microphoneOnIcon } from "./buttons/microphone-on.svg";
+export { default as microphoneOffIcon } from "./buttons/microphone-off.svg";
+export { default as speakerOnIcon } from "./buttons/speaker-on.svg";
+export { default as speakerOffIcon } from "./buttons/speaker-off.svg";
+export { default as switchCameraIcon } from "./buttons/switch-camera.svg";
+export { default as virtualBackgroundIcon } from "./buttons/virtual-background.svg";
+export { default as virtualBackgroundOnIcon } from "./buttons/virtual-background-on.svg";
+export { default as fullScreenIcon } from "./buttons/full-screen.svg";
+export { default as minimizeIcon } from "./buttons/minimize.svg";
+export { default as minimizeOnPhonesIcon } from "./buttons/minimize-on-phones.svg";
+export { default as inviteIcon } from "./buttons/invite.svg";
+export { default as inviteOnPhonesIcon } from "./buttons/invite-on-phones.svg";
+export { default as panelCollapseIcon } from "./buttons/panel-collapse.svg";
+export { default as panelExpandIcon } from "./buttons/panel-expand.svg";
