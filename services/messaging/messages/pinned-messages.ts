@@ -1,5 +1,6 @@
 import {
   ErrorCode,
+  PinOperation,
   PushEvent,
   type PinnedGroupMessagePush,
   type PinnedGroupMessagesAnswer,
@@ -93,7 +94,7 @@ export class PinnedMessages implements Topic {
     const nameCard = this.groups.memberOf(groupId, message.sender)?.nameCard ?? "";
     const sender = { ...this.profiles.senderOf(message.sender), nameCard };
     const PinnedMsg = groupRecord(message, sender, group, call.userId);
-    this.tell(group, message, { OpType: 16, PinnedMsg }, call);
+    this.tell(group, message, { OpType: PinOperation.PINNED, PinnedMsg }, call);
   }
 
   private unpin(group: Group, message: StoredMessage, call: Call): void {
@@ -106,7 +107,7 @@ export class PinnedMessages implements Topic {
       ServerTime: timeOf(message.position),
       MsgSeq: message.sequence,
     };
-    this.tell(group, message, { OpType: 17, SdkGroupMessageId }, call);
+    this.tell(group, message, { OpType: PinOperation.UNPINNED, SdkGroupMessageId }, call);
   }
 
   private list(groupId: string, userId: string): PinnedGroupMessagesAnswer {

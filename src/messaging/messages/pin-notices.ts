@@ -1,7 +1,7 @@
 import { EVENT, InnerEvent, InnerEventSubType } from "../core/events/event-names.ts";
 import { oncePerItem } from "../core/events/once-per-item.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import type { PinnedGroupMessagePush } from "../protocol/index.ts";
+import { PinOperation, type PinnedGroupMessagePush } from "../protocol/index.ts";
 import { createGroupMessage } from "./receiving/received-message.ts";
 
 type PinNotice = PinnedGroupMessagePush["GroupTips"][0];
@@ -25,12 +25,12 @@ function readNotice({ ToGroupId: groupID, MsgBody: news }: PinNotice) {
   const { UserId: userID, NickName, ImageUrl } = news.MsgOperatorMemberExtraInfo;
   const operatorInfo = { userID, nick: NickName ?? "", avatar: ImageUrl ?? "" };
   const { PinnedMsg: pinned, SdkGroupMessageId: unpinned } = news;
-  if (news.OpType === 16 && pinned) {
+  if (news.OpType === PinOperation.PINNED && pinned) {
     const message = createGroupMessage(pinned);
     message.pinnerInfo = operatorInfo;
     return { groupID, message, isPinned: true, operatorInfo };
   }
-  if (news.OpType === 17 && unpinned) {
+  if (news.OpType === PinOperation.UNPINNED && unpinned) {
     const { SenderTinyId, ClientTime: clientTime, Random: random } = unpinned;
     const message = {
       ID: `${SenderTinyId}-${clientTime}-${random}`,

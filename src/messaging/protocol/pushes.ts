@@ -12,6 +12,7 @@ import type {
   GroupNoticeType,
   GroupType,
   KickType,
+  PinOperation,
   RemindTypeNumber,
   UserStatus,
 } from "./shared-values.ts";
@@ -322,7 +323,7 @@ export interface PinnedGroupMessagePush {
       ToGroupId: string;
       GroupInfo: { GroupId: string; GroupType: GroupType };
       MsgBody: {
-        OpType: 16 | 17;
+        OpType: PinOperation;
         MsgOperatorMemberExtraInfo: { UserId: string; NickName: string; ImageUrl: string };
         PinnedMsg?: GroupMessageRecord;
         SdkGroupMessageId?: {

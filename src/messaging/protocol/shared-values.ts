@@ -75,6 +75,7 @@ export type GroupTipOperation = ValueOf<typeof GroupTipOperation>;
 
 /** `OpType` of the push that tells of pinned group messages. */
 export const PinOperation = { PINNED: 16, UNPINNED: 17 } as const;
+export type PinOperation = ValueOf<typeof PinOperation>;
 
 export const GroupNoticeType = {
   APPLICATION: 1,

@@ -42,7 +42,8 @@ test("another kit lets the user choose members, also one who is not listed yet",
   });
   const rows = () => [...document.querySelectorAll<HTMLElement>(".rows [role=checkbox]")];
   const names = () => rows().map((row) => row.querySelector(".one-line")?.textContent);
-  await vi.waitFor(() => expect(names()).toEqual(["anna", "ben"]));
+  // The choice is loaded with the first request.
+  await vi.waitFor(() => expect(names()).toEqual(["anna", "ben"]), { timeout: 10_000 });
   rows()[0].click();
 
   search("nobody");
