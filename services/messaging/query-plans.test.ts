@@ -21,7 +21,9 @@ it("looks through no whole table for a command, however much is stored", () => {
         .prepare<{ detail: string }>(`EXPLAIN QUERY PLAN ${sql}`)
         .all()
         .filter(({ detail }) =>
-          /^SCAN (?!\w+ VIRTUAL TABLE INDEX \d+:\S*[M=]|json_each|\(subquery|CONSTANT)/.test(detail),
+          /^SCAN (?!\w+ VIRTUAL TABLE INDEX \d+:\S*[M=]|json_each|\(subquery|CONSTANT)/.test(
+            detail,
+          ),
         )
         .map(({ detail }) => `${detail}: ${sql}`),
     );
