@@ -32,7 +32,11 @@ for (const host of ["localhost", "127.0.0.1", outerAddress]) {
     await page.getByRole("textbox", { name: "请输入密码" }).fill(PASSWORD);
     await page.getByRole("button", { name: "登录", exact: true }).click();
 
-    await service.post("/test/send-text", { from: "ben-", to: "anna", text: "在吗[QEPEmoji_Smile]" });
+    await service.post("/test/send-text", {
+      from: "ben-",
+      to: "anna",
+      text: "在吗[QEPEmoji_Smile]",
+    });
     await page.getByText("在吗").click();
     const messages = page.getByRole("log");
     await expect(messages.getByAltText("[微笑]").last()).not.toHaveJSProperty("naturalWidth", 0);
