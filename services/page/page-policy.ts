@@ -14,7 +14,8 @@ export function pagePolicy(host: string): string {
     // The build puts small pictures into scripts and styles. What people have just picked is a "blob:". Orders that
     // shops send into a chat have pictures from anywhere; the page itself keeps avatars to the own ones.
     "img-src 'self' data: blob: http: https:",
-    `media-src 'self' blob: ${files}`,
+    // Ringtones come inside a script, so that they sound at once.
+    `media-src 'self' data: blob: ${files}`,
     // Not every browser counts sockets of the same host as 'self'. On this machine they have a name of their own.
     `connect-src 'self' blob: ws://${host} wss://${host} ws://ws.localhost:* ${files}`,
     // The messaging socket lives in a worker that is made of a text.
