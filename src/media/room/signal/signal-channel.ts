@@ -119,6 +119,7 @@ export class SignalChannel
   /** Ends whatever tries to connect. */
   private connecting = new AbortController();
   private isReconnecting = false;
+  private isFirstConnectionCounted = false;
   private isDestroyed = false;
   private idleTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -353,6 +354,7 @@ export class SignalChannel
         signal,
         take: (socket) => this.takeSocket(socket),
       });
+      this.countFirstConnection();
       return true;
     } catch {
       if (!signal.aborted) this.handleFailedAttempt();
@@ -361,10 +363,19 @@ export class SignalChannel
   }
 
   private handleFailedAttempt(): void {
+    const error = createSetupError("websocket onerror");
     this.log.error("no signal address could be reached");
-    if (this.room.isJoining) {
-      this.emit(SignalChannelEvent.SETUP_FAILED, createSetupError("websocket onerror"));
-    }
+    this.countFirstConnection({ error });
+    if (this.room.isJoining) this.emit(SignalChannelEvent.SETUP_FAILED, error);
+  }
+
+  private countFirstConnection({ error }: { error?: Error } = {}): void {
+    if (this.isFirstConnectionCounted) return;
+
+    this.isFirstConnectionCounted = true;
+    const key = ConnectionKVKey.SIGNAL_FIRST_CONNECTION;
+    if (error) kvStatManager.addFailedEvent({ key, error });
+    else kvStatManager.addSuccessEvent({ key });
   }
 
   /** Holds the signature: it never gets into a log. */
@@ -544,8 +555,10 @@ export class SignalChannel
         key: "SIGNAL_CHANNEL_SETUP_FAILED",
         data: { errorCode: code, errorMsg: message },
       });
+      const error = createSetupError(text, code);
       this.log.error(`${code}, ${message}`);
-      this.emit(SignalChannelEvent.SETUP_FAILED, createSetupError(text, code));
+      kvStatManager.addFailedEvent({ key: ConnectionKVKey.SIGNAL_SETUP, error });
+      this.emit(SignalChannelEvent.SETUP_FAILED, error);
       this.close();
       return;
     }

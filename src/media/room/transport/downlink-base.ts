@@ -3,6 +3,8 @@ import { ConnectionState, RemoteStreamType, UserRole } from "../../base/enums.ts
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../base/errors/error-message.ts";
+import { MediaKVKey } from "../../base/reports/counter-keys.ts";
+import { countOutcome } from "../../base/reports/counters.ts";
 import { getMuteStateFromFlag, type RemoteMuteState } from "../../base/mute-state.ts";
 import { AnswerCode, SignalCommand } from "../../protocol/index.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
@@ -126,8 +128,10 @@ export abstract class DownlinkBase extends MediaLink implements contracts.Downli
 
       const rest = withoutTracks(this.subscribeState, remoteTracks);
       this.log.info(`unsubscribe ${streamType}, still subscribed: [${listWanted(rest)}]`);
-      await this.sendSubscription(rest);
-      if (listWanted(rest) === "") await this.release();
+      await countOutcome(MediaKVKey.UNSUBSCRIBE, async () => {
+        await this.sendSubscription(rest);
+        if (listWanted(rest) === "") await this.release();
+      });
     });
   }
 

@@ -1,5 +1,7 @@
 import type { Room, SignalChannel } from "../../base/contracts.ts";
 import { ConnectionState } from "../../base/enums.ts";
+import { ConnectionKVKey } from "../../base/reports/counter-keys.ts";
+import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 
 const SWITCH_TIMEOUT_MS = 10_000;
@@ -64,16 +66,20 @@ export class RelaySwitch {
 
     const name = `switchRelay ${isRelay ? "relay" : "udp"}`;
     const { log } = connection;
+    const key = isRelay ? ConnectionKVKey.SWITCH_TO_RELAY : ConnectionKVKey.SWITCH_TO_DIRECT;
+    const startTime = performance.now();
     room.forceRelay = isRelay;
     log.warn(name);
     const isConnected = await this.reconnect();
     if (connection.isClosed) return;
     if (isConnected) {
       log.warn(`${name} success`);
+      kvStatManager.addSuccessEvent({ key, cost: performance.now() - startTime });
       return;
     }
 
     log.warn(`${name} failed`);
+    kvStatManager.addFailedEvent({ key });
     if (isSecondTry)
       await room.reJoin().catch((error: unknown) => log.warn("reJoin failed", error));
     else await this.switchTo(!isRelay, true);

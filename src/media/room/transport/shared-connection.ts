@@ -22,6 +22,7 @@ import {
 import { SignalResponseEvent } from "../signal/commands.ts";
 import { buildClientAbility } from "./ability.ts";
 import { ConnectionHistory } from "./connection-history.ts";
+import { ConnectionTimes } from "./connection-times.ts";
 import { ConnectionWait, createConnectionTimeout, isAbort } from "./connection-wait.ts";
 import type { FrameWorkerNotice } from "./encoded-frames.worker.ts";
 import { EncodedFrames } from "./encoded-frames.ts";
@@ -69,6 +70,7 @@ export class SinglePeerConnection
   private readonly connected: ConnectionWait;
   private readonly reconnection: Reconnection;
   private readonly relaySwitch: RelaySwitch;
+  private readonly times = new ConnectionTimes();
   private peerConnection: RTCPeerConnection | undefined;
   private originOffer: RTCSessionDescriptionInit | undefined;
   private hasH265DecodeFailed = false;
@@ -161,6 +163,7 @@ export class SinglePeerConnection
     try {
       const connection = new RTCPeerConnection(this.getConfiguration(iceServers));
       this.peerConnection = connection;
+      connection.oniceconnectionstatechange = () => this.handleIceState(connection);
       connection.onconnectionstatechange = () => this.handleConnectionState(connection);
       connection.ontrack = (event) => this.emit("track", event);
       for (const kind of SENT_KINDS) this.addTransceiver(kind, "sendonly");
@@ -187,7 +190,7 @@ export class SinglePeerConnection
     try {
       peerConnection.setConfiguration(this.getConfiguration(iceServers));
       if (!peerConnection.localDescription && originOffer) {
-        await this.sections.setOffer(peerConnection, originOffer);
+        await this.applyOffer(peerConnection, originOffer);
       }
     } catch (error) {
       this.log.warn("setIceServers error", error);
@@ -353,13 +356,25 @@ export class SinglePeerConnection
     const { peerConnection, originOffer, clientAbility } = this;
     if (!peerConnection || !originOffer || !clientAbility) throw createConnectionTimeout();
 
-    if (!peerConnection.localDescription) {
-      await this.sections.setOffer(peerConnection, originOffer);
-    }
+    if (!peerConnection.localDescription) await this.applyOffer(peerConnection, originOffer);
     this.serverAbility = serverAbility;
     const offerSDP = peerConnection.localDescription!.sdp;
     const answer = buildAnswerSdp({ serverAbility, clientAbility, offerSDP });
     await this.sections.setAnswer(peerConnection, answer);
+  }
+
+  /** The transport comes into being with the offer. */
+  private async applyOffer(
+    connection: RTCPeerConnection,
+    offer: RTCSessionDescriptionInit,
+  ): Promise<void> {
+    await this.sections.setOffer(connection, offer);
+    const transport = connection.getSenders()[0]?.transport;
+    transport?.addEventListener("statechange", () => {
+      this.log.debug("dtls state:", transport.state);
+      if (transport.state === "connecting") this.times.begin("dtls");
+      if (transport.state === "connected") this.times.end("dtls");
+    });
   }
 
   private async applyPriority(): Promise<void> {
@@ -376,14 +391,33 @@ export class SinglePeerConnection
     }
   }
 
+  private handleIceState({ iceConnectionState }: RTCPeerConnection): void {
+    const key = ConnectionKVKey.ICE;
+    this.log.debug("ice state:", iceConnectionState);
+    if (iceConnectionState === "checking") this.times.begin("ice");
+    if (iceConnectionState === "connected" && this.times.end("ice")) {
+      this.signalChannel.clearBakRelayIps();
+      kvStatManager.addSuccessEvent({ key, cost: this.times.stat.ice });
+    }
+    if (iceConnectionState === "failed") kvStatManager.addFailedEvent({ key });
+  }
+
   private handleConnectionState(connection: RTCPeerConnection): void {
     const { connectionState, iceConnectionState } = connection;
     const dtlsState = connection.getSenders()[0]?.transport?.state;
     this.log.info(
       `connectionState: ${connectionState}, ICE: ${iceConnectionState}, DTLS: ${dtlsState}`,
     );
-    if (connectionState === "connecting") this.setState(ConnectionState.CONNECTING);
+    if (connectionState === "connecting") {
+      this.times.begin("peerConnection");
+      this.setState(ConnectionState.CONNECTING);
+    }
     if (connectionState === "connected") {
+      this.times.end("peerConnection");
+      // Some browsers tell of the finished handshake only afterwards.
+      this.times.end("dtls");
+      const { room, times } = this;
+      innerEmitter.emit(INNER_EVENT.SINGLE_CONNECTION_STAT, { room, stat: times.stat });
       void logSelectedCandidate(connection, this.log);
       this.setState(ConnectionState.CONNECTED);
     }

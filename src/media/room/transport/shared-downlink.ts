@@ -1,5 +1,7 @@
 import type * as contracts from "../../base/contracts.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
+import { MediaKVKey } from "../../base/reports/counter-keys.ts";
+import { kvStatManager } from "../../base/reports/counters.ts";
 import { AnswerCode, SignalCommand } from "../../protocol/index.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
 import { blackVideoDetector } from "./black-video.ts";
@@ -218,8 +220,11 @@ export class SinglePcDownlinkConnection extends DownlinkBase implements contract
     const track = this.remoteVideoTrack.mediaTrack;
     if (!isSmall || !track || this.isClosed) return;
 
+    const key = MediaKVKey.SMALL_VIDEO_RECEIVED;
+    kvStatManager.addSuccessEvent({ key });
     const onBlack = () => {
       this.log.warn("small video is black, auto change to big");
+      kvStatManager.addFailedEvent({ key });
       this.watchSmallVideo(false);
       room.changeType(false, this);
     };

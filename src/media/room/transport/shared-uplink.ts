@@ -3,6 +3,8 @@ import { defaultBigVideoProfile } from "../../base/constants.ts";
 import { environment } from "../../base/platform/environment.ts";
 import { getDeviceModel, getPlatformName } from "../../base/platform/system.ts";
 import type { VideoProfile } from "../../base/profiles.ts";
+import { MediaKVKey } from "../../base/reports/counter-keys.ts";
+import { kvStatManager } from "../../base/reports/counters.ts";
 import { TaskTimer } from "../../base/task-timer.ts";
 import {
   MutedFlag,
@@ -26,6 +28,14 @@ const BROKEN_PICTURE_SIZE = 640 * 360;
 
 /** The numbers that name a picture's encoder. */
 const StreamTypeNumber = { BIG: 2, AUXILIARY: 7 } as const;
+
+/** As reports count what gets lost on the way. */
+const KIND_NUMBERS: Readonly<Record<keyof PublishState, number>> = {
+  audio: 1,
+  bigVideo: 2,
+  smallVideo: 3,
+  auxVideo: 4,
+};
 
 const STAT_BITS: Readonly<Record<keyof PublishState, number>> = {
   audio: MutedFlag.AUDIO,
@@ -285,7 +295,11 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
 
     const report = () => {
       this.checkTimer = undefined;
-      for (const kind of this.findMissingKinds()) {
+      const missingKinds = this.findMissingKinds();
+      if (missingKinds.length > 0) kvStatManager.addCount({ key: MediaKVKey.PUBLISH_LOST });
+      for (const kind of missingKinds) {
+        const value = KIND_NUMBERS[kind];
+        kvStatManager.addEnum({ key: MediaKVKey.PUBLISH_LOST_KIND, value, useUV: false });
         this.log.warn(
           `${kind} publish failed during call ${getPlatformName()} ${getDeviceModel()}`,
         );

@@ -3,6 +3,8 @@ import { ConnectionState, MediaType, SMALL_MODE, type SmallMode } from "../../ba
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { calculateScaleResolutionDownNumber } from "../../base/pictures.ts";
+import { MediaKVKey } from "../../base/reports/counter-keys.ts";
+import { countOutcome, kvStatManager } from "../../base/reports/counters.ts";
 import { AnswerCode, SignalCommand, type MediaSettings } from "../../protocol/index.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
 import { blackVideoDetector } from "./black-video.ts";
@@ -14,6 +16,9 @@ import { SendSection } from "./sdp.ts";
 import { setScaleResolutionDownBy } from "./sender-settings.ts";
 
 export const REQUEST_RETRIES = 3;
+
+/** As reports count them. */
+const SmallVideoFailure = { NOT_SENT: 10_001, BLACK: 10_002 } as const;
 
 /**
  * What the local user sends, over either kind of connection: four senders that carry a track or none,
@@ -49,21 +54,8 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
     return Boolean(this.localAuxAudioTrack ?? this.localAuxVideoTrack);
   }
 
-  async unpublish(tracks: Omit<contracts.PublishOptions, "isAuxiliary">): Promise<void> {
-    await this.transport?.waitForPeerConnectionConnected();
-    const freedSenders = this.dropTracks(tracks);
-    await Promise.all(freedSenders.map((index) => this.putTrack(index, null)));
-
-    if (this.isMainStreamPublished || this.isAuxStreamPublished) {
-      await this.setDirection("inactive", freedSenders);
-      await this.doPublishChange(false);
-    } else {
-      await this.doUnpublish();
-    }
-    tracks.localVideoTrack?.emit("connection-state-changed", {
-      prevState: this.getCurrentState(),
-      state: ConnectionState.DISCONNECTED,
-    });
+  unpublish(tracks: Omit<contracts.PublishOptions, "isAuxiliary">): Promise<void> {
+    return countOutcome(MediaKVKey.UNPUBLISH, () => this.withdrawTracks(tracks));
   }
 
   async enableSmall(isOn: boolean): Promise<void> {
@@ -245,11 +237,38 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
     mode: SmallMode,
     track: contracts.LocalVideoTrack | undefined = this.localMainVideoTrack,
   ): Promise<void> {
-    if (!(await this.doPublishSmall(mode, track))) return;
+    const key =
+      mode === SMALL_MODE.CANVAS
+        ? MediaKVKey.SMALL_VIDEO_FROM_CANVAS
+        : MediaKVKey.SMALL_VIDEO_FROM_SENDER;
+    if (!(await this.doPublishSmall(mode, track))) {
+      kvStatManager.addFailedEvent({ key, error: SmallVideoFailure.NOT_SENT });
+      return;
+    }
 
+    kvStatManager.addSuccessEvent({ key });
     await this.setDirection("sendonly", [SendSection.SMALL_VIDEO]);
     await this.doPublishChange();
-    this.watchSmallVideo();
+    this.watchSmallVideo(key);
+  }
+
+  private async withdrawTracks(
+    tracks: Omit<contracts.PublishOptions, "isAuxiliary">,
+  ): Promise<void> {
+    await this.transport?.waitForPeerConnectionConnected();
+    const freedSenders = this.dropTracks(tracks);
+    await Promise.all(freedSenders.map((index) => this.putTrack(index, null)));
+
+    if (this.isMainStreamPublished || this.isAuxStreamPublished) {
+      await this.setDirection("inactive", freedSenders);
+      await this.doPublishChange(false);
+    } else {
+      await this.doUnpublish();
+    }
+    tracks.localVideoTrack?.emit("connection-state-changed", {
+      prevState: this.getCurrentState(),
+      state: ConnectionState.DISCONNECTED,
+    });
   }
 
   /** Either a track of its own, or the big one once more, made smaller by the sender. */
@@ -284,12 +303,13 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
     await this.doPublishChange();
   }
 
-  private watchSmallVideo(): void {
+  private watchSmallVideo(key: number): void {
     const track = this.getSenders()[SendSection.SMALL_VIDEO]?.track;
     if (!track) return;
 
     const onBlack = () => {
       this.log.warn("small video is black");
+      kvStatManager.addFailedEvent({ key, error: SmallVideoFailure.BLACK });
       this.stopWatchingSmallVideo();
     };
     const { room, userId } = this;

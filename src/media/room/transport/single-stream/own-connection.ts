@@ -1,15 +1,21 @@
+import { KIBANA_EVENT } from "../../../base/constants.ts";
 import type { Room, SignalChannel } from "../../../base/contracts.ts";
 import { ConnectionState } from "../../../base/enums.ts";
 import { CoreRtcError } from "../../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../../base/errors/error-message.ts";
 import { getRetryCount } from "../../../base/reconnection-pause.ts";
+import { ConnectionKVKey } from "../../../base/reports/counter-keys.ts";
+import { kvStatManager } from "../../../base/reports/counters.ts";
+import { eventLogger } from "../../../base/reports/event-log.ts";
 import type { ScopedLogger } from "../../../base/reports/logger.ts";
 import { ConnectionHistory } from "../connection-history.ts";
 import { ConnectionWait } from "../connection-wait.ts";
 import type { LinkTransport, MediaLink } from "../link.ts";
 import { Reconnection } from "../reconnection.ts";
 import { logSelectedCandidate } from "../selected-candidates.ts";
+
+const LONGEST_COUNTED_CONNECTING_MS = 30_000;
 
 const history = new ConnectionHistory();
 
@@ -28,6 +34,9 @@ export class OwnConnection implements LinkTransport {
   private readonly connected: ConnectionWait;
   private readonly reconnection: Reconnection;
   private peerConnection: RTCPeerConnection | undefined;
+  /** When the first of the attempts began that haven't worked yet. */
+  private connectingSince: number | undefined;
+  private hasEverConnected = false;
 
   constructor(private readonly options: OwnConnectionOptions) {
     const { room, log, signalChannel, rebuild } = options;
@@ -56,6 +65,7 @@ export class OwnConnection implements LinkTransport {
   open(): RTCPeerConnection {
     const { room } = this.options;
     this.drop();
+    this.connectingSince ??= performance.now();
     const connection = new RTCPeerConnection({
       iceServers: room.getIceServers(),
       iceTransportPolicy: room.getIceTransportPolicy(),
@@ -114,11 +124,28 @@ export class OwnConnection implements LinkTransport {
     if (connectionState === "connecting") this.setState(ConnectionState.CONNECTING);
     if (connectionState === "connected") {
       void logSelectedCandidate(connection, log);
+      const { userId } = this.options.room;
+      eventLogger.logSuccessEvent({ eventType: KIBANA_EVENT.ICE_CONNECTION_STATE, userId });
+      this.countConnection();
       this.setState(ConnectionState.CONNECTED);
     }
     if (connectionState === "failed" || connectionState === "closed") {
       this.handleLoss(`connection ${connectionState}. ICE Transport state: ${iceConnectionState}`);
     }
+  }
+
+  private countConnection(): void {
+    if (this.connectingSince === undefined) return;
+
+    const cost = performance.now() - this.connectingSince;
+    if (!this.hasEverConnected) {
+      const key = ConnectionKVKey.OWN_CONNECTION;
+      kvStatManager.addSuccessEvent({ key, cost: Math.min(cost, LONGEST_COUNTED_CONNECTING_MS) });
+    } else if (this.isReconnecting) {
+      kvStatManager.addSuccessEvent({ key: ConnectionKVKey.OWN_RECONNECTION, cost });
+    }
+    this.hasEverConnected = true;
+    this.connectingSince = undefined;
   }
 
   /** Whoever still waits for the connection decides what comes next; one that has worked is built anew. */
