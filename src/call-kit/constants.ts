@@ -109,6 +109,8 @@ export const CallViewContextKey = {
 } as const;
 
 export { LOG_PREFIX } from "./log-prefix.ts";
+/** The element around the whole call view. */
+export const CALL_VIEW_ID = "qepcallkit-id";
 /** The element that shows the user's own picture. */
 export const LOCAL_VIDEO = "localVideo";
 export const CALL_KIT_VERSION = "4.2.2";

@@ -5,11 +5,14 @@ import {
   acceptIcon,
   cameraOffIcon,
   cameraOnIcon,
+  fullScreenIcon,
   hangUpIcon,
   inviteIcon,
   inviteOnPhonesIcon,
   microphoneOffIcon,
   microphoneOnIcon,
+  minimizeIcon,
+  minimizeOnPhonesIcon,
   panelCollapseIcon,
   panelExpandIcon,
   speakerOffIcon,
@@ -22,7 +25,7 @@ import { useButtonPanelState, useCallInfo } from "../bindings/view-contexts.ts";
 import { CallMediaType, CallRole, CallStatus } from "../constants.ts";
 import type { PanelButton } from "./layouts.ts";
 
-export type ButtonName = PanelButton | "toggleButtonPanel";
+export type ButtonName = PanelButton | "fullScreen" | "minimize" | "toggleButtonPanel";
 /** At rest or on; off; busy; not to be used at present. */
 export type ButtonConfigKey = "basicConfig" | "closedConfig" | "loadingConfig" | "disableConfig";
 
@@ -118,6 +121,12 @@ const baseButtonConfigs: Readonly<Record<ButtonName, ButtonConfigs>> = {
           iconSize: 24,
           showText: false,
         },
+  },
+  fullScreen: { basicConfig: { iconSize: 20, iconSrc: fullScreenIcon } },
+  minimize: {
+    basicConfig: isPC
+      ? { iconSize: 20, iconSrc: minimizeIcon }
+      : { iconSize: 24, iconSrc: minimizeOnPhonesIcon },
   },
   toggleButtonPanel: {
     basicConfig: {

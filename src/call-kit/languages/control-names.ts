@@ -1,0 +1,30 @@
+import { CallKitLanguage } from "../constants.ts";
+
+interface ControlNames {
+  readonly minimize: string;
+  readonly fullScreen: string;
+  readonly showMoreButtons: string;
+  readonly showFewerButtons: string;
+}
+
+/** What screen readers say of buttons that show nothing but a picture. */
+export const controlNames: Readonly<Record<CallKitLanguage, ControlNames>> = {
+  [CallKitLanguage.EN]: {
+    minimize: "Minimise",
+    fullScreen: "Full screen",
+    showMoreButtons: "Show more buttons",
+    showFewerButtons: "Show fewer buttons",
+  },
+  [CallKitLanguage["ZH-CN"]]: {
+    minimize: "最小化",
+    fullScreen: "全屏",
+    showMoreButtons: "显示更多按钮",
+    showFewerButtons: "收起按钮",
+  },
+  [CallKitLanguage.JA_JP]: {
+    minimize: "最小化",
+    fullScreen: "全画面表示",
+    showMoreButtons: "ボタンをすべて表示",
+    showFewerButtons: "ボタンを折りたたむ",
+  },
+};
