@@ -1,6 +1,15 @@
+import { getOsNumber } from "../base/platform/system.ts";
+import { AudioKVKey, DecoderKVKey } from "../base/reports/counter-keys.ts";
+import { countResult, kvStatManager } from "../base/reports/counters.ts";
 import type { RemoteTrack } from "./remote-track.ts";
 
 const DECODE_CHECK_DELAY_MS = 5000;
+
+const CODEC_KEYS: ReadonlyMap<string, number> = new Map([
+  ["h264", DecoderKVKey.DECODE_H264_RESULT],
+  ["h265", DecoderKVKey.DECODE_H265_RESULT],
+  ["vp8", DecoderKVKey.DECODE_VP8_RESULT],
+]);
 
 /** Finds out whether what has come of a subscribed track can also be heard or seen. */
 export class DecodeCheck {
@@ -32,7 +41,8 @@ export class DecodeCheck {
     const { track } = this;
     const isExpected = track.isSubscribed && track.isPlayCalled && track.stat.bytesReceived > 0;
     if (!isExpected || track.ignoreDecodeError) return;
-    if (!track.player.isPlaying && !this.hasDecoded()) this.reportFailure(0);
+    if (track.player.isPlaying || this.hasDecoded()) this.countDecoder(true);
+    else this.reportFailure(0);
   }
 
   private hasDecoded(): boolean {
@@ -40,9 +50,23 @@ export class DecodeCheck {
     return track.isAudio ? track.getAudioLevel() > 0 : track.stat.framesDecoded > 0;
   }
 
+  private countDecoder(isWorking: boolean): void {
+    const { isAudio, room } = this.track;
+    const codecKey = CODEC_KEYS.get(room.downlinkVideoCodec || "h264");
+    countResult(
+      isAudio ? [AudioKVKey.DECODE_RESULT] : [DecoderKVKey.DECODE_RESULT, codecKey],
+      isWorking,
+    );
+    if (isWorking) return;
+
+    const key = isAudio ? AudioKVKey.DECODE_FAILED_OS : DecoderKVKey.DECODE_FAILED_OS;
+    kvStatManager.addEnum({ key, value: getOsNumber() });
+  }
+
   private reportFailure(error: unknown): void {
     const { track } = this;
     const { isAudio, room, log } = track;
+    this.countDecoder(false);
     if (!isAudio) log.warn(`${room.downlinkVideoCodec || "h264"} decode failed`);
     const result = isAudio
       ? `audioLevel: ${track.getAudioLevel()}`

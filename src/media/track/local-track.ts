@@ -12,6 +12,8 @@ import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { getMuteStateFromFlag } from "../base/mute-state.ts";
 import type { AudioProfile, VideoProfile } from "../base/profiles.ts";
+import { MediaKVKey } from "../base/reports/counter-keys.ts";
+import { countOutcome } from "../base/reports/counters.ts";
 import { INIT, type TransitionError } from "../base/state-machine.ts";
 import { performanceNow } from "../base/waiting.ts";
 import { CaptureRecovery, RecaptureMode } from "./capture-recovery.ts";
@@ -111,8 +113,10 @@ export abstract class LocalTrack extends Track implements contracts.LocalTrack {
         this.tellPublishState({ state: "starting", prevState: "stopped" });
         this.userId = room.userId;
         this.log.bindParent(room.getLogger());
-        await uplinkPublish;
-        await this.publishCheck.run(room);
+        await countOutcome(MediaKVKey.PUBLISH, async () => {
+          await uplinkPublish;
+          await this.publishCheck.run(room);
+        });
       },
     );
   }

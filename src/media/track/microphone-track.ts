@@ -11,6 +11,8 @@ import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { networkNow } from "../base/network-clock.ts";
 import { environment } from "../base/platform/environment.ts";
 import { audioProfileMap, type AudioProfile } from "../base/profiles.ts";
+import { AudioKVKey } from "../base/reports/counter-keys.ts";
+import { kvStatManager } from "../base/reports/counters.ts";
 import { LocalAudioPipeline } from "./audio/audio-chains.ts";
 import { isAudioContextLongSuspended, requireAudioContext } from "./audio/audio-context.ts";
 import { AudioPipeNode } from "./audio/audio-slot.ts";
@@ -24,6 +26,9 @@ const PROCESSING = ["echoCancellation", "noiseSuppression", "autoGainControl"] a
 /** Older ones give the denoiser sound at the capture's rate, which it can't take. */
 const FIRST_CHROME_WITH_RESAMPLING = 93;
 const DENOISER_SAMPLE_RATE = 48_000;
+
+/** As reports count what sound goes through. */
+const ChainUse = { INPUT: 0, DENOISER: 1, CAPTURE_VOLUME: 2 } as const;
 
 /** The microphone, with what plug-ins and the chosen volume make of it. */
 export class LocalAudioTrack extends LocalTrack implements contracts.LocalAudioTrack {
@@ -124,6 +129,10 @@ export class LocalAudioTrack extends LocalTrack implements contracts.LocalAudioT
       this.log.info("local audio track input ", JSON.stringify({ sampleRate, channelCount }));
       this.pipeline.source.channelCount = channelCount ?? 1;
       this.pipeline.replaceSource(track);
+      const { CHANNEL_COUNT, SAMPLE_RATE } = AudioKVKey;
+      kvStatManager.addEnum({ key: CHANNEL_COUNT, value: channelCount ?? 0, useUV: false });
+      kvStatManager.addEnum({ key: SAMPLE_RATE, value: sampleRate ?? 0, useUV: false });
+      countChainUse(ChainUse.INPUT);
     }
     await super.setInputMediaStreamTrack(track);
     this.updatePlayingState(track !== null);
@@ -160,6 +169,7 @@ export class LocalAudioTrack extends LocalTrack implements contracts.LocalAudioT
   /** 0 upwards, 100 leaves the sound as it is. */
   setCaptureVolume(volume: number): void {
     this.pipeline.setVolume(volume / 100);
+    if (this.pipeline.gain.node) countChainUse(ChainUse.CAPTURE_VOLUME);
   }
 
   /** How loud the own voice is in the own ears: 0 upwards. */
@@ -201,6 +211,7 @@ export class LocalAudioTrack extends LocalTrack implements contracts.LocalAudioT
       return;
     }
 
+    countChainUse(ChainUse.DENOISER);
     this.pipeline.denoiser.setNode(node);
     void this.enableTrackANS(false);
   }
@@ -312,4 +323,8 @@ export class LocalAudioTrack extends LocalTrack implements contracts.LocalAudioT
     if (deviceId !== MICROPHONE_DEFAULT) return true;
     return isDefaultMicrophoneUnchanged(this.groupId, this.label);
   }
+}
+
+function countChainUse(value: number): void {
+  kvStatManager.addEnum({ key: AudioKVKey.CHAIN_USE, value, useUV: false });
 }

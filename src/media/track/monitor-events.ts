@@ -11,6 +11,8 @@ import {
   type CodecImplementationChange,
 } from "../base/internal-events.ts";
 import { networkNow } from "../base/network-clock.ts";
+import { DecoderKVKey, VideoKVKey } from "../base/reports/counter-keys.ts";
+import { kvStatManager } from "../base/reports/counters.ts";
 import type { HeartbeatEvent } from "../quality/heartbeat-record.ts";
 
 interface MonitorEvent {
@@ -165,13 +167,22 @@ innerEmitter.on(INNER_EVENT.PEER_CONNECTION_STATE_CHANGED, (change) =>
 
 innerEmitter.on(INNER_EVENT.VIDEO_CODEC_IMPLEMENTATION_CHANGED, (change) => {
   const { userId, remoteUserId, codec, streamType = MULTI_DATA_BIG_IMG } = change;
+  const hardwareNumber = getHardwareNumber(change);
+  const codecNumber = CODEC_NUMBERS.get(codec.toUpperCase());
   recordMonitorEvent(userId, {
     eventId: remoteUserId ? MonitorEventId.VIDEO_DECODER : MonitorEventId.VIDEO_ENCODER,
-    param1: getHardwareNumber(change),
-    param2: CODEC_NUMBERS.get(codec.toUpperCase()),
+    param1: hardwareNumber,
+    param2: codecNumber,
     streamType,
     remoteUserId,
   });
+
+  const { DECODER_HW_SW, DECODER_TYPE } = DecoderKVKey;
+  const { ENCODER_HW_SW, ENCODER_TYPE } = VideoKVKey;
+  const hardwareKey = remoteUserId ? DECODER_HW_SW : ENCODER_HW_SW;
+  const codecKey = remoteUserId ? DECODER_TYPE : ENCODER_TYPE;
+  kvStatManager.addEnum({ key: hardwareKey, value: hardwareNumber });
+  if (codecNumber !== undefined) kvStatManager.addEnum({ key: codecKey, value: codecNumber });
 });
 
 function recordTrackEvent(track: Track, eventId: MonitorEventId | undefined): void {

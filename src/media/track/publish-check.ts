@@ -2,6 +2,9 @@ import type { Room } from "../base/contracts.ts";
 import { NetworkQualityValue } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
+import { getOsNumber } from "../base/platform/system.ts";
+import { AudioKVKey, VideoKVKey } from "../base/reports/counter-keys.ts";
+import { countResult, kvStatManager } from "../base/reports/counters.ts";
 import { INIT } from "../base/state-machine.ts";
 import { delay } from "../base/waiting.ts";
 import type { LocalTrack } from "./local-track.ts";
@@ -10,6 +13,12 @@ const ENCODE_CHECK_DELAY_MS = 10_000;
 /** Fewer in that time, and the statistics say nothing. */
 const NEEDED_HEARTBEATS = 3;
 const SECOND_CHANCE_MS = 5000;
+
+const CODEC_KEYS: ReadonlyMap<string, number> = new Map([
+  ["h264", VideoKVKey.ENCODE_H264_RESULT],
+  ["h265", VideoKVKey.ENCODE_H265_RESULT],
+  ["vp8", VideoKVKey.ENCODE_VP8_RESULT],
+]);
 
 interface SendingStart {
   heartbeatCount: number;
@@ -80,7 +89,9 @@ export class PublishCheck {
     const totalFrames = this.countFrames();
     if (totalFrames !== undefined && totalFrames === start.totalFrames)
       track.log.warn(`capture totalFrames is 0 during encode check, totalFrames ${totalFrames}`);
-    if (this.hasSentData()) return true;
+    const hasSentData = this.hasSentData();
+    this.countEncoder(room, hasSentData);
+    if (hasSentData) return true;
 
     const codec = track.isAudio ? "" : `${room.videoCodec || "h264"} `.toUpperCase();
     track.log.warn(`${codec}encode failed`);
@@ -91,6 +102,19 @@ export class PublishCheck {
       code: track.isAudio ? CoreErrorCode.AUDIO_ENCODE_FAILED : CoreErrorCode.VIDEO_ENCODE_FAILED,
       message: `${track.strMediaType} encode failed`,
     });
+  }
+
+  private countEncoder({ videoCodec }: Room, isWorking: boolean): void {
+    const { isAudio } = this.track;
+    const codecKey = CODEC_KEYS.get(videoCodec || "h264");
+    countResult(
+      isAudio ? [AudioKVKey.ENCODE_RESULT] : [VideoKVKey.ENCODE_RESULT, codecKey],
+      isWorking,
+    );
+    if (isWorking) return;
+
+    const key = isAudio ? AudioKVKey.ENCODE_FAILED_OS : VideoKVKey.ENCODE_FAILED_OS;
+    kvStatManager.addEnum({ key, value: getOsNumber() });
   }
 
   private async retryEncoder(): Promise<boolean> {

@@ -3,6 +3,8 @@ import type { Downlink, EncodedFrame, FramePipelines, Room } from "../base/contr
 import { LateCall, pendingPromiseTimeout } from "../base/calls/call-limits.ts";
 import { NetworkQualityValue } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
+import { MediaKVKey } from "../base/reports/counter-keys.ts";
+import { countOutcome } from "../base/reports/counters.ts";
 import { INIT } from "../base/state-machine.ts";
 import { DecodeCheck } from "./decode-check.ts";
 import { Track, type TrackManager } from "./track.ts";
@@ -84,7 +86,7 @@ export abstract class RemoteTrack extends Track implements contracts.RemoteTrack
     };
     return this.changeState(
       { action: SUBSCRIBED, from: [INIT], to: SUBSCRIBED, ignoreError: true, success },
-      () => pending,
+      () => countOutcome(MediaKVKey.SUBSCRIBE, async () => pending),
     );
   }
 

@@ -188,6 +188,14 @@ export const kvStatManager = new KVStatManager();
 /** For those who build on the media client: what they count goes out in a report of its own. */
 export const externalKVStatManager = new KVStatManager(false);
 
+/** Counts one result under several keys. */
+export function countResult(keys: readonly (number | undefined)[], isGood: boolean): void {
+  for (const key of keys) {
+    if (isGood) kvStatManager.addSuccessEvent({ key });
+    else kvStatManager.addFailedEvent({ key });
+  }
+}
+
 /** Counts how something ends and how long it takes. */
 export async function countOutcome<Result>(
   key: number,

@@ -1,4 +1,6 @@
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import { AudioKVKey } from "../../base/reports/counter-keys.ts";
+import { kvStatManager } from "../../base/reports/counters.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
 
 const SAMPLE_RATE = 48_000;
@@ -7,11 +9,15 @@ const CREATION_RETRY_MS = 1000;
 const LONG_SUSPENSION_MS = 1500;
 const RESUME_INTERVAL_MS = 1000;
 
+const SUSPENSION_BOUNDS_MS = [0, 500, 1000, 1500, 2000, 3000, 4000, 5000, 10_000, 30_000];
+const LONGEST_COUNTED_SUSPENSION_MS = 60_000;
+
 type Timer = ReturnType<typeof setTimeout>;
 
 let audioContext: AudioContext | undefined;
 let longSuspensionTimer: Timer | undefined;
 let isLongSuspended = false;
+let suspendedSince: number | undefined;
 let lastResumeTime = -Infinity;
 let deferredResume: Timer | undefined;
 
@@ -56,10 +62,12 @@ export function handleAudioContextStateChange(): void {
   if (!audioContext) return;
 
   if (audioContext.state === "suspended") {
+    suspendedSince ??= performance.now();
     longSuspensionTimer ??= setTimeout(handleLongSuspension, LONG_SUSPENSION_MS);
     void resumeAudioContext();
     document.addEventListener("click", handleAudioContextStateChange);
   } else if (audioContext.state === "running" || audioContext.state === "closed") {
+    countSuspension();
     clearTimeout(longSuspensionTimer);
     longSuspensionTimer = undefined;
     setLongSuspended(false);
@@ -103,6 +111,18 @@ async function resumeNow(): Promise<void> {
     loggerManager.warn("context resume failed: ", error);
     document.addEventListener("visibilitychange", handleAudioContextStateChange);
   }
+}
+
+function countSuspension(): void {
+  if (suspendedSince === undefined) return;
+
+  kvStatManager.addNumber({
+    key: AudioKVKey.CONTEXT_SUSPENDED_TIME,
+    value: performance.now() - suspendedSince,
+    split: SUSPENSION_BOUNDS_MS,
+    max: LONGEST_COUNTED_SUSPENSION_MS,
+  });
+  suspendedSince = undefined;
 }
 
 function handleLongSuspension(): void {

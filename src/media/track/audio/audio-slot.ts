@@ -1,3 +1,5 @@
+import { AudioKVKey } from "../../base/reports/counter-keys.ts";
+import { kvStatManager } from "../../base/reports/counters.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
 
 /** Counts the filled slots of its chains. */
@@ -45,8 +47,9 @@ export class AudioPipeNode {
     if (this.node) return;
 
     this.counter?.addMixWeight(1);
+    this.node = node;
     this.node2 = node2;
-    this.fill(node);
+    this.rewire(() => this.connect(), AudioKVKey.SLOT_FILLED);
   }
 
   /** Fills the slot, whatever it holds. */
@@ -55,17 +58,20 @@ export class AudioPipeNode {
 
     if (this.node) this.disconnect();
     else this.counter?.addMixWeight(1);
-    this.fill(node);
+    this.node = node;
+    this.rewire(() => this.connect());
   }
 
   deleteNode(): void {
     if (!this.node) return;
 
-    this.disconnect();
-    this.node = undefined;
-    this.node2 = undefined;
-    this.counter?.addMixWeight(-1);
-    this.reconnectPrevious();
+    this.rewire(() => {
+      this.disconnect();
+      this.node = undefined;
+      this.node2 = undefined;
+      this.counter?.addMixWeight(-1);
+      this.reconnectPrevious();
+    }, AudioKVKey.SLOT_EMPTIED);
   }
 
   setContext(counter: SlotCounter): void {
@@ -78,15 +84,21 @@ export class AudioPipeNode {
     this.counter = undefined;
   }
 
-  private fill(node: AudioNode): void {
-    this.node = node;
+  /** Whatever can't be connected, the other sound goes on. */
+  private rewire(change: () => void, key?: number): void {
     try {
-      this.applyChannelCount();
-      this.reconnectPrevious();
-      this.reconnect();
+      change();
+      kvStatManager.addSuccessEvent({ key });
     } catch (error) {
       loggerManager.error(`audio slot ${this.name} cannot be connected`, error);
+      kvStatManager.addFailedEvent({ key, error });
     }
+  }
+
+  private connect(): void {
+    this.applyChannelCount();
+    this.reconnectPrevious();
+    this.reconnect();
   }
 
   private get outputNode(): AudioNode | undefined {

@@ -8,6 +8,8 @@ import { composeErrorMessage } from "../../base/errors/error-message.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import { listenerRegistry } from "../../base/listener-registry.ts";
 import { environment } from "../../base/platform/environment.ts";
+import { AudioKVKey, VideoKVKey } from "../../base/reports/counter-keys.ts";
+import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { StateMachine } from "../../base/state-machine.ts";
 import { TaskTimer } from "../../base/task-timer.ts";
@@ -325,11 +327,14 @@ export abstract class MediaElementPlayer
     if (this.isStreamRebuilt) return;
 
     this.isStreamRebuilt = true;
+    const key = (this.kind === "audio" ? AudioKVKey : VideoKVKey).PLAYER_REBUILT;
     try {
       await rebuildStream.call(this, FIRST_REBUILD_DELAY_MS);
       this.log.warn("replayByRecreateMediaStream success");
+      kvStatManager.addSuccessEvent({ key });
     } catch {
       this.log.error("replayByRecreateMediaStream failed");
+      kvStatManager.addFailedEvent({ key, error: this.element?.error ?? error });
       this.emit("error", error);
     }
   }
