@@ -7,6 +7,7 @@ import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { environment } from "../base/platform/environment.ts";
 import { setRetryCount } from "../base/reconnection-pause.ts";
 import type { TurnServerOptions } from "../base/relay-servers.ts";
+import { eventLogger } from "../base/reports/event-log.ts";
 import { setLoggerProxy } from "../base/settings.ts";
 import { INIT, TransitionError } from "../base/state-machine.ts";
 import { stringify } from "../base/text-forms.ts";
@@ -315,6 +316,7 @@ export class Room extends RoomBase implements contracts.Room {
   /** For good: from now on each stream has a connection of its own. */
   giveUpSharedConnection(): void {
     this.log.warn("fallback to multi pc");
+    eventLogger.uploadEvent({ log: "stat-fallback", userId: this.userId });
     this.hasGivenUpSharedConnection = true;
     this.enableSPC = false;
     this.closeSharedConnection();

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { eventLogger } from "../base/reports/event-log.ts";
 import { buildAudioConstraints, buildVideoConstraints, captureDevices } from "./capture.ts";
 
 const getUserMedia = vi.fn<(constraints: MediaStreamConstraints) => Promise<unknown>>();
@@ -93,6 +94,18 @@ test("asks a busy camera for less and less, and in the end for any camera", asyn
     { deviceId: "c1" },
     true,
   ]);
+});
+
+test("tells the report service how often a busy device had to be asked again", async () => {
+  const uploadEvent = vi.spyOn(eventLogger, "uploadEvent").mockReturnValue();
+  const stream = { getTracks: () => [] };
+  getUserMedia.mockRejectedValueOnce(new DOMException("Busy", "NotReadableError"));
+  getUserMedia.mockResolvedValue(stream);
+
+  const capture = captureDevices({ video: true });
+  await vi.runAllTimersAsync();
+  expect(await capture).toBe(stream);
+  expect(uploadEvent.mock.calls).toEqual([[{ log: "stat-getUserMediaRetry-success-1" }]]);
 });
 
 test("says at once that there is no microphone", async () => {

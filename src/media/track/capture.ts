@@ -1,5 +1,5 @@
 import { runWithRetry } from "../base/calls/retry.ts";
-import { CAPABILITIES_KEYS } from "../base/constants.ts";
+import { CAPABILITIES_KEYS, KIBANA_EVENT } from "../base/constants.ts";
 import type { DeviceRecord } from "../base/contracts.ts";
 import type { FacingMode } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
@@ -7,6 +7,7 @@ import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
 import { environment } from "../base/platform/environment.ts";
 import { isMediaDevicesSupported, isUsedInHttpProtocol } from "../base/platform/media-devices.ts";
+import { eventLogger } from "../base/reports/event-log.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import { stringify } from "../base/text-forms.ts";
 import { resumeAudioContext } from "./audio/audio-context.ts";
@@ -124,6 +125,13 @@ const getUserMediaWithRetry = runWithRetry({
   },
   onRetrying: (count) =>
     loggerManager.warn(`getUserMedia NotReadableError observed, retrying [${count}/${RETRIES}]`),
+  onRetryFailed: (error) =>
+    eventLogger.logFailedEvent({ eventType: KIBANA_EVENT.GET_USER_MEDIA_RETRY, error }),
+  onRetrySuccess(count) {
+    const eventType = KIBANA_EVENT.GET_USER_MEDIA_RETRY;
+    eventLogger.logSuccessEvent({ eventType });
+    eventLogger.uploadEvent({ log: `stat-${eventType}-success-${count}` });
+  },
 });
 
 async function getUserMedia(options: DeviceCaptureOptions): Promise<MediaStream> {

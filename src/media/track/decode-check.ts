@@ -1,6 +1,7 @@
-import { getOsNumber } from "../base/platform/system.ts";
+import { getDeviceModel, getOsNumber, getPlatformName } from "../base/platform/system.ts";
 import { AudioKVKey, DecoderKVKey } from "../base/reports/counter-keys.ts";
 import { countResult, kvStatManager } from "../base/reports/counters.ts";
+import { eventLogger } from "../base/reports/event-log.ts";
 import type { RemoteTrack } from "./remote-track.ts";
 
 const DECODE_CHECK_DELAY_MS = 5000;
@@ -41,7 +42,7 @@ export class DecodeCheck {
     const { track } = this;
     const isExpected = track.isSubscribed && track.isPlayCalled && track.stat.bytesReceived > 0;
     if (!isExpected || track.ignoreDecodeError) return;
-    if (track.player.isPlaying || this.hasDecoded()) this.countDecoder(true);
+    if (track.player.isPlaying || this.hasDecoded()) this.reportDecoder(true);
     else this.reportFailure(0);
   }
 
@@ -50,8 +51,8 @@ export class DecodeCheck {
     return track.isAudio ? track.getAudioLevel() > 0 : track.stat.framesDecoded > 0;
   }
 
-  private countDecoder(isWorking: boolean): void {
-    const { isAudio, room } = this.track;
+  private reportDecoder(isWorking: boolean): void {
+    const { isAudio, kind, room } = this.track;
     const codecKey = CODEC_KEYS.get(room.downlinkVideoCodec || "h264");
     countResult(
       isAudio ? [AudioKVKey.DECODE_RESULT] : [DecoderKVKey.DECODE_RESULT, codecKey],
@@ -60,13 +61,18 @@ export class DecodeCheck {
     if (isWorking) return;
 
     const key = isAudio ? AudioKVKey.DECODE_FAILED_OS : DecoderKVKey.DECODE_FAILED_OS;
+    const device = getDeviceModel() || getPlatformName();
     kvStatManager.addEnum({ key, value: getOsNumber() });
+    eventLogger.uploadEvent({
+      log: `stat-decode-failed-${kind}-${device}`,
+      userId: room.userId,
+    });
   }
 
   private reportFailure(error: unknown): void {
     const { track } = this;
     const { isAudio, room, log } = track;
-    this.countDecoder(false);
+    this.reportDecoder(false);
     if (!isAudio) log.warn(`${room.downlinkVideoCodec || "h264"} decode failed`);
     const result = isAudio
       ? `audioLevel: ${track.getAudioLevel()}`

@@ -2,9 +2,10 @@ import type { Room } from "../base/contracts.ts";
 import { NetworkQualityValue } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
-import { getOsNumber } from "../base/platform/system.ts";
+import { getDeviceModel, getOsNumber, getPlatformName } from "../base/platform/system.ts";
 import { AudioKVKey, VideoKVKey } from "../base/reports/counter-keys.ts";
 import { countResult, kvStatManager } from "../base/reports/counters.ts";
+import { eventLogger } from "../base/reports/event-log.ts";
 import { INIT } from "../base/state-machine.ts";
 import { delay } from "../base/waiting.ts";
 import type { LocalTrack } from "./local-track.ts";
@@ -90,7 +91,7 @@ export class PublishCheck {
     if (totalFrames !== undefined && totalFrames === start.totalFrames)
       track.log.warn(`capture totalFrames is 0 during encode check, totalFrames ${totalFrames}`);
     const hasSentData = this.hasSentData();
-    this.countEncoder(room, hasSentData);
+    this.reportEncoder(room, hasSentData);
     if (hasSentData) return true;
 
     const codec = track.isAudio ? "" : `${room.videoCodec || "h264"} `.toUpperCase();
@@ -104,8 +105,8 @@ export class PublishCheck {
     });
   }
 
-  private countEncoder({ videoCodec }: Room, isWorking: boolean): void {
-    const { isAudio } = this.track;
+  private reportEncoder({ videoCodec, userId }: Room, isWorking: boolean): void {
+    const { isAudio, kind } = this.track;
     const codecKey = CODEC_KEYS.get(videoCodec || "h264");
     countResult(
       isAudio ? [AudioKVKey.ENCODE_RESULT] : [VideoKVKey.ENCODE_RESULT, codecKey],
@@ -114,7 +115,9 @@ export class PublishCheck {
     if (isWorking) return;
 
     const key = isAudio ? AudioKVKey.ENCODE_FAILED_OS : VideoKVKey.ENCODE_FAILED_OS;
+    const device = getDeviceModel() || getPlatformName();
     kvStatManager.addEnum({ key, value: getOsNumber() });
+    eventLogger.uploadEvent({ log: `stat-encode-failed-${kind}-${device}`, userId });
   }
 
   private async retryEncoder(): Promise<boolean> {

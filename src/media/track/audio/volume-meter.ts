@@ -1,4 +1,6 @@
+import { KIBANA_EVENT } from "../../base/constants.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import { eventLogger } from "../../base/reports/event-log.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { getAudioContext, loadAudioWorkletModule, requireAudioContext } from "./audio-context.ts";
 import type { MeterMessage, MeterReading } from "./volume-meter.worklet.ts";
@@ -41,6 +43,8 @@ export class VolumeMeter {
       this.worklet ??= this.createWorklet();
     } catch (error) {
       this.log.error("volumeMeter init audio worklet error: ", error);
+      const { userId } = this.log;
+      eventLogger.logFailedEvent({ eventType: KIBANA_EVENT.LOAD_WORKLET, userId, error });
       this.scriptProcessor ??= this.createScriptProcessor();
     }
   }

@@ -1,5 +1,6 @@
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import { isLangChinese } from "../../base/platform/system.ts";
+import { eventLogger } from "../../base/reports/event-log.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
 import { AUTOPLAY_HELP_PAGE } from "../../base/settings.ts";
 import "./autoplay-dialog.css";
@@ -59,6 +60,7 @@ export class AutoPlayDialog {
     this.bodyPosition = document.body.style.position;
     document.body.style.position = "fixed";
     loggerManager.info("show autoplay dialog");
+    eventLogger.uploadEvent({ log: "dialog-show" });
   }
 
   private build(): HTMLElement {

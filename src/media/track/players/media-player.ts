@@ -1,4 +1,5 @@
 import { autoRetry } from "../../base/calls/auto-retry.ts";
+import { KIBANA_EVENT } from "../../base/constants.ts";
 import type * as contracts from "../../base/contracts.ts";
 import type { PlayOptions } from "../../base/contracts.ts";
 import { PlayerState, TIMER_TYPE } from "../../base/enums.ts";
@@ -10,6 +11,7 @@ import { listenerRegistry } from "../../base/listener-registry.ts";
 import { environment } from "../../base/platform/environment.ts";
 import { AudioKVKey, VideoKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
+import { eventLogger } from "../../base/reports/event-log.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { StateMachine } from "../../base/state-machine.ts";
 import { TaskTimer } from "../../base/task-timer.ts";
@@ -319,6 +321,10 @@ export abstract class MediaElementPlayer
     this.log.error(
       `${this.kind} ${place} MediaError code: ${error.code} message: ${error.message} userAgent: ${navigator.userAgent}`,
     );
+    eventLogger.uploadEvent({
+      log: `stat-${this.kind}-${KIBANA_EVENT.PLAYER_ERROR}-${error.code}-${navigator.userAgent}`,
+      error: error.message,
+    });
     void this.replayByRecreateMediaStream(error);
   }
 
@@ -332,9 +338,11 @@ export abstract class MediaElementPlayer
       await rebuildStream.call(this, FIRST_REBUILD_DELAY_MS);
       this.log.warn("replayByRecreateMediaStream success");
       kvStatManager.addSuccessEvent({ key });
+      eventLogger.uploadEvent({ log: "stat-replayByRecreateMediaStream-success" });
     } catch {
       this.log.error("replayByRecreateMediaStream failed");
       kvStatManager.addFailedEvent({ key, error: this.element?.error ?? error });
+      eventLogger.uploadEvent({ log: "stat-replayByRecreateMediaStream-failed" });
       this.emit("error", error);
     }
   }
