@@ -5,7 +5,7 @@ import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
 import type { ErrorMessageKey } from "../base/errors/error-texts.ts";
-import { environment } from "../base/platform/environment.ts";
+import { IS_SPC_SUPPORTED } from "../base/platform/features.ts";
 import { defaultSmallVideoProfile } from "../base/profiles.ts";
 import { loggerManager, type ScopedLogger } from "../base/reports/logger.ts";
 import { StateMachine } from "../base/state-machine.ts";
@@ -16,8 +16,6 @@ import { findTrack, getMuteState, getPublishState } from "./publishing/local-sta
 
 export const LEFT = "left";
 export const JOINED = "joined";
-/** The first one whose shared connection, and whose encoded streams, can be relied on. */
-export const FIRST_CAPABLE_CHROME = 86;
 
 /** Who is in a room and how: all that a room knows before it has any connection. */
 export class RoomBase extends StateMachine<contracts.RoomEvents> {
@@ -69,8 +67,8 @@ export class RoomBase extends StateMachine<contracts.RoomEvents> {
     this.autoReceiveVideo = options.autoReceiveVideo ?? true;
     this.enableAutoPlayDialog = options.enableAutoPlayDialog ?? true;
     this.enableVolumeControlInIOS = options.enableVolumeControlInIOS;
-    this.enableSEI = Boolean(options.enableSEI) && isSharedConnectionSupported();
-    this.enableSPC = (options.enableSPC ?? true) && isSharedConnectionSupported();
+    this.enableSEI = Boolean(options.enableSEI) && IS_SPC_SUPPORTED;
+    this.enableSPC = (options.enableSPC ?? true) && IS_SPC_SUPPORTED;
     this.preferHW = Boolean(options.preferHW);
     this.sdkType = options.sdkType;
     this.sdpSemantics = options.sdpSemantics ?? SDP_SEMANTICS_UNIFIED_PLAN;
@@ -147,12 +145,6 @@ export class RoomBase extends StateMachine<contracts.RoomEvents> {
     this.log.setUserId(params.userId);
     this.log.setSdkAppId(params.sdkAppId);
   }
-}
-
-export function isSharedConnectionSupported(): boolean {
-  const { IS_CHROME, CHROME_MAJOR_VERSION } = environment;
-  const isOldChrome = IS_CHROME && CHROME_MAJOR_VERSION < FIRST_CAPABLE_CHROME;
-  return !isOldChrome && "addTransceiver" in (globalThis.RTCPeerConnection?.prototype ?? {});
 }
 
 export function createMisuseError(

@@ -4,7 +4,7 @@ import { CONNECTION_CLOSED_REASON, RemoteStreamType, UserRole, VideoCodec } from
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
-import { environment } from "../base/platform/environment.ts";
+import { IS_INSERTABLE_STREAM_SUPPORTED, IS_SPC_SUPPORTED } from "../base/platform/features.ts";
 import { setRetryCount } from "../base/reconnection-pause.ts";
 import type { TurnServerOptions } from "../base/relay-servers.ts";
 import { eventLogger } from "../base/reports/event-log.ts";
@@ -25,14 +25,7 @@ import { LocalPublishing } from "./publishing/local-publishing.ts";
 import { Subscriptions } from "./publishing/subscriptions.ts";
 import { Rejoining } from "./rejoining.ts";
 import { askForRole } from "./role.ts";
-import {
-  createMisuseError,
-  FIRST_CAPABLE_CHROME,
-  isSharedConnectionSupported,
-  JOINED,
-  LEFT,
-  RoomBase,
-} from "./room-base.ts";
+import { createMisuseError, JOINED, LEFT, RoomBase } from "./room-base.ts";
 import type { RoomParts } from "./room-parts.ts";
 import { RoomSwitch } from "./room-switch.ts";
 import { scheduleProxy, sendScheduleRequest } from "./schedule.ts";
@@ -265,8 +258,7 @@ export class Room extends RoomBase implements contracts.Room {
     this.videoDecodeFallbackType = videoDecodeFallback ?? this.videoDecodeFallbackType;
     this.smallMode = smallMode ?? this.smallMode;
     if (singlePC !== undefined) {
-      this.enableSPC =
-        singlePC && isSharedConnectionSupported() && !this.hasGivenUpSharedConnection;
+      this.enableSPC = singlePC && IS_SPC_SUPPORTED && !this.hasGivenUpSharedConnection;
     }
     innerEmitter.emit(INNER_EVENT.JOIN_SCHEDULE_SUCCESS, { room: this, schedule, detailCost });
   }
@@ -436,12 +428,7 @@ export class Room extends RoomBase implements contracts.Room {
   /** A connection gets access to encoded frames only when it begins. */
   async enableInsertableStreams(): Promise<void> {
     const { singlePC } = this;
-    const { IS_CHROME, CHROME_MAJOR_VERSION } = environment;
-    const isSupported =
-      IS_CHROME &&
-      CHROME_MAJOR_VERSION >= FIRST_CAPABLE_CHROME &&
-      "createEncodedStreams" in RTCRtpSender.prototype;
-    if (!singlePC || singlePC.enableInsertableStreams || !isSupported) return;
+    if (!singlePC || singlePC.enableInsertableStreams || !IS_INSERTABLE_STREAM_SUPPORTED) return;
 
     singlePC.enableInsertableStreams = true;
     await singlePC.waitForPeerConnectionConnected();

@@ -1,8 +1,9 @@
+import { hideSecretField } from "#common";
+
 import { RtcError } from "../errors/public-error.ts";
 import { ApiKVKey } from "../reports/counter-keys.ts";
 import { kvStatManager } from "../reports/counters.ts";
 import type { ScopedLogger } from "../reports/logger.ts";
-import { hideSecretField } from "../reports/secrets.ts";
 import { getMediaStreamTrackInfo } from "../text-forms.ts";
 import { getValueType, isPlainObject } from "../value-types.ts";
 import type { MethodWrapper } from "./method-wrappers.ts";

@@ -1,9 +1,10 @@
+import { hideSecretField, hideSecrets } from "#common";
+
 import { INNER_EVENT, innerEmitter } from "../internal-events.ts";
 import { clockText, networkNow } from "../network-clock.ts";
 import { environment } from "../platform/environment.ts";
 import { isLogLevel, LOG_LEVEL } from "./log-levels.ts";
 import { LogUpload } from "./log-upload.ts";
-import { hideSecretField, hideSecrets } from "./secrets.ts";
 
 /** One line as it is announced on the internal bus. */
 export interface LogRecord {

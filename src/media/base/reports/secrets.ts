@@ -1,1 +1,0 @@
-export { hideSecretField, hideSecrets } from "#common";
