@@ -6,6 +6,7 @@ import { StartProblem } from "./start-problem.ts";
 try {
   const service = await startService(readSettings(process.env));
   console.log(`Zorvik is ready: http://localhost:${service.port}`);
+  service.prepareCalls();
 
   let stopping: Promise<void> | undefined;
   for (const signal of ["SIGINT", "SIGTERM"] as const) {

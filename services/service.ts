@@ -35,6 +35,8 @@ const FIRST_MEDIA_NUMBER = 100_000_000_000_000;
 
 export interface Service {
   readonly port: number;
+  /** Loads what calls need. It takes a moment, which the first caller should not have to wait. */
+  prepareCalls(): void;
   stop(): Promise<void>;
 }
 
@@ -142,6 +144,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
 
   return {
     port: portOf(webServer.address()),
+    prepareCalls: () => media.prepare(),
     async stop() {
       const closed = new Promise((resolve) => webServer.close(resolve));
       await media.close();

@@ -20,6 +20,10 @@ export class Media {
     this.signals = new SignalServer(this.rooms, createCommands(entrances));
   }
 
+  prepare(): void {
+    this.rooms.forwarding.prepare();
+  }
+
   answer(request: WebRequest): Promise<WebReply> | undefined {
     return answerMediaRequest(request);
   }

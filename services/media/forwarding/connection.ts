@@ -97,7 +97,8 @@ export class Connection {
     way.send(answer);
     this.lastCheckAt = performance.now();
     if (check.isChosen || !this.way) this.way = way;
-    if (!this.hasBegun) {
+    // Before it has chosen a way, a browser may not listen yet.
+    if (check.isChosen && !this.hasBegun) {
       this.hasBegun = true;
       this.transport.start().then(
         () => this.handleConnected(),

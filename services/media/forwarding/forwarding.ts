@@ -29,7 +29,7 @@ interface Opening {
   reject(error: Error): void;
 }
 
-/** The rooms' way to the thread that hands packets on. It starts with the first connection: who only chats needs none. */
+/** The rooms' way to the thread that hands packets on. It starts with the first connection, unless it was prepared. */
 export class Forwarding {
   private runner: Promise<Runner> | undefined;
   private readonly openings = new Map<number, Opening>();
@@ -40,11 +40,16 @@ export class Forwarding {
     private readonly handler: ForwardingHandler,
   ) {}
 
+  /** The thread takes a while to load, for which nobody who enters a room should have to wait. */
+  prepare(): void {
+    this.runner ??= this.start();
+  }
+
   async open(client: ClientEnd): Promise<{ connection: number; service: ServiceEnd }> {
     const connection = ++this.lastConnection;
     const service = await new Promise<ServiceEnd>((resolve, reject) => {
       this.openings.set(connection, { resolve, reject });
-      this.runner ??= this.start();
+      this.prepare();
       this.send({ type: "open", connection, client });
     });
     return { connection, service };

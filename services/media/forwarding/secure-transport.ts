@@ -1,5 +1,6 @@
 import {
   classes,
+  DtlsClient,
   Event,
   Message,
   methods,
@@ -55,12 +56,25 @@ export class SecureTransport {
 
   /** Rejects when the handshake fails, also because of a certificate that the client has not announced. */
   start(): Promise<void> {
-    return this.transport.start();
+    const handshake = this.transport.start();
+    this.speakAtOnce();
+    return handshake;
   }
 
   /** Nothing more is taken once connected: one forged datagram would end the connection. */
   handleHandshake(datagram: Buffer): void {
     if (!this.isConnected) this.datagrams.execute(datagram);
+  }
+
+  /** The library lets a tenth of a second pass before its first word, though the browser is there already. */
+  private speakAtOnce(): void {
+    const client = this.transport.dtls;
+    if (!(client instanceof DtlsClient)) return;
+
+    const speaking = client.connect();
+    client.connect = () => speaking;
+    // The library asks for the outcome only after its pause. An earlier failure must not end the thread.
+    speaking.catch(() => {});
   }
 
   /** Throws when the packet is not the client's. */

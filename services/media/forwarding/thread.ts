@@ -2,6 +2,10 @@
 import { parentPort, workerData } from "node:worker_threads";
 import { Forwarder, type ForwarderSettings } from "./forwarder.ts";
 import type { ForwardingCommand } from "./messages.ts";
+import { SecureTransport } from "./secure-transport.ts";
+
+// The first connection needs it at once. Commands that come meanwhile wait.
+await SecureTransport.fingerprint();
 
 const forwarder = new Forwarder(workerData as ForwarderSettings, (news) =>
   parentPort!.postMessage(news),
