@@ -6,11 +6,11 @@ import { markOf, piecesOf } from "./word-pieces.ts";
 
 const CHECK_INTERVAL_MS = 1000;
 
-/** So much is done at once, in a few milliseconds. Then whoever sends messages has the service for themselves. */
-const MESSAGES_AT_ONCE = 100;
-const PAUSE_MS = 25;
+/** So much is done at once, in about a millisecond. Then whoever sends messages has the service for themselves. */
+const MESSAGES_AT_ONCE = 20;
+const PAUSE_MS = 8;
 /** How much of the index is put in order each time; about twice as much as is written. */
-const MERGED_PAGES = 40;
+const MERGED_PAGES = 10;
 
 interface ChangedMessage {
   readonly position: number;
