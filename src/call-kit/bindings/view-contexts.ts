@@ -1,4 +1,4 @@
-import { inject, provide, ref, type Ref, shallowRef } from "vue";
+import { computed, inject, provide, ref, type Ref, shallowRef } from "vue";
 
 import {
   type CallMediaType,
@@ -7,7 +7,7 @@ import {
   CallViewContextKey,
 } from "../constants.ts";
 import type { Translate } from "../languages/text-lookup.ts";
-import type { CustomUIConfig } from "../store/call-state.ts";
+import type { CallerUserInfo, CustomUIConfig } from "../store/call-state.ts";
 import type { CallUserInfo } from "../store/call-user-info.ts";
 import { useCallStore } from "./use-call-store.ts";
 
@@ -18,7 +18,10 @@ export interface CallInfo {
   readonly callRole: Shared<CallRole>;
   readonly callType: Shared<CallMediaType>;
   readonly isGroupCall: Shared<boolean>;
+  readonly isEarPhone: Shared<boolean>;
   readonly isMuteSpeaker: Shared<boolean>;
+  /** Whether the host lets the call fill the screen. */
+  readonly allowedFullScreen: boolean;
   readonly enableVirtualBackground: Shared<boolean>;
   /** Whether the button that blurs the background is offered. */
   readonly isShowEnableVirtualBackground: Shared<boolean>;
@@ -35,15 +38,18 @@ export type PanelStatus = "open" | "close";
 export type PopoverName = "camera" | "microphone" | "speaker" | "close" | "";
 
 /** The view around all others shares with them what they show of the call. */
-export function provideCallContexts(): void {
+export function provideCallContexts({ allowedFullScreen = false } = {}): void {
   const state = useCallStore(
     "callStatus",
     "callRole",
     "callMediaType",
     "isGroup",
+    "isMinimized",
+    "isEarPhone",
     "isMuteSpeaker",
     "enableVirtualBackground",
     "isShowEnableVirtualBackground",
+    "callerUserInfo",
     "localUserInfoExcludeVolume",
     "remoteUserInfoExcludeVolumeList",
     "customUIConfig",
@@ -54,14 +60,18 @@ export function provideCallContexts(): void {
     callRole: state.callRole,
     callType: state.callMediaType,
     isGroupCall: state.isGroup,
+    isEarPhone: state.isEarPhone,
     isMuteSpeaker: state.isMuteSpeaker,
+    allowedFullScreen,
     enableVirtualBackground: state.enableVirtualBackground,
     isShowEnableVirtualBackground: state.isShowEnableVirtualBackground,
   });
+  provide(CallViewContextKey.CallerUserInfo, state.callerUserInfo);
   provide<CallUsers>(CallViewContextKey.UserInfoExcludeVolume, {
     localUserInfoExcludeVolume: state.localUserInfoExcludeVolume,
     remoteUserListExcludeVolume: state.remoteUserInfoExcludeVolumeList,
   });
+  provide(CallViewContextKey.FloatWindow, state.isMinimized);
   provide(CallViewContextKey.CustomUIConfig, state.customUIConfig);
   provide(CallViewContextKey.Translate, state.translate);
 }
@@ -70,12 +80,28 @@ export function useCallInfo(): CallInfo {
   return requireContext(CallViewContextKey.CallInfo);
 }
 
+/** Who has invited the user. */
+export function useCallerUserInfo(): Shared<CallerUserInfo> {
+  return requireContext(CallViewContextKey.CallerUserInfo);
+}
+
 export function useUserInfoExcludeVolume(): CallUsers {
   return requireContext(CallViewContextKey.UserInfoExcludeVolume);
 }
 
+/** Whether the call is minimised. */
+export function useFloatWindow(): Shared<boolean> {
+  return requireContext(CallViewContextKey.FloatWindow);
+}
+
 export function useCustomUIConfig(): Shared<CustomUIConfig> {
   return requireContext(CallViewContextKey.CustomUIConfig);
+}
+
+/** Pictures that the host has chosen to stand behind people, by user ID. */
+export function useViewBackground(): Shared<CustomUIConfig["viewBackground"]> {
+  const config = useCustomUIConfig();
+  return computed(() => config.value.viewBackground);
 }
 
 export function useTranslate(): Shared<Translate> {

@@ -3,6 +3,7 @@ import { CallKitLanguage } from "../constants.ts";
 interface ControlNames {
   readonly minimize: string;
   readonly fullScreen: string;
+  readonly enlarge: string;
   readonly showMoreButtons: string;
   readonly showFewerButtons: string;
 }
@@ -12,18 +13,21 @@ export const controlNames: Readonly<Record<CallKitLanguage, ControlNames>> = {
   [CallKitLanguage.EN]: {
     minimize: "Minimise",
     fullScreen: "Full screen",
+    enlarge: "Show larger",
     showMoreButtons: "Show more buttons",
     showFewerButtons: "Show fewer buttons",
   },
   [CallKitLanguage["ZH-CN"]]: {
     minimize: "最小化",
     fullScreen: "全屏",
+    enlarge: "放大画面",
     showMoreButtons: "显示更多按钮",
     showFewerButtons: "收起按钮",
   },
   [CallKitLanguage.JA_JP]: {
     minimize: "最小化",
     fullScreen: "全画面表示",
+    enlarge: "大きく表示",
     showMoreButtons: "ボタンをすべて表示",
     showFewerButtons: "ボタンを折りたたむ",
   },
