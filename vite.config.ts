@@ -2,15 +2,20 @@ import { existsSync } from "node:fs";
 import { readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
-import { brotliCompress, gzip } from "node:zlib";
+import { brotliCompress, constants, gzip } from "node:zlib";
 import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vite";
 
 import project from "./package.json" with { type: "json" };
 import { PAGE_FILES } from "./tools/page-files.ts";
+import { runTimeModules } from "./tools/run-time-modules.ts";
 
 /** Kept outside this file, which is loaded once for the page and once for the service. */
 const BUILD_ID = (process.env.BUILD_ID ??= Date.now().toString(36));
+
+/** Better compression takes seconds for scripts beyond this, which few pages load. */
+const LARGE_SCRIPT_BYTES = 1_000_000;
+const QUICK = { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } };
 
 /** What `npm run dev` leaves to the service beside it. */
 const SERVICE_PATHS = "^/(api|binfo|files|im|info|test|v2|v3|v5)(/|\\?|$)";
@@ -20,7 +25,7 @@ const SERVICE_ADDRESS = `http://127.0.0.1:${process.env.PORT ?? 8787}`;
 export default defineConfig({
   root: projectPath("src/app"),
   base: "./",
-  plugins: [vue({ features: { optionsAPI: false } })],
+  plugins: [vue({ features: { optionsAPI: false } }), runTimeModules()],
   define: { "import.meta.env.BUILD_ID": JSON.stringify(BUILD_ID) },
   environments: {
     client: {
@@ -79,7 +84,11 @@ async function compressPage(): Promise<void> {
   const files = (await readdir(folder, { recursive: true })).filter((file) =>
     /\.(html|js|css|svg)$/.test(file),
   );
-  const forms = { br: promisify(brotliCompress), gz: promisify(gzip) };
+  const brotli = promisify(brotliCompress);
+  const forms = {
+    br: (content: Buffer) => brotli(content, content.length > LARGE_SCRIPT_BYTES ? QUICK : {}),
+    gz: promisify(gzip),
+  };
   await Promise.all(
     files.map(async (file) => {
       const content = await readFile(folder + file);

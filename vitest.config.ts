@@ -1,8 +1,10 @@
 import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vitest/config";
 
+import { runTimeModules } from "./tools/run-time-modules.ts";
+
 export default defineConfig({
-  plugins: [vue()],
+  plugins: [vue(), runTimeModules()],
   test: {
     include: ["src/**/*.test.ts", "services/**/*.test.ts", "tools/**/*.test.ts"],
     outputFile: { json: "test-results/unit.json" },

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "vite";
 
+import { runTimeModules } from "../tools/run-time-modules.ts";
 import { test } from "./fixtures.ts";
 import { LocalService } from "./service.ts";
 
@@ -16,6 +17,7 @@ export function testWithPage(folderName: string) {
           configFile: false,
           logLevel: "error",
           root: join(import.meta.dirname, folderName),
+          plugins: [runTimeModules()],
           build: { outDir: folder },
         });
         const service = await LocalService.start({ PAGE_DIR: folder });

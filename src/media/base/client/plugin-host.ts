@@ -1,3 +1,5 @@
+import ownAssetsPath from "virtual:run-time-modules";
+
 import { validateArgs, type ArgumentRules } from "../calls/argument-check.ts";
 import { apiCallLog } from "../calls/call-log.ts";
 import { wrapMethods, type WrapperTable } from "../calls/method-wrappers.ts";
@@ -46,7 +48,8 @@ export class PluginHost {
       qvmr: client,
       room: client.room,
       log: client.room.getLogger(),
-      assetsPath,
+      // An empty one means the page's own files too.
+      assetsPath: assetsPath || ownAssetsPath,
       errorModule: { RtcError, ErrorCode, CoreErrorCode, ErrorCodeDictionary },
       clearStarted: (stopped: Plugin, group?: string) => this.clearStarted(stopped, group),
     });

@@ -1,0 +1,17 @@
+/**
+ * What plug-ins load while the page runs, as files beside the page: sound processors, and what is too big for everybody.
+ * Only the build reads this list (tools/run-time-modules.ts); `npm run dev` makes each file when it is asked for.
+ *
+ * To add a script, write it in a folder of its own here and give it a line in `SCRIPTS`. With all that it imports it
+ * becomes one file without imports, that runs as a classic script and as a worklet. What the page should find, it puts
+ * on `globalThis`. A plug-in gets its address from `scriptAddress(core.assetsPath, "debug-dialog")`.
+ *
+ * To add a file that is only copied, such as a compiled module, give it a line in `FILES`; a function makes one that
+ * has to be changed first. Its address is the name here, behind `core.assetsPath` and a slash.
+ */
+
+/** By the name that plug-ins know: the script's source in this folder. */
+export const SCRIPTS: Readonly<Record<string, string>> = {};
+
+/** By the name beside the scripts: where the file lies in the project, or what makes it. */
+export const FILES: Readonly<Record<string, string | (() => Promise<Uint8Array>)>> = {};
