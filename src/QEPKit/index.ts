@@ -12,7 +12,6 @@ export { default as SearchScreen } from "./components/QEPSearch/SearchScreen.vue
 export { default as CommonAvatar } from "./common/CommonAvatar.vue";
 export { default as CommonBottomPopup } from "./common/CommonBottomPopup.vue";
 export { default as CommonDialog } from "./common/CommonDialog.vue";
-export { handleMenuKey } from "./common/menu-keys.ts";
 export { default as PageBar } from "./common/PageBar.vue";
 export { default as UnreadBadge } from "./common/UnreadBadge.vue";
 export { useLayer } from "./common/use-layer.ts";

@@ -2,8 +2,17 @@
 export { isRecord, parseRecord, type JsonRecord } from "./json.ts";
 export { LatestCall } from "./latest-call.ts";
 export { isH5, isMobile, isPC } from "./layout-flags.ts";
+export { handleGridKey, handleListKey, handleMenuKey } from "./menu-keys.ts";
 export { MAX_NICKNAME_LENGTH } from "./nickname-limit.ts";
 export { readNumber, readText } from "./outside-values.ts";
+export {
+  areAllChosen,
+  choosableOf,
+  isChosen,
+  toggleAll,
+  toggleCandidate,
+  type Choosable,
+} from "./people-choice.ts";
 export { findPresetFile, presetAvatars, presetGroupAvatar } from "./preset-avatars.ts";
 export { RecentKeys } from "./recent-keys.ts";
 export { hideSecretField, hideSecrets } from "./secrets.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 
-import { areAllChosen, isChosen, toggleAll, toggleCandidate } from "./transfer-choice.ts";
+import { areAllChosen, isChosen, toggleAll, toggleCandidate } from "./people-choice.ts";
 
 const lin = { userID: "lin" };
 const zoe = { userID: "zoe" };
