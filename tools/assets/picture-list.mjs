@@ -152,3 +152,20 @@ export const fileTypePictures = {
   video: { color: "#8e5ce6", icon: "clapperboard" },
   unknown: { color: "#98a1b0", icon: "paperclip" },
 };
+
+/** By system and language: the words in the drawing of its privacy settings. */
+export const settingsWords = {
+  mac: {
+    en: {
+      place: "Privacy & Security",
+      camera: "Camera",
+      microphone: "Microphone",
+      browser: "Browser",
+    },
+    zh: { place: "隐私与安全性", camera: "摄像头", microphone: "麦克风", browser: "浏览器" },
+  },
+  windows: {
+    en: { place: "Privacy & security", camera: "Camera access", microphone: "Microphone access" },
+    zh: { place: "隐私和安全性", camera: "摄像头访问", microphone: "麦克风访问" },
+  },
+};
