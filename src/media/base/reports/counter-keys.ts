@@ -82,6 +82,14 @@ export const VideoKVKey = {
   PLAYER_REBUILT: 516700,
 } as const;
 
+/** The contexts that pictures are drawn in. */
+export const GraphKVKey = {
+  WEBGL_CONTEXT_CREATED: 512700,
+  CANVAS_CONTEXT_CREATED: 512701,
+  WEBGL_CONTEXT_DESTROYED: 512702,
+  CANVAS_CONTEXT_DESTROYED: 512703,
+} as const;
+
 /** The outcomes of plug-in calls, by the plug-ins' names. Those that aren't named are not counted. */
 export const PluginStartKVKey: Readonly<Partial<Record<string, number>>> = {
   AudioMixer: 550700,
