@@ -114,7 +114,7 @@ export function useButtonPanelState(): Ref<PanelStatus> {
 }
 
 /** The tile of a group call that is shown large. */
-export function useFocus(): Shared<number | null> {
+export function useFocus(): Ref<number | null> {
   return inject(CallViewContextKey.Focus, () => ref(null), true);
 }
 

@@ -19,6 +19,11 @@ export interface GridPlace {
 export interface GridContext {
   readonly layout: readonly GridPlace[];
   readonly unit: "%" | "vw";
+  /** Whether a press on a child gives it the focus, or takes it away. */
+  readonly enableFocus: boolean;
+  /** The child that stands out. */
+  readonly focus: GridIndex | null;
+  toggleFocus(index: GridIndex): void;
 }
 
 export const GridContextKey: InjectionKey<GridContext> = Symbol("grid");

@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+
+import { placeTiles } from "./use-group-grid.ts";
+
+const [PHONE, DESKTOP] = [false, true];
+
+/** Each tile as column, row and size. */
+test.each([
+  ["one alone", PHONE, 1, null, "0,0,6"],
+  ["the third in the middle", PHONE, 3, null, "0,0,6 6,0,6 3,6,6"],
+  ["three in a row", PHONE, 5, null, "0,0,4 4,0,4 8,0,4 0,4,4 4,4,4"],
+  ["a row of two in the middle", DESKTOP, 5, null, "0,0,4 4,0,4 8,0,4 2,4,4 6,4,4"],
+  ["a single one stays", DESKTOP, 7, null, "0,0,4 4,0,4 8,0,4 0,4,4 4,4,4 8,4,4 0,8,4"],
+  ["the last of three large", PHONE, 3, 2, "4,12,4 0,12,4 0,0,12"],
+  ["the first of five large", PHONE, 5, 0, "0,0,8 8,0,4 8,4,4 0,8,4 4,8,4"],
+  ["the second of five large", PHONE, 5, 1, "0,0,4 4,0,8 0,4,4 0,8,4 4,8,4"],
+  ["the third of five large", PHONE, 5, 2, "0,0,4 0,4,4 4,0,8 0,8,4 4,8,4"],
+  ["the fourth of seven large", PHONE, 7, 3, "0,0,4 4,0,4 8,0,4 0,4,8 8,4,4 8,8,4 0,12,4"],
+  ["nobody has that number", PHONE, 2, 2, "0,0,6 6,0,6"],
+])("%s", (_name, isDesktop, count, focus, expected) => {
+  const tiles = placeTiles({ count, focus, isDesktop });
+
+  expect(tiles.map(({ x, y, w }) => `${x},${y},${w}`).join(" ")).toBe(expected);
+  expect(tiles.every(({ i, w, h }, index) => i === index && w === h)).toBe(true);
+});

@@ -1,0 +1,65 @@
+import { type Choosable } from "#common";
+import { uniqBy } from "es-toolkit";
+import { computed, ref, type Ref, shallowRef } from "vue";
+
+import { useUserInfoExcludeVolume } from "../../bindings/view-contexts.ts";
+import { CallService } from "../../service/call-service.ts";
+
+const PAGE_SIZE = 30;
+
+export interface Invitee extends Choosable {
+  readonly nick: string;
+  readonly avatar: string;
+}
+
+interface GroupMembers {
+  /** Those who are loaded and match the search. Whoever is in the call already can't be chosen. */
+  readonly members: Readonly<Ref<readonly Invitee[]>>;
+  /** Of the group; 0 when unknown. */
+  readonly total: Readonly<Ref<number>>;
+  readonly isLoading: Readonly<Ref<boolean>>;
+  readonly searchText: Ref<string>;
+  loadMore(): Promise<void>;
+}
+
+/** The members of the chat group in which the call is, page by page. */
+export function useGroupMembers(): GroupMembers {
+  const service = CallService.getInstance();
+  const { localUserInfoExcludeVolume: localUser, remoteUserListExcludeVolume: remoteUsers } =
+    useUserInfoExcludeVolume();
+
+  const loaded = shallowRef<readonly Invitee[]>([]);
+  const total = ref(0);
+  const isLoading = ref(false);
+  const searchText = ref("");
+  let offset = 0;
+
+  const members = computed(() => {
+    const inCall = new Set([localUser.value, ...remoteUsers.value].map(({ userId }) => userId));
+    return loaded.value
+      .filter(({ userID, nick }) => [userID, nick].some((name) => name.includes(searchText.value)))
+      .map((member) => ({ ...member, isDisabled: inCall.has(member.userID) }));
+  });
+
+  /** A page that could not be read is asked for again the next time. */
+  async function loadMore(): Promise<void> {
+    if (isLoading.value) return;
+
+    isLoading.value = true;
+    const page = await service.getGroupMemberList(PAGE_SIZE, offset);
+    offset += page.length;
+    const added = page.map(({ userID, nick = "", avatar = "" }) => ({ userID, nick, avatar }));
+    // Whoever joins meanwhile moves others to the next page.
+    loaded.value = uniqBy([...loaded.value, ...added], ({ userID }) => userID);
+    isLoading.value = false;
+  }
+
+  async function loadTotal(): Promise<void> {
+    const { memberCount = 0 } = await service.getGroupProfile();
+    total.value = memberCount;
+  }
+
+  void loadMore();
+  void loadTotal();
+  return { members, total, isLoading, searchText, loadMore };
+}
