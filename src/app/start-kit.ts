@@ -2,6 +2,7 @@ import { mapService } from "#chat-engine";
 import { kitComponents, QEPChatKit } from "#QEPKit";
 
 import { app } from "./app.ts";
+import { startCalls } from "./calls/start-calls.ts";
 import { startLanguage } from "./languages/start-language.ts";
 import { startTranslations } from "./languages/translations.ts";
 import { settings } from "./settings.ts";
@@ -10,5 +11,6 @@ import { settings } from "./settings.ts";
 export async function startKit(): Promise<void> {
   Object.assign(mapService, settings.mapService);
   QEPChatKit.components(kitComponents, app);
+  startCalls();
   await startTranslations(startLanguage);
 }

@@ -13,6 +13,7 @@ import {
 } from "./call-core/values.ts";
 import { callEngineLogger } from "./console-logger.ts";
 import { type DeviceUpdateInfo, EngineDevices } from "./devices.ts";
+import { type BeautyLevels, EngineEffects } from "./effects.ts";
 import { avoidRepeatedCall } from "./errors/avoid-repeated-call.ts";
 import { QEPCallEngineError } from "./errors/call-engine-error.ts";
 import { CallEngineErrorCode } from "./errors/error-codes.ts";
@@ -35,7 +36,7 @@ const FILL_MODES: Readonly<Record<string, QVMRVideoFillMode | undefined>> = {
 const DEFAULT_TIMEOUT_SECONDS = 30;
 const REPORT_PATH = "/v4/imopenstat/kweb_qvmrcalling_report";
 const REPORT_TABLE = "kovweb-qvmrcalling";
-const ENGINE_VERSION = "1.0.0";
+export const ENGINE_VERSION = "1.0.0";
 const LOGIN_ID_LENGTH = 6;
 const LOGIN_ID_CHARACTERS = "ABCDEFGHJKMNPQRSTWXYZabcdefhijkmnprstwxyz2345678";
 
@@ -91,7 +92,12 @@ export interface CallOptions extends InviteOptions {
 export interface CoreResult {
   readonly code: 0;
   readonly message: "success";
-  readonly data: unknown;
+  /** Operations that place or answer a call tell its room. */
+  readonly data: {
+    readonly callId?: string;
+    readonly roomID?: number;
+    readonly strRoomID?: string;
+  };
 }
 
 /** One for the whole page: who listens stays when the engine is made anew. */
@@ -114,6 +120,7 @@ export class QEPCallEngine {
   private readonly isExternalKov: boolean;
   private readonly permissions: DevicePermissions;
   private readonly devices: EngineDevices;
+  private readonly effects: EngineEffects;
   private uniqueLoginId = "";
   private callMediaType: CallMediaType | 0 = 0;
   private localFillMode: QVMRVideoFillMode | undefined = QVMRVideoFillMode.QVMRVideoFillMode_Fill;
@@ -161,6 +168,7 @@ export class QEPCallEngine {
     this.devices = new EngineDevices(this.qvmrCloud, this.permissions, module.logger, (update) =>
       emitter.emit(QEPCallEvent.DEVICED_UPDATED, update),
     );
+    this.effects = new EngineEffects(this.qvmrCloud, module.logger);
     module.logger.updateGetReportData(() => this.describeUse(options));
     this.reportStart("constructor", reported);
     this.core.setObserver((event, text) => this.handleCoreEvent(event, text));
@@ -392,6 +400,23 @@ export class QEPCallEngine {
     return this.devices.switchTo(device.deviceType, device.deviceId);
   }
 
+  /** 0 ends it. */
+  async setBlurBackground(level: number): Promise<void> {
+    this.reportStart("setBlurBackground", { level });
+    await this.effects.setBackground({ enable: level !== 0, type: "blur", blurLevel: level });
+  }
+
+  /** An empty address ends it. */
+  async setVirtualBackground(imagePath: string): Promise<void> {
+    this.reportStart("setVirtualBackground", { imagePath });
+    await this.effects.setBackground({ enable: imagePath !== "", type: "image", imagePath });
+  }
+
+  async setBeautyLevel(levels: BeautyLevels): Promise<void> {
+    this.reportStart("setBeautyLevel", levels);
+    await this.effects.setBeauty(levels);
+  }
+
   getDevicePermission(): DevicePermissions["granted"] {
     return this.permissions.granted;
   }
@@ -447,7 +472,8 @@ export class QEPCallEngine {
       this.core.callAPI(
         operation,
         text,
-        (result) => resolve({ code: 0, message: "success", data: decode(result) }),
+        (result) =>
+          resolve({ code: 0, message: "success", data: decode(result) as CoreResult["data"] }),
         (code, message) => reject(this.fail(operation, code, message)),
       );
     });

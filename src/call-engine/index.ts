@@ -1,4 +1,6 @@
 /** Places, answers and ends calls. */
+import type { EngineOptions, QEPCallEngine } from "./engine.ts";
+
 export { type CallEventContents, QEPCallEvent, type ReceivedCall } from "./call-core/events.ts";
 export {
   type CallMediaType,
@@ -8,3 +10,10 @@ export {
   QEPVideoQuality,
 } from "./call-core/values.ts";
 export { CallEngineErrorCode } from "./errors/error-codes.ts";
+export type { QEPCallEngine };
+
+/** Loads the engine with its media client. Ends when calls can be placed. */
+export async function createCallEngine(options: EngineOptions): Promise<QEPCallEngine> {
+  const { createInstance } = await import("./start-up.ts");
+  return createInstance(options);
+}

@@ -1,2 +1,17 @@
 /** The call screens and the call service behind them. */
-export {};
+import type { Component } from "vue";
+
+import { ChatCombine } from "./chat-link.ts";
+
+/**
+ * Joins calls to the chat. The screens come later: `showCallKit` puts them into the page, where they stay, and ends
+ * once they are there.
+ */
+export function startCallKit(showCallKit: (callKit: Component) => Promise<void>): void {
+  new ChatCombine(async () => {
+    const { CallService, createCallEngine, QEPCallKit } = await import("./call-kit.ts");
+    const service = CallService.getInstance(createCallEngine);
+    await showCallKit(QEPCallKit);
+    return service;
+  });
+}

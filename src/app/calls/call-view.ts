@@ -1,12 +1,9 @@
 import { markTaskDone } from "#QEPKit";
 import { reactive } from "vue";
 
-import { postponeUpdatesWhile } from "../../updates/update-check.ts";
+import { postponeUpdatesWhile } from "../updates/update-check.ts";
 
-/**
- * Where the call view stands. It is kept here and not by the home screen, which is made anew for another
- * language: a call goes on meanwhile.
- */
+/** Where the call view stands. */
 export const callView = reactive({ isShown: false, isMinimized: false });
 
 postponeUpdatesWhile(() => callView.isShown);

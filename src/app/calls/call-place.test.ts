@@ -5,13 +5,11 @@ import { createApp, nextTick } from "vue";
 import { callCallbacks } from "./call-view.ts";
 import CallPlace from "./CallPlace.vue";
 
-/** Answers the call view of a home screen. */
-function openHome(): { readonly view: HTMLElement; close(): void } {
+function openPlace(): HTMLElement {
   const page = document.createElement("div");
   document.body.replaceChildren(page);
-  const home = createApp(CallPlace);
-  home.mount(page);
-  return { view: page.querySelector(".callkit-drag-container")!, close: () => home.unmount() };
+  createApp(CallPlace, { callKit: () => "" }).mount(page);
+  return page.querySelector(".callkit-drag-container")!;
 }
 
 function isInSight(view: HTMLElement): boolean {
@@ -22,25 +20,21 @@ function moveMouse(view: HTMLElement, type: string, clientX: number, clientY: nu
   view.dispatchEvent(new MouseEvent(type, { clientX, clientY, bubbles: true }));
 }
 
-test("the call view is in sight while there is a call, also at a home screen made anew", async () => {
-  const home = openHome();
-  expect(isInSight(home.view)).toBe(false);
+test("the call view is in sight while there is a call", async () => {
+  const view = openPlace();
+  expect(isInSight(view)).toBe(false);
 
   callCallbacks.beforeCalling();
   await nextTick();
-  expect(isInSight(home.view)).toBe(true);
-  home.close();
-  const nextHome = openHome();
-  expect(isInSight(nextHome.view)).toBe(true);
+  expect(isInSight(view)).toBe(true);
 
   callCallbacks.afterCalling();
   await nextTick();
-  expect(isInSight(nextHome.view)).toBe(false);
-  nextHome.close();
+  expect(isInSight(view)).toBe(false);
 });
 
 test("the mouse drags the call view, and minimising puts it back", async () => {
-  const { view, close } = openHome();
+  const view = openPlace();
   callCallbacks.beforeCalling();
   await nextTick();
   vi.spyOn(view, "offsetLeft", "get").mockReturnValue(100);
@@ -57,5 +51,4 @@ test("the mouse drags the call view, and minimising puts it back", async () => {
   expect([view.style.left, view.style.top]).toEqual(["", ""]);
   expect(view.className).toContain("callkit-drag-container-mini");
   callCallbacks.afterCalling();
-  close();
 });

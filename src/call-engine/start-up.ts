@@ -1,0 +1,41 @@
+import * as mediaCloud from "#media-cloud";
+import { create, EVENT, QSignaling, TYPES, VERSION } from "#messaging";
+
+import { startCallCore } from "./call-core/index.ts";
+import { FRAMEWORK } from "./call-core/values.ts";
+import { callEngineLogger } from "./console-logger.ts";
+import { ENGINE_VERSION, type EngineOptions, QEPCallEngine } from "./engine.ts";
+import type { CallEngineModule, ReportLog } from "./module.ts";
+
+const noReport = (): void => {};
+const logger: ReportLog = {
+  debug: noReport,
+  info: noReport,
+  warn: noReport,
+  error: noReport,
+  updateEsConfig: noReport,
+  updateGetReportData: noReport,
+};
+
+const module: CallEngineModule = {
+  KOV: { create, EVENT, TYPES, VERSION, QSignaling },
+  KOVDefine: TYPES,
+  QVMRCloud: mediaCloud.QVMRCloud,
+  QVMRDefine: mediaCloud,
+  FRAMEWORK,
+  currentFrameWork: FRAMEWORK.WEB,
+  loggerManager: logger,
+  logger,
+  rtcDetect: {
+    getSystem: () => ({ OS: "unknown", browser: { name: "unknown", version: "unknown" } }),
+  },
+};
+
+callEngineLogger.log(`SDK Version: ${ENGINE_VERSION}.`);
+module.ready = startCallCore(module).then(() => QEPCallEngine.setModule(module));
+
+/** Ends when calls can be placed. */
+export async function createInstance(options: EngineOptions): Promise<QEPCallEngine> {
+  await module.ready;
+  return QEPCallEngine.createInstance(options);
+}
