@@ -23,10 +23,12 @@ import type {
   SignalResponse,
   SignalResponseEvent,
 } from "../room/signal/commands.ts";
+import type { FileDownloader } from "../plugins/file-downloader.ts";
 import type { EncodedFrames } from "../room/transport/encoded-frames.ts";
 import type { FrameWorker } from "../room/transport/frame-worker.ts";
 import type { MediaSections } from "../room/transport/media-sections.ts";
-import type { AudioMixDestination } from "../track/audio/audio-chains.ts";
+import type { AudioMixDestination, LocalAudioPipeline } from "../track/audio/audio-chains.ts";
+import type { QVMR } from "./client/media-client.ts";
 import type { Emits } from "./emitter.ts";
 import type {
   ConnectionState,
@@ -752,6 +754,7 @@ export interface LocalAudioTrack extends LocalTrack {
   readonly profile: AudioProfile & AudioProcessing;
   /** 0 to 1, from the sender's statistics; the room writes it. */
   volume: number;
+  readonly pipeline: LocalAudioPipeline;
   setProfile(profile: Partial<AudioProfile & AudioProcessing>): void;
   setCaptureVolume(volume: number): void;
   update3A(processing: Partial<AudioProcessing>): Promise<void>;
@@ -1050,10 +1053,18 @@ export interface KeyPointManager {
 
 /** What every plug-in is built with. */
 export interface PluginCore {
+  /** The client that it belongs to. */
+  qvmr: QVMR;
   room: Room;
   log: ScopedLogger;
-  /** Absent when `use` was given none. */
-  assetsPath?: string;
+  /** Where the files lie that plug-ins load at run time: the page's own, unless `use` names another place. */
+  assetsPath: string;
+  fileDownloader: FileDownloader;
+  initVisionTaskRegistry(assetsPath: string, name?: string): Promise<void>;
+  /** For a plug-in that ended by itself: it can then be started again. */
+  clearStarted(plugin: Plugin, group?: string): void;
+  /** Fails where the microphone gives no sound to the page's audio context. */
+  validateSourceNode(): void;
   [service: string]: unknown;
 }
 

@@ -1,3 +1,4 @@
+import { isDebuggingWanted } from "../../plugins/debug/debug-switch.ts";
 import { SEI } from "../../plugins/sei/sei-plugin.ts";
 import { createRoom } from "../../room/create-room.ts";
 import { getCameras, getMicrophones, getSpeakers } from "../../track/devices.ts";
@@ -159,6 +160,7 @@ export class QVMR extends Emitter<ClientEvents> {
     // Changing each frame costs time, so that only those pay who asked for it.
     if (this.room.enableSEI) this.use(SEI);
     for (const plugin of plugins) this.use(plugin);
+    if (isDebuggingWanted()) void this.pluginHost.load("Debug");
   }
 
   get _plugins(): ReadonlyMap<string, Plugin> {
@@ -384,7 +386,7 @@ export class QVMR extends Emitter<ClientEvents> {
   }
 
   hasPlugin(name: string): boolean {
-    return this._plugins.has(name);
+    return this.pluginHost.has(name);
   }
 
   startPlugin(name: string, options?: unknown): Promise<unknown> {

@@ -1,16 +1,15 @@
-import ownAssetsPath from "virtual:run-time-modules";
-
+import { OWN_PLUGINS } from "../../plugins/own-plugins.ts";
+import { createPluginCore } from "../../plugins/plugin-core.ts";
 import { validateArgs, type ArgumentRules } from "../calls/argument-check.ts";
 import { apiCallLog } from "../calls/call-log.ts";
 import { wrapMethods, type WrapperTable } from "../calls/method-wrappers.ts";
 import { ApiCallStateMachine } from "../calls/operation-queue.ts";
 import { asStartOperation, asStopOperation, asUpdateOperation } from "../calls/operations.ts";
 import type { Plugin, PluginClass } from "../contracts.ts";
-import { CoreErrorCode, ErrorCode, ErrorCodeDictionary } from "../errors/error-codes.ts";
+import { ErrorCode, ErrorCodeDictionary } from "../errors/error-codes.ts";
 import { RtcError } from "../errors/public-error.ts";
 import { deepClone, deepMerge } from "../object-copies.ts";
 import { PluginStartKVKey, PluginStopKVKey, PluginUpdateKVKey } from "../reports/counter-keys.ts";
-import { pluginServices } from "../plugin-services.ts";
 import type { ScopedLogger } from "../reports/logger.ts";
 import type { QVMR } from "./media-client.ts";
 
@@ -24,6 +23,8 @@ const ALL_GROUPS = "*";
 export class PluginHost {
   readonly plugins = new Map<string, Plugin>();
   readonly _log: ScopedLogger;
+  private readonly loads = new Map<string, Promise<void>>();
+  private isDestroyed = false;
 
   constructor(
     private readonly client: QVMR,
@@ -42,17 +43,10 @@ export class PluginHost {
       return installed;
     }
 
-    const plugin = new PluginClass({
-      ...pluginServices,
-      QVMR: client.constructor,
-      qvmr: client,
-      room: client.room,
-      log: client.room.getLogger(),
-      // An empty one means the page's own files too.
-      assetsPath: assetsPath || ownAssetsPath,
-      errorModule: { RtcError, ErrorCode, CoreErrorCode, ErrorCodeDictionary },
-      clearStarted: (stopped: Plugin, group?: string) => this.clearStarted(stopped, group),
-    });
+    const core = createPluginCore(client, assetsPath, (stopped, group) =>
+      this.clearStarted(stopped, group),
+    );
+    const plugin = new PluginClass(core);
     // The screens' framework must leave it alone: a watched plug-in could not use the browser's objects.
     Object.defineProperty(plugin, "__v_skip", { value: true });
     this.plugins.set(name, plugin);
@@ -60,8 +54,29 @@ export class PluginHost {
     return plugin;
   }
 
+  has(name: string): boolean {
+    return this.plugins.has(name) || OWN_PLUGINS.has(name);
+  }
+
+  /** Installs one of the client's own plug-ins. It is loaded only when somebody wants it. */
+  load(name: string): Promise<void> {
+    const running = this.loads.get(name);
+    if (running) return running;
+
+    const load = this.installOwn(name);
+    this.loads.set(name, load);
+    // The network may be back when the plug-in is wanted again.
+    load.catch(() => this.loads.delete(name));
+    return load;
+  }
+
   /** Finds the plug-in and checks what it is told, before its operation gets its turn. */
   async call(phase: Phase, name: string, options?: unknown): Promise<unknown> {
+    if (!this.plugins.has(name) && OWN_PLUGINS.has(name)) {
+      const isUnused = !this.loads.has(name);
+      if (phase === "stop" && isUnused) return undefined;
+      await this.load(name);
+    }
     const plugin = this.find(name, `${phase}Plugin`);
     const rules = plugin.getValidateRule(phase) as ArgumentRules;
     validateArgs(this.client, rules, [options], `${phase}Plugin`);
@@ -83,8 +98,14 @@ export class PluginHost {
   }
 
   destroy(): void {
+    this.isDestroyed = true;
     for (const plugin of this.plugins.values()) plugin.destroy?.();
     this.plugins.clear();
+  }
+
+  private async installOwn(name: string): Promise<void> {
+    const PluginClass = await OWN_PLUGINS.get(name)?.();
+    if (PluginClass && !this.isDestroyed) this.install(PluginClass);
   }
 
   private find(name: string, fnName: string): Plugin {

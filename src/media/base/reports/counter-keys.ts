@@ -67,6 +67,9 @@ export const AudioKVKey = {
   ENCODE_FAILED_OS: 503701,
   DECODE_RESULT: 504700,
   DECODE_FAILED_OS: 504701,
+  OWN_DECODER_CLOSED: 504702,
+  WEB_CODECS_DECODER: 504703,
+  WASM_DECODER: 504704,
   PLAYER_REBUILT: 506700,
   CONTEXT_SUSPENDED_TIME: 507800,
 } as const;
@@ -88,6 +91,27 @@ export const GraphKVKey = {
   CANVAS_CONTEXT_CREATED: 512701,
   WEBGL_CONTEXT_DESTROYED: 512702,
   CANVAS_CONTEXT_DESTROYED: 512703,
+} as const;
+
+/** How often each option of music is used. */
+export const MusicKVKey = {
+  loop: 502001,
+  volume: 502002,
+  playbackRate: 502003,
+  operation: 502004,
+  seekFrom: 502005,
+  onDurationChange: 502006,
+  onTimeUpdate: 502007,
+  onEnded: 502008,
+  track: 502009,
+} as const;
+
+/** What plug-ins load while the page runs. */
+export const DownloadKVKey = {
+  FILE: 522700,
+  MODULE: 522701,
+  SCRIPT: 522702,
+  DEBUG_DIALOG: 592705,
 } as const;
 
 /** The outcomes of plug-in calls, by the plug-ins' names. Those that aren't named are not counted. */

@@ -200,11 +200,13 @@ export function countResult(keys: readonly (number | undefined)[], isGood: boole
 export async function countOutcome<Result>(
   key: number,
   run: () => Promise<Result>,
+  timeBucketMs?: number,
 ): Promise<Result> {
   const startTime = performance.now();
   try {
     const result = await run();
-    kvStatManager.addSuccessEvent({ key, cost: performance.now() - startTime });
+    const cost = performance.now() - startTime;
+    kvStatManager.addSuccessEvent({ key, cost, split: timeBucketMs });
     return result;
   } catch (error) {
     kvStatManager.addFailedEvent({ key, error });
