@@ -28,6 +28,13 @@ import type { EncodedFrames } from "../room/transport/encoded-frames.ts";
 import type { FrameWorker } from "../room/transport/frame-worker.ts";
 import type { MediaSections } from "../room/transport/media-sections.ts";
 import type { AudioMixDestination, LocalAudioPipeline } from "../track/audio/audio-chains.ts";
+import type {
+  BeautyParams,
+  EffectModule,
+  MaskRefiner,
+  MatrixFunctions,
+  VirtualBackgroundOptions,
+} from "../track/graph/picture-effects.ts";
 import type { QVMR } from "./client/media-client.ts";
 import type { Emits } from "./emitter.ts";
 import type {
@@ -966,6 +973,8 @@ export interface AudioManager extends FramePipelines {
   destroy(): void;
 }
 
+export type RenderMode = "auto" | "2d" | "webgl";
+
 /** Turns the captured picture into what is published: drawn anew, or as it came. */
 export interface VideoManager extends FramePipelines {
   readonly smallTrack: MediaStreamTrack | undefined;
@@ -973,12 +982,27 @@ export interface VideoManager extends FramePipelines {
   readonly smallMode: SmallMode;
   mirror: boolean;
   rotation: number;
+  /** Whether the camera is drawn over the shared screen. */
   mixScreen: boolean;
+  /** "auto" draws with WebGL exactly while there is a virtual background. */
+  renderMode: RenderMode;
+  /** Plug-ins load it before they ask for effects. */
+  Wasm: EffectModule | undefined;
   changeInput(track: Track): void | Promise<void>;
   removeInput(track: Track): void;
-  update(isInputChanged?: boolean): Promise<void>;
+  /** Settles once others see what was changed before the call. */
+  update(): Promise<void>;
   setWatermark(options: WatermarkOptions): Promise<void>;
   deleteWatermark(type?: string): Promise<void>;
+  initVirtualBackground(
+    onAbort: (error: unknown) => void,
+    mat4: MatrixFunctions,
+    postProcessing: MaskRefiner,
+  ): void;
+  /** Nothing brings the real background back. Settles once others see the change. */
+  setVirtualBackground(options?: VirtualBackgroundOptions): Promise<void>;
+  setBeautyParams(params: BeautyParams): Promise<void>;
+  stopBeauty(): Promise<void>;
   destroy(): void;
 }
 

@@ -41,6 +41,8 @@ export abstract class LocalTrack extends Track implements contracts.LocalTrack {
   recaptureMode: RecaptureMode = RecaptureMode.AUTO_SWITCH_NEW_DEVICE;
   /** The uplink's way out of an encoder that sends nothing; there while a camera is published. */
   retryEncodeFailed?: (track: contracts.LocalTrack) => Promise<void>;
+  /** Settles once the room sends the present output in place of the one before. */
+  replacement: Promise<void> | undefined;
   abstract profile: Profile;
 
   private readonly recovery = new CaptureRecovery(this);
@@ -137,7 +139,7 @@ export abstract class LocalTrack extends Track implements contracts.LocalTrack {
     this.setStateToReady();
     if (!this.isPublishing && !this.isPublished) return;
 
-    this.room
+    this.replacement = this.room
       ?.replaceTrack(this)
       .catch((error: unknown) => this.log.error("replaceTrack failed", error));
   }

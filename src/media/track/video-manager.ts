@@ -1,35 +1,295 @@
 import type * as contracts from "../base/contracts.ts";
-import { SMALL_MODE } from "../base/enums.ts";
-import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
-import { CoreErrorCode } from "../base/errors/error-codes.ts";
+import type { RenderMode, Room, WatermarkOptions } from "../base/contracts.ts";
+import { SMALL_MODE, type SmallMode } from "../base/enums.ts";
+import { isRotate90Or270 } from "../base/pictures.ts";
+import { environment } from "../base/platform/environment.ts";
+import type { ScopedLogger } from "../base/reports/logger.ts";
+import type { LocalVideoTrack } from "./camera-track.ts";
 import { FramePipelines } from "./frame-pipelines.ts";
+import type { CameraGraph, CameraLook, CapturedPicture } from "./graph/camera-graph.ts";
+import { EffectSettings } from "./graph/effect-settings.ts";
+import type {
+  BeautyParams,
+  EffectModule,
+  MaskRefiner,
+  MatrixFunctions,
+  VirtualBackgroundOptions,
+} from "./graph/picture-effects.ts";
+import type { SmallStream } from "./graph/small-stream.ts";
+import type { Watermarks } from "./graph/watermarks.ts";
 
-/** Decides what a room's pictures look like when they go out or are shown: as they came. */
+/**
+ * Decides what a room's pictures look like when they go out or are shown. The camera's picture goes
+ * out as it was captured until there is something to draw: what draws is loaded only then. Whatever
+ * is switched on or off, the old picture is sent until the new one is there.
+ */
 export class VideoManager extends FramePipelines implements contracts.VideoManager {
-  readonly smallTrack = undefined;
-  readonly hasSmall = false;
-  /** The sender makes the small picture from the big one. */
-  readonly smallMode = SMALL_MODE.API;
-  mirror = false;
-  rotation = 0;
-  mixScreen = false;
+  private readonly log: ScopedLogger;
+  private readonly effects = new EffectSettings();
+  private camera: LocalVideoTrack | undefined;
+  private screen: LocalVideoTrack | undefined;
+  private isMirrored = false;
+  private degrees = 0;
+  private isScreenMixed = false;
+  private wantedRenderMode: RenderMode = "auto";
+  private watermarks: Watermarks | undefined;
 
-  changeInput(track: contracts.Track): void {
-    track.setOutputMediaStreamTrack(track.mediaTrack);
+  private graph: CameraGraph | undefined;
+  private smallStream: SmallStream | undefined;
+  private running: Promise<void> | undefined;
+  private upcoming: Promise<void> | undefined;
+
+  constructor(room: Room) {
+    super(room);
+    this.log = room.getLogger().createChild({ id: "vm" });
   }
 
-  removeInput(): void {}
-
-  async update(): Promise<void> {}
-
-  async setWatermark(): Promise<void> {
-    throw new CoreRtcError({
-      code: CoreErrorCode.NOT_SUPPORTED,
-      message: "nothing can be drawn over a picture",
-    });
+  get smallTrack(): MediaStreamTrack | undefined {
+    return this.smallStream?.track;
   }
 
-  async deleteWatermark(): Promise<void> {}
+  get hasSmall(): boolean {
+    return this.smallTrack !== undefined;
+  }
 
-  destroy(): void {}
+  /** "api" leaves it to the sender to make the small picture from the big one. */
+  get smallMode(): SmallMode {
+    return this.room.smallMode;
+  }
+
+  get mirror(): boolean {
+    return this.isMirrored;
+  }
+
+  set mirror(mirror: boolean) {
+    if (mirror === this.isMirrored) return;
+
+    this.isMirrored = mirror;
+    this.refresh();
+  }
+
+  get rotation(): number {
+    return this.degrees;
+  }
+
+  set rotation(degrees: number) {
+    if (degrees === this.degrees) return;
+
+    this.degrees = degrees;
+    this.refresh();
+  }
+
+  get mixScreen(): boolean {
+    return this.isScreenMixed;
+  }
+
+  set mixScreen(isMixed: boolean) {
+    this.isScreenMixed = isMixed;
+    this.refresh();
+  }
+
+  get renderMode(): RenderMode {
+    return this.wantedRenderMode;
+  }
+
+  set renderMode(mode: RenderMode) {
+    this.wantedRenderMode = mode;
+    this.refresh();
+  }
+
+  get Wasm(): EffectModule | undefined {
+    return this.effects.Wasm;
+  }
+
+  set Wasm(module: EffectModule | undefined) {
+    this.effects.Wasm = module;
+  }
+
+  async changeInput(track: contracts.Track): Promise<void> {
+    this.log.info(
+      `change ${track.isRemote ? "remote" : track.strMediaType} input`,
+      track.mediaTrack?.label,
+    );
+    if (track.isRemote || track.isScreen) track.setOutputMediaStreamTrack(track.mediaTrack);
+    if (track.isRemote) return;
+
+    if (track.isScreen) {
+      this.screen = track as LocalVideoTrack;
+      if (this.isScreenMixed) this.refresh();
+    } else {
+      this.camera = track as LocalVideoTrack;
+      await this.update();
+    }
+  }
+
+  /** A camera that goes keeps its last output. */
+  removeInput(track: contracts.Track): void {
+    if (track === this.screen) this.screen = undefined;
+    else if (track === this.camera) this.camera = undefined;
+    else return;
+    this.refresh();
+  }
+
+  /** Settles once others see what was changed before the call. Further calls in the same turn share the work. */
+  update(): Promise<void> {
+    this.upcoming ??= this.runUpdate();
+    return this.upcoming;
+  }
+
+  /** Settles once others see it. */
+  async setWatermark(options: WatermarkOptions): Promise<void> {
+    const { Watermarks } = await import("./graph/watermarks.ts");
+    this.watermarks ??= new Watermarks();
+    await this.watermarks.set(options);
+    this.log.info("set watermark", options.type);
+    await this.update();
+  }
+
+  async deleteWatermark(type = "watermark"): Promise<void> {
+    if (!this.watermarks?.delete(type)) return;
+
+    this.log.info("delete watermark", type);
+    await this.update();
+  }
+
+  initVirtualBackground(
+    onAbort: (error: unknown) => void,
+    mat4: MatrixFunctions,
+    postProcessing: MaskRefiner,
+  ): void {
+    this.effects.setTools(onAbort, mat4, postProcessing);
+  }
+
+  async setVirtualBackground(options?: VirtualBackgroundOptions): Promise<void> {
+    if (options && this.wantedRenderMode === "2d")
+      throw new Error("not support virtual background in 2d mode");
+
+    if (options) await this.effects.setBackground(options);
+    else this.effects.removeBackground();
+    this.log.info(`${options ? "start" : "stop"} virtual background`, options?.type);
+    await this.update();
+  }
+
+  async setBeautyParams(params: BeautyParams): Promise<void> {
+    this.effects.beautyParams = params;
+    this.refresh();
+  }
+
+  async stopBeauty(): Promise<void> {
+    this.effects.beautyParams = undefined;
+    this.refresh();
+  }
+
+  destroy(): void {
+    this.camera = undefined;
+    this.screen = undefined;
+    this.refresh();
+  }
+
+  /** For callers that can't wait. A failure is in the log. */
+  private refresh(): void {
+    this.update().catch(() => {});
+  }
+
+  private async runUpdate(): Promise<void> {
+    await Promise.allSettled([this.running]);
+    this.upcoming = undefined;
+    this.running = this.redraw();
+    try {
+      await this.running;
+    } catch (error) {
+      this.log.error("update failed", error);
+      throw error;
+    }
+  }
+
+  private async redraw(): Promise<void> {
+    const { camera, graph: previous } = this;
+    const look = camera && this.describeLook(camera);
+    if (!look) {
+      this.graph = undefined;
+      previous?.close();
+      this.closeSmallStream();
+      return;
+    }
+
+    this.graph = this.isDrawingNeeded(look) ? await this.draw(camera, look) : undefined;
+    await this.setOutput(camera, look);
+    if (previous !== this.graph) previous?.close();
+  }
+
+  private describeLook(camera: LocalVideoTrack): CameraLook | undefined {
+    const picture = describePicture(camera);
+    if (!picture) return undefined;
+
+    const { width, height } = picture;
+    const isTurned = isRotate90Or270(this.degrees);
+    const outputSize = isTurned ? { width: height, height: width } : { width, height };
+    return {
+      camera: picture,
+      frameRate: camera.profile.frameRate,
+      mirror: this.isMirrored,
+      rotation: this.degrees,
+      watermark: this.watermarks?.compose(outputSize),
+      screen: this.isScreenMixed && this.screen ? describePicture(this.screen) : undefined,
+    };
+  }
+
+  /** Safari stops the pictures of a camera that is captured again unless they are drawn. */
+  private isDrawingNeeded({ mirror, rotation, watermark, screen }: CameraLook): boolean {
+    return environment.IS_SAFARI || mirror || rotation !== 0 || Boolean(watermark ?? screen);
+  }
+
+  private async draw(camera: LocalVideoTrack, look: CameraLook): Promise<CameraGraph> {
+    const present = this.graph?.isAvailable ? this.graph : undefined;
+    const graph = present ?? (await this.createGraph(camera, look));
+    try {
+      await graph.show(look);
+    } catch (error) {
+      if (graph !== present) graph.close();
+      throw error;
+    }
+    return graph;
+  }
+
+  private async createGraph(camera: LocalVideoTrack, look: CameraLook): Promise<CameraGraph> {
+    const { PlainCameraGraph } = await import("./graph/plain-camera-graph.ts");
+    return new PlainCameraGraph(this.log, look.frameRate, (picture) =>
+      camera.emit("render", picture),
+    );
+  }
+
+  private async setOutput(camera: LocalVideoTrack, look: CameraLook): Promise<void> {
+    // It may have gone meanwhile, and what it left behind is closed next.
+    if (camera !== this.camera) return;
+
+    const { canvas, videoTrack = look.camera.track } = this.graph ?? {};
+    this.log.info("set main output", videoTrack.label);
+    if (environment.IS_SAFARI) camera.player.setCanvas(canvas ?? null);
+    camera.setOutputMediaStreamTrack(videoTrack);
+    await camera.replacement;
+    await this.showSmallStream(camera, look);
+  }
+
+  /** It shows what the big one shows. */
+  private async showSmallStream({ small }: LocalVideoTrack, { camera }: CameraLook): Promise<void> {
+    if (!small || this.smallMode !== SMALL_MODE.CANVAS) {
+      this.closeSmallStream();
+      return;
+    }
+
+    const { SmallStream } = await import("./graph/small-stream.ts");
+    this.smallStream ??= new SmallStream(this.log, small);
+    await this.smallStream.show(this.graph?.canvas ?? camera.track, small);
+  }
+
+  private closeSmallStream(): void {
+    this.smallStream?.close();
+    this.smallStream = undefined;
+  }
+}
+
+function describePicture({ mediaTrack, settings }: LocalVideoTrack): CapturedPicture | undefined {
+  const { width, height } = settings;
+  return mediaTrack ? { track: mediaTrack, width, height } : undefined;
 }

@@ -1,0 +1,29 @@
+import type { WatermarkPicture } from "./picture-effects.ts";
+
+export interface CapturedPicture {
+  track: MediaStreamTrack;
+  width: number;
+  height: number;
+}
+
+/** All that decides what others see of a camera. */
+export interface CameraLook {
+  camera: CapturedPicture;
+  frameRate: number;
+  mirror: boolean;
+  /** In degrees, clockwise. */
+  rotation: number;
+  watermark?: WatermarkPicture;
+  /** Drawn behind the camera's picture. */
+  screen?: CapturedPicture;
+}
+
+/** Draws the camera's picture anew, and makes a live track of it. */
+export interface CameraGraph {
+  readonly isAvailable: boolean;
+  readonly canvas: HTMLCanvasElement | undefined;
+  readonly videoTrack: MediaStreamTrack | undefined;
+  /** Settles once the track shows it. */
+  show(look: CameraLook): Promise<void>;
+  close(): void;
+}

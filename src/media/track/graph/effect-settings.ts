@@ -1,0 +1,67 @@
+import { loadImage } from "../../base/pictures.ts";
+import type {
+  BeautyParams,
+  EffectModule,
+  EffectOptions,
+  MaskRefiner,
+  MatrixFunctions,
+  VirtualBackgroundOptions,
+} from "./picture-effects.ts";
+
+const DEFAULT_BLUR_RADIUS = 3;
+const GREEN = [0, 1, 0] as const;
+
+/** What plug-ins want of the camera's background and of the faces in front of it. */
+export class EffectSettings {
+  Wasm: EffectModule | undefined;
+  beautyParams: BeautyParams | undefined;
+  /** Hears that the background can't be hidden any more. */
+  onBackgroundLost: ((error: unknown) => void) | undefined;
+
+  private background: EffectOptions["bg"];
+  private blurRadius = DEFAULT_BLUR_RADIUS;
+  private color: EffectOptions["color"] = GREEN;
+  private enableFaceCentering = false;
+  private enableEffectOptimization = false;
+  private tools: Pick<EffectOptions, "onAbort" | "mat4" | "postProcessing"> = {};
+
+  get hasBackground(): boolean {
+    return this.background !== undefined;
+  }
+
+  setTools(
+    onAbort: (error: unknown) => void,
+    mat4: MatrixFunctions,
+    postProcessing: MaskRefiner,
+  ): void {
+    this.tools = { onAbort, mat4, postProcessing };
+  }
+
+  /** A picture that can't be loaded leaves the background as it was. */
+  async setBackground(options: VirtualBackgroundOptions): Promise<void> {
+    const { type, imageUrl = "", blurLevel, color = GREEN, onAbort } = options;
+    this.background = type === "image" ? await loadImage(imageUrl) : type;
+    this.blurRadius = blurLevel || this.blurRadius;
+    this.color = color;
+    this.onBackgroundLost = onAbort ?? this.onBackgroundLost;
+    this.enableFaceCentering = options.enableFaceCentering ?? this.enableFaceCentering;
+    this.enableEffectOptimization =
+      options.enableEffectOptimization ?? this.enableEffectOptimization;
+  }
+
+  removeBackground(): void {
+    this.background = undefined;
+    this.onBackgroundLost = undefined;
+  }
+
+  /** Everything that the effect node is to know, apart from the camera. */
+  getOptions() {
+    const { background: bg, Wasm, beautyParams, blurRadius, color } = this;
+    const { enableFaceCentering, enableEffectOptimization } = this;
+    return {
+      ...{ bg, Wasm, beautyParams, blurRadius, color },
+      ...{ enableFaceCentering, enableEffectOptimization },
+      ...this.tools,
+    };
+  }
+}

@@ -1,0 +1,161 @@
+import type { LocalVideoOptions } from "../src/media/base/client/call-options.ts";
+import type { CallPage } from "./call-page/call-page.ts";
+import { expect, type Person } from "./fixtures.ts";
+import { testWithPage } from "./small-pages.ts";
+
+declare const callPage: CallPage;
+
+const test = testWithPage("call-page");
+test.describe.configure({ timeout: 60_000 });
+
+/** What the camera films, row by row, and the pictures that are drawn over it. */
+const SCENE = ["red lime", "blue white"];
+const YELLOW = "yellow";
+
+/** How long the other side may see the same picture while something is switched. */
+const MAX_STANDSTILL_MS = 1000;
+
+type Look = Pick<NonNullable<LocalVideoOptions["option"]>, "mirror" | "rotation">;
+
+interface Change {
+  name: string;
+  options?: { mute?: LocalVideoOptions["mute"]; option?: Look };
+  watermark?: { width: number; height: number } | "none";
+  seen: string[];
+}
+
+const changes: Change[] = [
+  {
+    name: "mirrored",
+    options: { option: { mirror: "publish" } },
+    seen: ["lime red", "white blue"],
+  },
+  { name: "not mirrored", options: { option: { mirror: "view" } }, seen: SCENE },
+  { name: "turned", options: { option: { rotation: 90 } }, seen: ["blue red", "white lime"] },
+  {
+    name: "turned and mirrored",
+    options: { option: { mirror: "both" } },
+    seen: ["red blue", "lime white"],
+  },
+  {
+    name: "upright again",
+    options: { option: { rotation: 0, mirror: "view" } },
+    seen: SCENE,
+  },
+  {
+    name: "with a watermark",
+    watermark: { width: 320, height: 240 },
+    seen: ["yellow lime", "blue white"],
+  },
+  {
+    name: "hidden behind a picture",
+    options: { mute: YELLOW },
+    seen: ["yellow yellow", "yellow yellow"],
+  },
+  { name: "seen again", options: { mute: false }, seen: ["yellow lime", "blue white"] },
+  { name: "without the watermark", watermark: "none", seen: SCENE },
+];
+
+/** Films four coloured fields in place of a room. */
+async function film({ page }: Person): Promise<void> {
+  await page.evaluate(async () => {
+    const canvas = Object.assign(document.createElement("canvas"), { width: 640, height: 480 });
+    const context = canvas.getContext("2d")!;
+    let count = 0;
+    setInterval(() => {
+      for (const [index, color] of ["red", "lime", "blue", "white"].entries()) {
+        context.fillStyle = color;
+        context.fillRect((index % 2) * 320, Math.floor(index / 2) * 240, 320, 240);
+      }
+      context.fillStyle = "gray";
+      context.fillRect(300, 220, 20 + (count++ % 20), 20);
+    }, 50);
+    const [videoTrack] = canvas.captureStream().getVideoTracks();
+    await callPage.client.startLocalVideo({ option: { videoTrack } });
+  });
+}
+
+/** The colours in the four corners of what arrives. */
+function see({ page }: Person, speaker: Person): Promise<string[] | undefined> {
+  return page.evaluate((userId) => {
+    const { remoteVideoTrack } = callPage.client.room.remotePublishedUserMap.get(userId) ?? {};
+    const video = remoteVideoTrack?.player.element as HTMLVideoElement | undefined;
+    if (!video?.videoWidth) return undefined;
+
+    const context = new OffscreenCanvas(8, 8).getContext("2d")!;
+    context.drawImage(video, 0, 0, 8, 8);
+    const name = (x: number, y: number) => {
+      const key = [...context.getImageData(x, y, 1, 1).data.subarray(0, 3)]
+        .map((value) => (value > 127 ? "1" : "0"))
+        .join("");
+      const names: Record<string, string> = {
+        "100": "red",
+        "010": "lime",
+        "001": "blue",
+        "111": "white",
+        "110": "yellow",
+      };
+      return names[key] ?? key;
+    };
+    return [`${name(1, 1)} ${name(6, 1)}`, `${name(1, 6)} ${name(6, 6)}`];
+  }, speaker.userID);
+}
+
+test("others see the camera mirrored, turned, marked or hidden, and never a gap in between", async ({
+  anna,
+  ben,
+}) => {
+  for (const { page } of [anna, ben]) await page.evaluate(() => callPage.enter("mirror"));
+  await film(anna);
+  await expect.poll(() => see(ben, anna), { timeout: 20_000 }).toEqual(SCENE);
+  const countGraphFiles = () =>
+    anna.page.evaluate(
+      () =>
+        performance.getEntriesByType("resource").filter(({ name }) => name.includes("camera-graph"))
+          .length,
+    );
+  expect(await countGraphFiles()).toBe(0);
+
+  const standstill = await ben.page.evaluateHandle((userId) => {
+    const downlink = callPage.client.room.remotePublishedUserMap.get(userId)!;
+    const video = downlink.remoteVideoTrack.player.element as HTMLVideoElement;
+    const longest = { ms: 0 };
+    let last = performance.now();
+    const watch = () => {
+      const now = performance.now();
+      longest.ms = Math.max(longest.ms, now - last);
+      last = now;
+      video.requestVideoFrameCallback(watch);
+    };
+    video.requestVideoFrameCallback(watch);
+    return longest;
+  }, anna.userID);
+
+  for (const { name, options, watermark, seen } of changes) {
+    await test.step(name, async () => {
+      await anna.page.evaluate(
+        async ([change, mark, color]) => {
+          const canvas = Object.assign(document.createElement("canvas"), { width: 8, height: 8 });
+          const context = canvas.getContext("2d")!;
+          context.fillStyle = color;
+          context.fillRect(0, 0, 8, 8);
+          const imageUrl = canvas.toDataURL();
+          const { client } = callPage;
+          const { videoManager } = client.room;
+          if (change?.mute === color) change.mute = imageUrl;
+          if (change) await client.updateLocalVideo(change);
+          if (mark === "none") await videoManager.deleteWatermark();
+          else if (mark) await videoManager.setWatermark({ ...mark, imageUrl });
+        },
+        [options, watermark, YELLOW] as const,
+      );
+      await expect.poll(() => see(ben, anna), { intervals: [100] }).toEqual(seen);
+    });
+  }
+  expect(await standstill.evaluate(({ ms }) => ms)).toBeLessThan(MAX_STANDSTILL_MS);
+  const isCaptured = await anna.page.evaluate(() => {
+    const { localMainVideoTrack } = callPage.client.room;
+    return localMainVideoTrack?.outMediaTrack === localMainVideoTrack?.mediaTrack;
+  });
+  expect(isCaptured).toBe(true);
+});
