@@ -29,6 +29,8 @@ test("messages of every length arrive in their order, and the picture as it was"
     message(0, 0, 1),
     message(0, 0, 3, 0, 0, 0),
     message(...Array<number>(255).fill(7)),
+    // The last byte of its size is a zero, too.
+    message(0, 1, ...Array<number>(253).fill(7)),
     message(...Array<number>(600).fill(0)),
   ];
   const frame = encodeSEIFrame({ frame: frameOf(PICTURE), seiMessageList: [...messages] });

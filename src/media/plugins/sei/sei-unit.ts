@@ -16,13 +16,14 @@ const ESCAPE = 3;
 /** Writes a message as a unit of an H.264 stream. */
 export function buildSEINalUnit([payloadType, payload]: SeiContent): Uint8Array<ArrayBuffer> {
   const fullBytes = Math.floor(payload.byteLength / FULL_SIZE_BYTE);
+  const lastSizeByte = payload.byteLength % FULL_SIZE_BYTE;
   return Uint8Array.from([
     ...START_CODE,
     SEI_TYPE,
     payloadType,
     ...Array<number>(fullBytes).fill(FULL_SIZE_BYTE),
-    payload.byteLength % FULL_SIZE_BYTE,
-    ...escape(new Uint8Array(payload)),
+    lastSizeByte,
+    ...escape(new Uint8Array(payload), lastSizeByte),
     STOP_BIT,
   ]);
 }
@@ -35,8 +36,9 @@ export function readSEINalUnit(unit: Uint8Array): SeiContent {
     size += FULL_SIZE_BYTE;
     offset++;
   }
-  size += unit[offset];
-  const payload = unescape(unit.subarray(offset + 1)).slice(0, size);
+  const lastSizeByte = unit[offset];
+  size += lastSizeByte;
+  const payload = unescape(unit.subarray(offset + 1), lastSizeByte).slice(0, size);
   return [unit[1], payload.buffer];
 }
 
@@ -67,10 +69,10 @@ export function findUnits(bytes: Uint8Array): UnitPosition[] {
   return units;
 }
 
-/** Without this a decoder would take some contents for a start code. */
-function escape(payload: Uint8Array): number[] {
+/** Without this a decoder would take some contents for a start code, which may begin with the byte before. */
+function escape(payload: Uint8Array, byteBefore: number): number[] {
   const escaped: number[] = [];
-  let zeros = 0;
+  let zeros = byteBefore === 0 ? 1 : 0;
   for (const byte of payload) {
     if (zeros === 2 && byte <= ESCAPE) {
       escaped.push(ESCAPE);
@@ -82,8 +84,8 @@ function escape(payload: Uint8Array): number[] {
   return escaped;
 }
 
-function unescape(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
-  let zeros = 0;
+function unescape(bytes: Uint8Array, byteBefore: number): Uint8Array<ArrayBuffer> {
+  let zeros = byteBefore === 0 ? 1 : 0;
   const kept: number[] = [];
   for (const byte of bytes) {
     if (byte !== ESCAPE || zeros !== 2) kept.push(byte);
