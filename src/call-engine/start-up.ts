@@ -5,18 +5,10 @@ import { startCallCore } from "./call-core/index.ts";
 import { FRAMEWORK } from "./call-core/values.ts";
 import { callEngineLogger } from "./console-logger.ts";
 import { ENGINE_VERSION, type EngineOptions, QEPCallEngine } from "./engine.ts";
-import type { CallEngineModule, ReportLog } from "./module.ts";
+import type { CallEngineModule } from "./module.ts";
+import { ReportLogger } from "./usage-reports/report-logger.ts";
 
-const noReport = (): void => {};
-const logger: ReportLog = {
-  debug: noReport,
-  info: noReport,
-  warn: noReport,
-  error: noReport,
-  updateEsConfig: noReport,
-  updateGetReportData: noReport,
-};
-
+const logger = new ReportLogger();
 const module: CallEngineModule = {
   KOV: { create, EVENT, TYPES, VERSION, QSignaling },
   KOVDefine: TYPES,
