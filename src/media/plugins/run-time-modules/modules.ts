@@ -9,9 +9,19 @@
  * To add a file that is only copied, such as a compiled module, give it a line in `FILES`; a function makes one that
  * has to be changed first. Its address is the name here, behind `core.assetsPath` and a slash.
  */
+import { makeFaceModel, makePersonModel } from "./vision/models.ts";
 
 /** By the name that plug-ins know: the script's source in this folder. */
-export const SCRIPTS: Readonly<Record<string, string>> = {};
+export const SCRIPTS: Readonly<Record<string, string>> = {
+  "mediapipe/vision": "vision/vision.ts",
+};
 
 /** By the name beside the scripts: where the file lies in the project, or what makes it. */
-export const FILES: Readonly<Record<string, string | (() => Promise<Uint8Array>)>> = {};
+export const FILES: Readonly<Record<string, string | (() => Promise<Uint8Array>)>> = {
+  "mediapipe/vision_wasm_internal.js":
+    "node_modules/@mediapipe/tasks-vision/wasm/vision_wasm_internal.js",
+  "mediapipe/vision_wasm_internal.wasm":
+    "node_modules/@mediapipe/tasks-vision/wasm/vision_wasm_internal.wasm",
+  "mediapipe/selfie_segmentation.tflite": makePersonModel,
+  "mediapipe/face_detection_short_range.tflite": makeFaceModel,
+};

@@ -55,6 +55,25 @@ export function isProgramLinked(gl: WebGL2RenderingContext, program: WebGLProgra
   return Boolean(gl.getProgramParameter(program, gl.LINK_STATUS));
 }
 
+/** Runs the shader for each pixel of a picture. What it is called is told when it fails. */
+export function createPictureProgram(
+  gl: WebGL2RenderingContext,
+  name: string,
+  fragmentShaderSource: string,
+): WebGLProgram {
+  const vertexShader = compileShader(gl, gl.VERTEX_SHADER, DEFAULT_VERTEX_SHADER);
+  const fragmentShader = compileShader(gl, gl.FRAGMENT_SHADER, fragmentShaderSource);
+  const program = linkProgram(gl, vertexShader, fragmentShader);
+  // The program keeps them for as long as it needs them.
+  gl.deleteShader(vertexShader);
+  gl.deleteShader(fragmentShader);
+  if (isProgramLinked(gl, program)) return program;
+
+  const reason = gl.getProgramInfoLog(program);
+  gl.deleteProgram(program);
+  throw new Error(`${name} can't be drawn: ${reason}`);
+}
+
 /** A picture that is smaller or larger than its place is smoothed, and its edges don't come in from the other side. */
 export function createTexture(gl: WebGL2RenderingContext): WebGLTexture {
   const texture = gl.createTexture();

@@ -1,0 +1,3 @@
+import { VisionTaskRegistry, VisionTaskType } from "./vision-task-registry.ts";
+
+Object.assign(globalThis, { VisionTaskRegistry, VisionTaskType });
