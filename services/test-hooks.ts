@@ -105,13 +105,13 @@ export class TestHooks {
     });
   }
 
-  /** A public group of two. */
+  /** A public group, which belongs to the first. */
   private createGroup(body: JsonRecord): void {
-    const [owner, member] = pair(body);
+    const [owner, ...members] = userIds(body);
     this.run(owner, "group_open_http_svc.create_group", {
       Name: text(body, "name"),
       Type: GroupType.GRP_PUBLIC,
-      MemberList: [{ Member_Account: member }],
+      MemberList: members.map((member) => ({ Member_Account: member })),
     });
   }
 
@@ -140,7 +140,12 @@ function text(body: JsonRecord, field: string): string {
   return value;
 }
 
-function pair({ userIDs }: JsonRecord): [string, string] {
-  if (!Array.isArray(userIDs) || userIDs.length !== 2) throw new Error("userIDs are two");
-  return [String(userIDs[0]), String(userIDs[1])];
+function pair(body: JsonRecord): [string, string] {
+  const [userId, otherId, ...others] = userIds(body);
+  if (!otherId || others.length > 0) throw new Error("userIDs are two");
+  return [userId, otherId];
+}
+
+function userIds({ userIDs }: JsonRecord): readonly string[] {
+  return Array.isArray(userIDs) ? userIDs.map(String) : [];
 }
