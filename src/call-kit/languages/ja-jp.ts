@@ -50,7 +50,7 @@ export const jaJP: LanguageTable = {
   "speaker disabled": "スピーカーオフ",
   "open speaker": "スピーカーをオン",
   "close speaker": "スピーカーをオフ",
-  "wait to be called": "呼び出し中…",
+  "wait to be called": "呼出中…",
   answered: "接続しました",
   "people in the call": "通話に参加している人たち",
   "failed to obtain speakers": "スピーカーの一覧を取得できません",
