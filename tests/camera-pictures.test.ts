@@ -17,6 +17,8 @@ const MAX_STANDSTILL_MS = 1000;
 
 type Look = Pick<NonNullable<LocalVideoOptions["option"]>, "mirror" | "rotation">;
 
+type Small = Pick<NonNullable<LocalVideoOptions["option"]>, "small" | "smallMode">;
+
 interface Change {
   name: string;
   options?: { mute?: LocalVideoOptions["mute"]; option?: Look };
@@ -57,8 +59,8 @@ const changes: Change[] = [
 ];
 
 /** Films four coloured fields in place of a room. */
-async function film({ page }: Person): Promise<void> {
-  await page.evaluate(async () => {
+async function film({ page }: Person, option: Small = {}): Promise<void> {
+  await page.evaluate(async (small) => {
     const canvas = Object.assign(document.createElement("canvas"), { width: 640, height: 480 });
     const context = canvas.getContext("2d")!;
     let count = 0;
@@ -71,8 +73,8 @@ async function film({ page }: Person): Promise<void> {
       context.fillRect(300, 220, 20 + (count++ % 20), 20);
     }, 50);
     const [videoTrack] = canvas.captureStream().getVideoTracks();
-    await callPage.client.startLocalVideo({ option: { videoTrack } });
-  });
+    await callPage.client.startLocalVideo({ option: { ...small, videoTrack } });
+  }, option);
 }
 
 /** The colours in the four corners of what arrives. */
@@ -159,3 +161,36 @@ test("others see the camera mirrored, turned, marked or hidden, and never a gap 
   });
   expect(isCaptured).toBe(true);
 });
+
+for (const smallMode of ["canvas", "api"] as const) {
+  test(`who wants the small picture sees the same in it, made by "${smallMode}"`, async ({
+    anna,
+    ben,
+  }) => {
+    for (const { page } of [anna, ben]) await page.evaluate(() => callPage.enter("miniature"));
+    await film(anna, { small: true, smallMode });
+    await expect.poll(() => see(ben, anna), { timeout: 20_000 }).toEqual(SCENE);
+
+    await ben.page.evaluate(
+      (userId) =>
+        callPage.client.updateRemoteVideo({ userId, streamType: "main", option: { small: true } }),
+      anna.userID,
+    );
+    const getWidth = async () =>
+      (await ben.page.evaluate(() => callPage.getReceived()))[anna.userID]?.width;
+    await expect.poll(getWidth).toBe(160);
+    expect(await see(ben, anna)).toEqual(SCENE);
+
+    for (const [mirror, seen] of [
+      ["publish", ["lime red", "white blue"]],
+      ["view", SCENE],
+    ] as const) {
+      await anna.page.evaluate(
+        (value) => callPage.client.updateLocalVideo({ option: { mirror: value } }),
+        mirror,
+      );
+      await expect.poll(() => see(ben, anna)).toEqual(seen);
+    }
+    expect(await getWidth()).toBe(160);
+  });
+}

@@ -242,6 +242,15 @@ export class LocalVideoTrack extends LocalTrack implements contracts.LocalVideoT
     );
   }
 
+  /** What was asked of the manager for this camera is not for the next one. */
+  override close(): void {
+    super.close();
+    if (this.mirror) this.setMirror(false);
+    if (this.rotation) this.setRotation(0);
+    if (this.muteImage) void this.manager.deleteWatermark(MUTE_IMAGE.type);
+    this.muteImage = undefined;
+  }
+
   protected override async openDevice(options: DeviceCaptureOptions): Promise<MediaStream> {
     if (options.facingMode !== FacingMode.environment || options.cameraId)
       return super.openDevice(options);

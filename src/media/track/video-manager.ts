@@ -1,6 +1,8 @@
 import type * as contracts from "../base/contracts.ts";
 import type { RenderMode, Room, WatermarkOptions } from "../base/contracts.ts";
 import { SMALL_MODE, type SmallMode } from "../base/enums.ts";
+import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
+import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { isRotate90Or270 } from "../base/pictures.ts";
 import { environment } from "../base/platform/environment.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
@@ -35,6 +37,7 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
   private watermarks: Watermarks | undefined;
 
   private graph: CameraGraph | undefined;
+  private effectFailure: unknown;
   private smallStream: SmallStream | undefined;
   private running: Promise<void> | undefined;
   private upcoming: Promise<void> | undefined;
@@ -105,21 +108,20 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     this.effects.Wasm = module;
   }
 
+  /** Of several cameras the first is drawn: further ones are only part of something else. */
   async changeInput(track: contracts.Track): Promise<void> {
-    this.log.info(
-      `change ${track.isRemote ? "remote" : track.strMediaType} input`,
-      track.mediaTrack?.label,
-    );
-    if (track.isRemote || track.isScreen) track.setOutputMediaStreamTrack(track.mediaTrack);
-    if (track.isRemote) return;
-
-    if (track.isScreen) {
-      this.screen = track as LocalVideoTrack;
-      if (this.isScreenMixed) this.refresh();
-    } else {
+    const { isRemote, isScreen, strMediaType, mediaTrack } = track;
+    this.log.info(`change ${isRemote ? "remote" : strMediaType} input`, mediaTrack?.label);
+    if (!isRemote && !isScreen && track === (this.camera ?? track)) {
       this.camera = track as LocalVideoTrack;
       await this.update();
+      return;
     }
+
+    track.setOutputMediaStreamTrack(mediaTrack);
+    if (isRemote || !isScreen) return;
+    this.screen = track as LocalVideoTrack;
+    if (this.isScreenMixed) this.refresh();
   }
 
   /** A camera that goes keeps its last output. */
@@ -142,10 +144,16 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     this.watermarks ??= new Watermarks();
     await this.watermarks.set(options);
     this.log.info("set watermark", options.type);
-    await this.update();
+    try {
+      await this.update();
+    } catch (error) {
+      // It must not turn up later, when nobody expects it any more.
+      this.watermarks.delete(options.type);
+      throw error;
+    }
   }
 
-  async deleteWatermark(type = "watermark"): Promise<void> {
+  async deleteWatermark(type?: string): Promise<void> {
     if (!this.watermarks?.delete(type)) return;
 
     this.log.info("delete watermark", type);
@@ -168,6 +176,12 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     else this.effects.removeBackground();
     this.log.info(`${options ? "start" : "stop"} virtual background`, options?.type);
     await this.update();
+    if (!options || !this.camera?.mediaTrack || this.graph?.kind === "webgl") return;
+
+    throw new CoreRtcError({
+      code: CoreErrorCode.INVALID_OPERATION,
+      message: `webgl context create failed, ${String(this.effectFailure)}`,
+    });
   }
 
   async setBeautyParams(params: BeautyParams): Promise<void> {
@@ -213,7 +227,7 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
       return;
     }
 
-    this.graph = this.isDrawingNeeded(look) ? await this.draw(camera, look) : undefined;
+    this.graph = await this.draw(camera, look);
     await this.setOutput(camera, look);
     if (previous !== this.graph) previous?.close();
   }
@@ -232,6 +246,7 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
       rotation: this.degrees,
       watermark: this.watermarks?.compose(outputSize),
       screen: this.isScreenMixed && this.screen ? describePicture(this.screen) : undefined,
+      effects: this.effects.areDrawn(this.wantedRenderMode) ? this.effects.describe() : undefined,
     };
   }
 
@@ -240,9 +255,28 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     return environment.IS_SAFARI || mirror || rotation !== 0 || Boolean(watermark ?? screen);
   }
 
-  private async draw(camera: LocalVideoTrack, look: CameraLook): Promise<CameraGraph> {
-    const present = this.graph?.isAvailable ? this.graph : undefined;
-    const graph = present ?? (await this.createGraph(camera, look));
+  private async draw(camera: LocalVideoTrack, look: CameraLook): Promise<CameraGraph | undefined> {
+    if (look.effects) {
+      try {
+        return await this.drawWith("webgl", look, () => this.createEffectGraph(look));
+      } catch (error) {
+        // Whoever changes a background must not be seen without any.
+        if (this.graph?.kind === "webgl" && this.graph.isAvailable) throw error;
+        this.log.warn("effects can't be drawn", error);
+        this.effectFailure = error;
+      }
+    }
+    if (!this.isDrawingNeeded(look)) return undefined;
+    return this.drawWith("2d", look, () => this.createPlainGraph(camera, look));
+  }
+
+  private async drawWith(
+    kind: CameraGraph["kind"],
+    look: CameraLook,
+    create: () => Promise<CameraGraph>,
+  ): Promise<CameraGraph> {
+    const present = this.graph?.kind === kind && this.graph.isAvailable ? this.graph : undefined;
+    const graph = present ?? (await create());
     try {
       await graph.show(look);
     } catch (error) {
@@ -252,11 +286,21 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     return graph;
   }
 
-  private async createGraph(camera: LocalVideoTrack, look: CameraLook): Promise<CameraGraph> {
+  private async createPlainGraph(camera: LocalVideoTrack, look: CameraLook): Promise<CameraGraph> {
     const { PlainCameraGraph } = await import("./graph/plain-camera-graph.ts");
     return new PlainCameraGraph(this.log, look.frameRate, (picture) =>
       camera.emit("render", picture),
     );
+  }
+
+  private async createEffectGraph({ frameRate }: CameraLook): Promise<CameraGraph> {
+    const { EffectCameraGraph } = await import("./graph/effect-camera-graph.ts");
+    const graph: CameraGraph = new EffectCameraGraph(this.log, frameRate, (error) => {
+      this.log.warn("video context unavailable", error);
+      this.effects.onBackgroundLost?.(error);
+      if (graph === this.graph) this.refresh();
+    });
+    return graph;
   }
 
   private async setOutput(camera: LocalVideoTrack, look: CameraLook): Promise<void> {

@@ -105,7 +105,12 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
     this.log.info(
       `is replacing ${track.kind} track ${mediaTrack.id} ${mediaTrack.label} on ${this.nameStream(track)} stream`,
     );
-    await sender.replaceTrack(mediaTrack);
+    // The small picture may be made of the same track.
+    const previous = sender.track;
+    const followers = senders.filter(
+      (each) => each === sender || (previous && each.track === previous),
+    );
+    await Promise.all(followers.map((each) => each.replaceTrack(mediaTrack)));
     return true;
   }
 

@@ -1,10 +1,16 @@
-import type { WatermarkPicture } from "./picture-effects.ts";
+import type { EffectOptions, WatermarkPicture } from "./picture-effects.ts";
 
 export interface CapturedPicture {
   track: MediaStreamTrack;
   width: number;
   height: number;
 }
+
+/** What plug-ins ask for. */
+export type EffectLook = Omit<
+  EffectOptions,
+  "input" | "width" | "height" | "mirror" | "rotation" | "waterMark"
+>;
 
 /** All that decides what others see of a camera. */
 export interface CameraLook {
@@ -16,10 +22,12 @@ export interface CameraLook {
   watermark?: WatermarkPicture;
   /** Drawn behind the camera's picture. */
   screen?: CapturedPicture;
+  effects?: EffectLook;
 }
 
 /** Draws the camera's picture anew, and makes a live track of it. */
 export interface CameraGraph {
+  readonly kind: "2d" | "webgl";
   readonly isAvailable: boolean;
   readonly canvas: HTMLCanvasElement | undefined;
   readonly videoTrack: MediaStreamTrack | undefined;

@@ -1,4 +1,6 @@
+import type { RenderMode } from "../../base/contracts.ts";
 import { loadImage } from "../../base/pictures.ts";
+import type { EffectLook } from "./camera-graph.ts";
 import type {
   BeautyParams,
   EffectModule,
@@ -29,6 +31,12 @@ export class EffectSettings {
     return this.background !== undefined;
   }
 
+  /** Beauty alone is drawn only where somebody has chosen WebGL. */
+  areDrawn(renderMode: RenderMode): boolean {
+    if (renderMode === "2d") return false;
+    return this.hasBackground || (renderMode === "webgl" && this.beautyParams !== undefined);
+  }
+
   setTools(
     onAbort: (error: unknown) => void,
     mat4: MatrixFunctions,
@@ -54,8 +62,7 @@ export class EffectSettings {
     this.onBackgroundLost = undefined;
   }
 
-  /** Everything that the effect node is to know, apart from the camera. */
-  getOptions() {
+  describe(): EffectLook {
     const { background: bg, Wasm, beautyParams, blurRadius, color } = this;
     const { enableFaceCentering, enableEffectOptimization } = this;
     return {

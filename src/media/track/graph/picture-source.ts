@@ -1,4 +1,5 @@
 import { environment } from "../../base/platform/environment.ts";
+import { isRequestVideoFrameCallbackSupported } from "../../base/platform/features.ts";
 import { delay } from "../../base/waiting.ts";
 import type { ImageSourceNode } from "./image-source.ts";
 import type { VideoContext } from "./video-context.ts";
@@ -26,8 +27,9 @@ export async function waitForPicture({ image }: ImageSourceNode): Promise<void> 
   if (!(image instanceof HTMLVideoElement)) return;
   if (image.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) return;
 
-  await Promise.race([
-    new Promise((resolve) => image.addEventListener("loadeddata", resolve, { once: true })),
-    delay(MAX_WAIT_FOR_PICTURE_MS),
-  ]);
+  const firstFrame = new Promise((resolve) => {
+    if (isRequestVideoFrameCallbackSupported()) image.requestVideoFrameCallback(resolve);
+    else image.addEventListener("loadeddata", resolve, { once: true });
+  });
+  await Promise.race([firstFrame, delay(MAX_WAIT_FOR_PICTURE_MS)]);
 }

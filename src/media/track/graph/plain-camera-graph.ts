@@ -19,6 +19,8 @@ const Layer = { SCREEN: 0, CAMERA: 1, WATERMARK: 2 } as const;
 
 /** Mirrors and turns the camera's picture, and draws a watermark over it or a screen behind it. */
 export class PlainCameraGraph implements CameraGraph {
+  readonly kind = "2d";
+
   private readonly context: Canvas2dVideoContext;
   private readonly destination: TrackDestinationNode;
   private camera: Source | undefined;

@@ -23,7 +23,7 @@ interface Size {
 }
 
 const DEFAULTS = { x: 0, y: 0, zIndex: 2, fillVideo: false };
-export const DEFAULT_WATERMARK_TYPE = "watermark";
+const DEFAULT_TYPE = "watermark";
 
 /** The pictures that lie over the camera's, one of each type. */
 export class Watermarks {
@@ -36,7 +36,7 @@ export class Watermarks {
 
   /** Takes the place of the one of the same type. Fails when the picture can't be loaded. */
   async set({
-    type = DEFAULT_WATERMARK_TYPE,
+    type = DEFAULT_TYPE,
     imageUrl = "",
     imageElement,
     ...options
@@ -47,7 +47,8 @@ export class Watermarks {
     this.picture = undefined;
   }
 
-  delete(type: string): boolean {
+  /** Answers whether there was one of that type. */
+  delete(type = DEFAULT_TYPE): boolean {
     this.picture = undefined;
     return this.items.delete(type);
   }
