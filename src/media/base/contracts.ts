@@ -847,6 +847,9 @@ export interface RemoteVideoTrack extends RemoteTrack {
   readonly isBig: boolean;
   readonly isSmall: boolean;
   setMediaType(mediaType: number): void;
+  /** Whether a person who is shown without the room can be moved over the page. */
+  setDraggable(isDraggable: boolean): void;
+  updateAlphaRenderInfo(message: SeiMessage): void;
 }
 
 // Players

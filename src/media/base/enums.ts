@@ -187,6 +187,7 @@ export const CheckPermissionType = { NONE: 0, MICROPHONE: 1, CAMERA: 2, BOTH: 3 
 export type CheckPermissionType = ValueOf<typeof CheckPermissionType>;
 
 export const AlphaStitchingType = { none: 0, horizontal: 1, vertical: 2 } as const;
+export type AlphaStitchingType = ValueOf<typeof AlphaStitchingType>;
 
 export const SMALL_MODE = { CANVAS: "canvas", API: "api" } as const;
 export type SmallMode = ValueOf<typeof SMALL_MODE>;

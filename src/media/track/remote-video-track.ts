@@ -1,9 +1,24 @@
 import type * as contracts from "../base/contracts.ts";
-import type { Downlink, Mirror, PlayOptions, Room, View } from "../base/contracts.ts";
-import { MediaType, RemoteStreamType } from "../base/enums.ts";
+import type {
+  DecodeDowngrade,
+  Downlink,
+  Mirror,
+  PlayOptions,
+  Room,
+  SeiMessage,
+  View,
+} from "../base/contracts.ts";
+import { AlphaStitchingType, MediaType, RemoteStreamType } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
+import { environment } from "../base/platform/environment.ts";
+import type { CanvasPlayer } from "./players/canvas-player.ts";
 import type { VideoPlayer } from "./players/video-player.ts";
 import { RemoteTrack } from "./remote-track.ts";
+
+/** The message inside a picture that tells which half of it is the mask of the other. */
+const ALPHA_PAYLOAD_TYPE = 50;
+/** There the elements of the page sometimes stay black. */
+const IOS_WITH_BLACK_ELEMENTS = 17;
 
 /** The picture of a remote user's camera, large or small. */
 export class RemoteVideoTrack extends RemoteTrack implements contracts.RemoteVideoTrack {
@@ -20,9 +35,17 @@ export class RemoteVideoTrack extends RemoteTrack implements contracts.RemoteVid
     jitterBufferDelay: 0,
   };
 
+  /** Whether a picture without its room can be moved over the page. */
+  shouldBeDraggable = true;
+
+  private isCanvasWanted = environment.IOS_MAJOR_VERSION === IOS_WITH_BLACK_ELEMENTS;
+  private canvasPlayer: CanvasPlayer | undefined;
+  private isCanvasLoading = false;
+
   constructor(room: Room, user: Downlink, mediaType: number = MediaType.BIG_VIDEO) {
     super(room, user, { mediaType, manager: room.videoManager });
     this.once("first-video-frame", (frame) => room.emit("first-video-frame", frame));
+    this.player.on("player-state-changed", () => this.showWantedCanvas());
   }
 
   get isRemotePublished(): boolean {
@@ -38,7 +61,9 @@ export class RemoteVideoTrack extends RemoteTrack implements contracts.RemoteVid
   }
 
   override async play(view?: View | View[] | null, options?: PlayOptions): Promise<void> {
+    this.isCanvasWanted = options?.canvasRender ?? this.isCanvasWanted;
     await super.play(view, options);
+    this.showWantedCanvas();
     const { player } = this;
     player.calculateStat();
     innerEmitter.emit(INNER_EVENT.REMOTE_VIDEO_PLAY_START, { track: this, player });
@@ -47,7 +72,35 @@ export class RemoteVideoTrack extends RemoteTrack implements contracts.RemoteVid
   override stop(isImmediate?: boolean): void {
     const { player } = this;
     innerEmitter.emit(INNER_EVENT.REMOTE_VIDEO_PLAY_FINISH, { track: this, player });
+    this.canvasPlayer?.close();
+    this.canvasPlayer = undefined;
     super.stop(isImmediate);
+  }
+
+  /** A sender may put a person and the person's mask into one picture, and says so in its messages. */
+  updateAlphaRenderInfo(message: SeiMessage): void {
+    const type = readStitchingType(message);
+    if (!type || message.userId !== this.userId) return;
+
+    if (this.canvasPlayer?.alphaNode) {
+      this.canvasPlayer.changeStitching(type);
+    } else {
+      this.player.shouldRenderAlpha = true;
+      void this.useCanvasPlayer(type);
+    }
+  }
+
+  setDraggable(isDraggable: boolean): void {
+    this.shouldBeDraggable = isDraggable;
+    const alphaNode = this.canvasPlayer?.alphaNode;
+    if (!alphaNode) return;
+
+    alphaNode.draggable = isDraggable;
+    alphaNode.bindDragEvents();
+  }
+
+  onDecodeDowngradeStateChanged(downgrade: DecodeDowngrade): void {
+    this.emit("decode-downgrade-state-changed", downgrade);
   }
 
   /** What others publish is theirs to mirror. */
@@ -59,6 +112,29 @@ export class RemoteVideoTrack extends RemoteTrack implements contracts.RemoteVid
   protected override releasePlayer(): void {
     super.releasePlayer();
     if (this.streamType === RemoteStreamType.Main) this.room.changeType(false, this.user);
+  }
+
+  private showWantedCanvas(): void {
+    const { isPlaying, canvas } = this.player;
+    if (this.isCanvasWanted && isPlaying && !canvas) void this.useCanvasPlayer();
+  }
+
+  /** What draws is loaded only now. */
+  private async useCanvasPlayer(stitchingType?: AlphaStitchingType): Promise<void> {
+    if (!this.isPlayCalled || !this.player.element || this.isCanvasLoading) return;
+
+    this.log.info("useCanvasPlayer", stitchingType);
+    this.isCanvasLoading = true;
+    try {
+      const { CanvasPlayer } = await import("./players/canvas-player.ts");
+      if (!this.isPlayCalled) return;
+      this.canvasPlayer?.close();
+      this.canvasPlayer = new CanvasPlayer(this, stitchingType);
+    } catch (error) {
+      this.log.error("the picture stays in its element", error);
+    } finally {
+      this.isCanvasLoading = false;
+    }
   }
 }
 
@@ -73,4 +149,13 @@ export class RemoteAuxiliaryTrack extends RemoteVideoTrack {
   override get isRemotePublished(): boolean {
     return this.user.muteState.hasAuxiliary;
   }
+}
+
+function readStitchingType({ seiPayloadType, data }: SeiMessage): AlphaStitchingType | undefined {
+  const [first, second, type] = new Uint8Array(data);
+  const isAlpha = seiPayloadType === ALPHA_PAYLOAD_TYPE && data.byteLength % 3 === 0;
+  if (!isAlpha || first !== 0 || second !== 1) return undefined;
+
+  const { horizontal, vertical } = AlphaStitchingType;
+  return [horizontal, vertical].find((known) => known === type);
 }

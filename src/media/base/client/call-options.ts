@@ -136,6 +136,8 @@ export interface RemoteVideoOptions extends RemoteVideoId {
     mirror?: boolean;
     poster?: string;
     canvasRender?: boolean;
+    /** Whether a person who comes without the room can be moved over the page; true when not given. */
+    draggable?: boolean;
     /** Of the main stream: receives the smaller picture. */
     small?: boolean;
     /** Receives only while one of the views is on the screen. */

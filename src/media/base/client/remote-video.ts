@@ -52,7 +52,8 @@ export class RemoteVideo {
 
     const track = getTrack(user, streamType);
     this.listen(track);
-    const { fillMode: objectFit, mirror, poster, canvasRender, small } = option;
+    const { fillMode: objectFit, mirror, poster, canvasRender, small, draggable } = option;
+    if (draggable !== undefined) track.setDraggable(draggable);
     if (streamType === "main" && small !== undefined) {
       if (!track.isSubscribing && !track.isSubscribed) {
         track.setMediaType(small ? MediaType.SMALL_VIDEO : MediaType.BIG_VIDEO);
@@ -78,7 +79,8 @@ export class RemoteVideo {
     if (!(streamType === "main" ? hasVideo : hasAuxiliary)) return;
 
     const track = getTrack(user, streamType);
-    const { fillMode: objectFit, mirror, small } = option;
+    const { fillMode: objectFit, mirror, small, draggable } = option;
+    if (draggable !== undefined) track.setDraggable(draggable);
     if (streamType === "main" && small !== undefined) room.changeType(small, user);
     await updateVideoPlayOption(track, { objectFit, mirror }, view, watched.config.view);
     deepMerge(watched.config, options);

@@ -73,12 +73,14 @@ export class RoomEvents {
         streamType: toPublicStreamType(frame.streamType),
       }),
     );
-    room.on("sei-message", (message) =>
+    room.on("sei-message", (message) => {
       client.emit("sei-message", {
         ...message,
         streamType: toPublicStreamType(message.streamType),
-      }),
-    );
+      });
+      const sender = room.remotePublishedUserMap.get(message.userId);
+      sender?.remoteVideoTrack.updateAlphaRenderInfo(message);
+    });
     room.on("custom-message", (message) => client.emit("custom-message", message));
     room.on("layerData", (data) => client.emit("layerData", data));
     room.on("audio-frame", (frame) => client.emit("audio-frame", frame));

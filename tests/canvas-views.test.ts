@@ -1,0 +1,82 @@
+import type { CallPage } from "./call-page/call-page.ts";
+import { expect, type Person } from "./fixtures.ts";
+import { testWithPage } from "./small-pages.ts";
+
+declare const callPage: CallPage;
+
+const test = testWithPage("call-page");
+test.describe.configure({ timeout: 90_000 });
+
+const WITH_PATIENCE = { timeout: 20_000 };
+
+/** Sends a green person whose mask, to the right, shows the upper half only. */
+async function publishMaskedPicture({ page }: Person): Promise<void> {
+  await page.evaluate(async () => {
+    const canvas = Object.assign(document.createElement("canvas"), { width: 640, height: 240 });
+    const surface = canvas.getContext("2d")!;
+    setInterval(() => {
+      surface.fillStyle = "lime";
+      surface.fillRect(0, 0, 320, 240);
+      surface.fillStyle = "white";
+      surface.fillRect(320, 0, 320, 120);
+    }, 100);
+    const [videoTrack] = canvas.captureStream().getVideoTracks();
+    await callPage.client.startLocalVideo({ option: { videoTrack } });
+  });
+}
+
+/** What is seen in the middle of the upper and the lower half of the view's canvas. */
+function lookAtCanvas({ page }: Person) {
+  return page.evaluate(() => {
+    const canvas = document.querySelector<HTMLCanvasElement>("#seat canvas");
+    const surface = canvas?.getContext("2d");
+    if (!canvas || !surface) return undefined;
+
+    const { width, height } = canvas;
+    const [upper, lower] = [0.25, 0.75].map((y) => {
+      const [red, green, , alpha] = surface.getImageData(width / 4, y * height, 1, 1).data;
+      if (alpha === 0) return "nothing";
+      return green > 128 && red < 128 ? "the person" : "something else";
+    });
+    return { shape: width / height, upper, lower };
+  });
+}
+
+test("a friend is shown in a canvas, and without the room when the friend's client cuts it out", async ({
+  anna,
+  ben,
+}) => {
+  await anna.page.evaluate(() => callPage.enter("balcony"));
+  await publishMaskedPicture(anna);
+  await ben.page.evaluate(() => callPage.enter("balcony"));
+  const receive = async () => {
+    const received = await ben.page.evaluate(() => callPage.getReceived());
+    return received[anna.userID]?.width ?? 0;
+  };
+  await expect.poll(receive, WITH_PATIENCE).toBeGreaterThan(0);
+
+  const video = { userId: anna.userID, streamType: "main" } as const;
+  await ben.page.evaluate(async (shown) => {
+    const view = Object.assign(document.createElement("div"), { id: "seat" });
+    document.body.append(view);
+    await callPage.client.stopRemoteVideo(shown);
+    await callPage.client.startRemoteVideo({ ...shown, view, option: { canvasRender: true } });
+  }, video);
+  await expect
+    .poll(() => lookAtCanvas(ben), WITH_PATIENCE)
+    .toEqual({ shape: 640 / 240, upper: "the person", lower: "the person" });
+
+  const lookAfterMessage = async () => {
+    await ben.page.evaluate((shown) => {
+      const data = Uint8Array.of(0, 1, 1).buffer;
+      callPage.client.room.emit("sei-message", { ...shown, seiPayloadType: 50, data });
+    }, video);
+    return lookAtCanvas(ben);
+  };
+  await expect
+    .poll(lookAfterMessage, WITH_PATIENCE)
+    .toEqual({ shape: 320 / 240, upper: "the person", lower: "nothing" });
+
+  await ben.page.evaluate((shown) => callPage.client.stopRemoteVideo(shown), video);
+  expect(await lookAtCanvas(ben)).toBeUndefined();
+});
