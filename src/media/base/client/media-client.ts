@@ -1,4 +1,5 @@
 import { isDebuggingWanted } from "../../plugins/debug/debug-switch.ts";
+import { AutomaticEchoCanceller } from "../../plugins/echo-canceller/automatic-start.ts";
 import { SEI } from "../../plugins/sei/sei-plugin.ts";
 import { createRoom } from "../../room/create-room.ts";
 import { getCameras, getMicrophones, getSpeakers } from "../../track/devices.ts";
@@ -145,6 +146,7 @@ export class QVMR extends Emitter<ClientEvents> {
   readonly _remoteAudio = new RemoteAudio(this);
   readonly _remoteVideo = new RemoteVideo(this);
   private readonly pluginHost: PluginHost;
+  private readonly echoCanceller = new AutomaticEchoCanceller(this);
   private enterRoomParams: EnterRoomOptions | undefined;
 
   private constructor(createRoomOfClient: CreateRoom, options: CreateOptions) {
@@ -248,6 +250,7 @@ export class QVMR extends Emitter<ClientEvents> {
   destroy(): void {
     this.room.destroy();
     this.pluginHost.destroy();
+    this.echoCanceller.destroy();
     this._speaker.destroy();
     listenerRegistry.remove(this);
     this.removeAllListeners();

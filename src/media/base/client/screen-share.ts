@@ -22,6 +22,8 @@ export class ScreenShare {
   audioTrack: LocalScreenAudioTrack | undefined;
   /** What the start asked for, with all updates. */
   private config: ScreenShareOptions = {};
+  /** Answers whether this share has started the echo canceller, and not somebody else. */
+  private echoCancellerStart: Promise<boolean> | undefined;
 
   constructor(private readonly client: QVMR) {}
 
@@ -88,9 +90,7 @@ export class ScreenShare {
 
     await unpublish(client.room, track, audioTrack);
     track.close();
-    if (audioTrack?.trackSettings?.echoCancellation === false && client.hasPlugin(ECHO_CANCELLER)) {
-      client.stopPlugin(ECHO_CANCELLER).catch(() => undefined);
-    }
+    void this.stopEchoCanceller();
     audioTrack?.close();
     this.track = undefined;
     this.audioTrack = undefined;
@@ -101,7 +101,7 @@ export class ScreenShare {
     const { track, audioTrack, client } = this;
     if (!client.room.isJoined) return;
 
-    void this.checkEcho();
+    if (this.isEchoToBeFeared()) this.echoCancellerStart ??= this.startEchoCanceller();
     publishInBackground(client.room, track, audioTrack);
   }
 
@@ -120,30 +120,38 @@ export class ScreenShare {
   }
 
   /** Whoever shares what this page plays would send everybody's voice back to them. */
-  private async checkEcho(): Promise<void> {
-    const { track, audioTrack, client } = this;
-    if (!track || audioTrack?.trackSettings?.echoCancellation !== false) return;
+  private isEchoToBeFeared(): boolean {
+    const { track, audioTrack } = this;
+    if (!track || audioTrack?.trackSettings?.echoCancellation !== false) return false;
 
     const { displaySurface } = track.trackSettings ?? {};
-    const isHeard =
-      displaySurface === "monitor" || (displaySurface === "browser" && track.isShareCurrentTab);
-    if (!isHeard) return;
+    return (
+      displaySurface === "monitor" ||
+      (displaySurface === "browser" && track.isShareCurrentTab === true)
+    );
+  }
 
+  private async startEchoCanceller(): Promise<boolean> {
+    const { client } = this;
     client._log.warn(
       "echoCancellation of screen audio track is disable. Try starting audioProcessor plugin",
     );
-    const { sdkAppId, userId, userSig } = client.room;
     try {
       await client.startPlugin(ECHO_CANCELLER, {
-        sdkAppId,
-        userId,
-        userSig,
         isScreenAudioNeedAudioProcess: true,
         isLocalAudioNeedAudioProcess: false,
       });
+      return true;
     } catch (error) {
       client._log.warn("start audioProcessor plugin failed: ", error);
+      return false;
     }
+  }
+
+  private async stopEchoCanceller(): Promise<void> {
+    const start = this.echoCancellerStart;
+    this.echoCancellerStart = undefined;
+    if (await start) await this.client.stopPlugin(ECHO_CANCELLER).catch(() => undefined);
   }
 
   private listen(track: LocalScreenTrack): void {

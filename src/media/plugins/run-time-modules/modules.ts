@@ -13,6 +13,10 @@ import { makeFaceModel, makePersonModel } from "./vision/models.ts";
 
 /** By the name that plug-ins know: the script's source in this folder. */
 export const SCRIPTS: Readonly<Record<string, string>> = {
+  "audioProcessor-wasm": "echo-canceller/audio-processor.ts",
+  "denoiser-wasm": "denoiser/denoiser.ts",
+  // For browsers without the faster instructions, which the suppressor doesn't use anyway.
+  "denoiser-wasm-nosimd": "denoiser/denoiser.ts",
   "mediapipe/vision": "vision/vision.ts",
 };
 
