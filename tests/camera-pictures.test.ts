@@ -10,7 +10,9 @@ test.describe.configure({ timeout: 60_000 });
 
 /** What the camera films, row by row, and the pictures that are drawn over it. */
 const SCENE = ["red lime", "blue white"];
-const YELLOW = "yellow";
+const YELLOW_PICTURE = `data:image/svg+xml,${encodeURIComponent(
+  '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"><path fill="yellow" d="M0 0h8v8H0z"/></svg>',
+)}`;
 
 /** How long the other side may see the same picture while something is switched. */
 const MAX_STANDSTILL_MS = 1000;
@@ -51,7 +53,7 @@ const changes: Change[] = [
   },
   {
     name: "hidden behind a picture",
-    options: { mute: YELLOW },
+    options: { mute: YELLOW_PICTURE },
     seen: ["yellow yellow", "yellow yellow"],
   },
   { name: "seen again", options: { mute: false }, seen: ["yellow lime", "blue white"] },
@@ -136,20 +138,14 @@ test("others see the camera mirrored, turned, marked or hidden, and never a gap 
   for (const { name, options, watermark, seen } of changes) {
     await test.step(name, async () => {
       await anna.page.evaluate(
-        async ([change, mark, color]) => {
-          const canvas = Object.assign(document.createElement("canvas"), { width: 8, height: 8 });
-          const context = canvas.getContext("2d")!;
-          context.fillStyle = color;
-          context.fillRect(0, 0, 8, 8);
-          const imageUrl = canvas.toDataURL();
+        async ([change, mark, imageUrl]) => {
           const { client } = callPage;
           const { videoManager } = client.room;
-          if (change?.mute === color) change.mute = imageUrl;
           if (change) await client.updateLocalVideo(change);
           if (mark === "none") await videoManager.deleteWatermark();
           else if (mark) await videoManager.setWatermark({ ...mark, imageUrl });
         },
-        [options, watermark, YELLOW] as const,
+        [options, watermark, YELLOW_PICTURE] as const,
       );
       await expect.poll(() => see(ben, anna), { intervals: [100] }).toEqual(seen);
     });
@@ -194,3 +190,44 @@ for (const smallMode of ["canvas", "api"] as const) {
     expect(await getWidth()).toBe(160);
   });
 }
+
+test("a camera and a picture are sent as one, and each can change or go", async ({ anna, ben }) => {
+  for (const { page } of [anna, ben]) await page.evaluate(() => callPage.enter("collage"));
+  await film(anna);
+  const mix = await anna.page.evaluateHandle(async (picture) => {
+    const { client } = callPage;
+    const { mixTrack, camera } = await callPage.createMix();
+    const scene = client.getVideoTrack()!;
+    await camera.capture({ customSource: scene.clone() });
+    mixTrack.resizeMixCanvas(640, 480);
+    mixTrack.setMixBackground("blue");
+    mixTrack.addCameraSource("anna", camera, { width: 320, height: 240, zIndex: 1 });
+    const image = Object.assign(new Image(), { src: picture });
+    await image.decode();
+    mixTrack.addImageSource("flag", image, { x: 320, width: 320, height: 240, zIndex: 2 });
+    await mixTrack.startMix();
+    await client.updateLocalVideo({ option: { videoTrack: mixTrack.outMediaTrack! } });
+    return { mixTrack, camera, scene, image };
+  }, YELLOW_PICTURE);
+  await expect.poll(() => see(ben, anna), { timeout: 20_000 }).toEqual(["red yellow", "blue blue"]);
+
+  const refusal = await mix.evaluate(({ mixTrack, image }) => {
+    mixTrack.updateCameraSource("anna", { mirror: true });
+    try {
+      mixTrack.addImageSource("other", image, { zIndex: 1 });
+      return undefined;
+    } catch (error) {
+      return String(error);
+    }
+  });
+  expect(refusal).toContain("input already exists at zIndex 1");
+  await expect.poll(() => see(ben, anna)).toEqual(["lime yellow", "blue blue"]);
+
+  // A camera that is captured anew looks as before.
+  await mix.evaluate(({ camera, scene }) => camera.capture({ customSource: scene.clone() }));
+  await mix.evaluate(({ mixTrack }) => mixTrack.updateImageSource("flag", { y: 240 }));
+  await expect.poll(() => see(ben, anna)).toEqual(["lime blue", "blue yellow"]);
+
+  await mix.evaluate(({ mixTrack }) => mixTrack.removeCameraSource("anna"));
+  await expect.poll(() => see(ben, anna)).toEqual(["blue blue", "blue yellow"]);
+});

@@ -3,6 +3,8 @@ import type { Downlink, FrameProcessor } from "../../src/media/base/contracts.ts
 import { VideoCodecPipelineType } from "../../src/media/base/enums.ts";
 import { QVMR } from "../../src/media/index.ts";
 import { decodeSEIFrame, encodeSEIFrame } from "../../src/media/plugins/sei/frame-messages.ts";
+import { LocalVideoTrack } from "../../src/media/track/camera-track.ts";
+import type { LocalMixVideoTrack } from "../../src/media/track/mix-track.ts";
 
 export interface CallPage {
   readonly QVMR: typeof QVMR;
@@ -12,6 +14,8 @@ export interface CallPage {
   publish(): Promise<void>;
   /** Lets messages travel inside pictures. To be called before the room is entered. */
   carryMessages(): void;
+  /** A picture composed of others, and a camera for it. */
+  createMix(): Promise<{ mixTrack: LocalMixVideoTrack; camera: LocalVideoTrack }>;
   /** By user ID: how much has been heard and seen so far. */
   getReceived(): Promise<Record<string, Received>>;
 }
@@ -46,6 +50,11 @@ const callPage: CallPage = {
     const type = VideoCodecPipelineType.SEI;
     videoManager.addEncodeProcessor({ processor: encodeSEIFrame as FrameProcessor, type });
     videoManager.addDecodeProcessor({ processor: decodeSEIFrame as FrameProcessor, type });
+  },
+  async createMix() {
+    const { LocalMixVideoTrack: MixTrack } = await import("../../src/media/track/mix-track.ts");
+    const { videoManager } = client.room;
+    return { mixTrack: new MixTrack(videoManager), camera: new LocalVideoTrack(videoManager) };
   },
   async getReceived() {
     const entries = [...client.room.remotePublishedUserMap].map(

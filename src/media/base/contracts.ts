@@ -993,6 +993,7 @@ export interface VideoManager extends FramePipelines {
   Wasm: EffectModule | undefined;
   changeInput(track: Track): void | Promise<void>;
   removeInput(track: Track): void;
+  leaveToMix(camera: Track): void;
   /** Settles once others see what was changed before the call. */
   update(): Promise<void>;
   setWatermark(options: WatermarkOptions): Promise<void>;

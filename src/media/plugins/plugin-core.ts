@@ -42,6 +42,8 @@ export function createPluginCore(
     QVMR: client.constructor,
     LocalVideoTrack,
     LocalScreenTrack,
+    /** Brings much that draws, which calls without a mix do without. */
+    loadLocalMixVideoTrack,
     room,
     // An empty one means the page's own files too.
     assetsPath: assetsPath || ownAssetsPath,
@@ -63,6 +65,11 @@ export function createPluginCore(
     createAudioNode,
     validateSourceNode: () => validateSourceNode(room),
   };
+}
+
+async function loadLocalMixVideoTrack() {
+  const { LocalMixVideoTrack } = await import("../track/mix-track.ts");
+  return LocalMixVideoTrack;
 }
 
 /** Loads what finds people in pictures, once for the page. */

@@ -30,6 +30,7 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
   private readonly effects = new EffectSettings();
   private camera: LocalVideoTrack | undefined;
   private screen: LocalVideoTrack | undefined;
+  private readonly mixedCameras = new WeakSet<contracts.Track>();
   private isMirrored = false;
   private degrees = 0;
   private isScreenMixed = false;
@@ -108,11 +109,10 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     this.effects.Wasm = module;
   }
 
-  /** Of several cameras the first is drawn: further ones are only part of something else. */
   async changeInput(track: contracts.Track): Promise<void> {
     const { isRemote, isScreen, strMediaType, mediaTrack } = track;
     this.log.info(`change ${isRemote ? "remote" : strMediaType} input`, mediaTrack?.label);
-    if (!isRemote && !isScreen && track === (this.camera ?? track)) {
+    if (!isRemote && !isScreen && !this.mixedCameras.has(track)) {
       this.camera = track as LocalVideoTrack;
       await this.update();
       return;
@@ -122,6 +122,13 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     if (isRemote || !isScreen) return;
     this.screen = track as LocalVideoTrack;
     if (this.isScreenMixed) this.refresh();
+  }
+
+  /** From now on the camera is only part of a mix: it goes there as it was captured. */
+  leaveToMix(camera: contracts.Track): void {
+    this.mixedCameras.add(camera);
+    this.removeInput(camera);
+    camera.setOutputMediaStreamTrack(camera.mediaTrack);
   }
 
   /** A camera that goes keeps its last output. */

@@ -15,7 +15,9 @@ export interface MixLayout {
   zIndex?: number;
   /** Stretched when not given. */
   fillMode?: FillMode;
+  /** Both are done by the node in front of the mix. */
   rotation?: number;
+  mirror?: boolean;
   hidden?: boolean;
 }
 
