@@ -17,6 +17,7 @@ export const SCRIPTS: Readonly<Record<string, string>> = {
   "denoiser-wasm": "denoiser/denoiser.ts",
   // For browsers without the faster instructions, which the suppressor doesn't use anyway.
   "denoiser-wasm-nosimd": "denoiser/denoiser.ts",
+  "debug-dialog": "debug-dialog/debug-dialog.ts",
   "mediapipe/vision": "vision/vision.ts",
 };
 

@@ -41,7 +41,9 @@ export class SEI implements Plugin {
     : (decodeSEIFrame as FrameProcessor);
 
   constructor(private readonly core: PluginCore) {
-    this.log = core.log.createChild({ id: `sei${++count}` });
+    const id = `sei${++count}`;
+    this.log = core.log.createChild({ id });
+    this.log.info(`[sei] created id=${id}`);
   }
 
   getName(): string {

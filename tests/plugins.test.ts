@@ -1,0 +1,143 @@
+import { readFile } from "node:fs/promises";
+
+import type { CallPage } from "./call-page/call-page.ts";
+import { expect, type Person } from "./fixtures.ts";
+import { testWithPage } from "./small-pages.ts";
+
+declare const callPage: CallPage;
+
+const test = testWithPage("call-page");
+
+// Two browsers that film take their time on a busy machine.
+test.describe.configure({ timeout: 60_000 });
+
+const TONE_HZ = 3000;
+const TONE_SECONDS = 4;
+const SAMPLE_RATE = 16_000;
+/** A start code, and the parameters that stand before each key frame. */
+const H264_BEGINNING = [0, 0, 0, 1, 0x67];
+
+async function enterAndPublish({ page }: Person, room: string): Promise<void> {
+  await page.evaluate((roomId) => callPage.enter(roomId), room);
+  await page.evaluate(() => callPage.publish());
+}
+
+/** How much louder the tone arrives than what lies beside it, in decibels. */
+function measureTone(listener: Person, speaker: Person): Promise<number> {
+  return listener.page.evaluate(
+    async ([userId, toneHz]) => {
+      const track = callPage.client.getAudioTrack(userId);
+      if (!track) return 0;
+
+      const context = new AudioContext();
+      const analyser = new AnalyserNode(context, { fftSize: 4096, smoothingTimeConstant: 0 });
+      context.createMediaStreamSource(new MediaStream([track])).connect(analyser);
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      const levels = new Float32Array(analyser.frequencyBinCount);
+      analyser.getFloatFrequencyData(levels);
+      const levelAt = (hertz: number) =>
+        Math.max(-150, levels[Math.round((hertz / context.sampleRate) * analyser.fftSize)]);
+      await context.close();
+      return levelAt(toneHz) - Math.max(levelAt(toneHz * 0.9), levelAt(toneHz * 1.1));
+    },
+    [speaker.userID, TONE_HZ] as const,
+  );
+}
+
+/** A sound file in an address. */
+function makeTone(): string {
+  const samples = Int16Array.from({ length: TONE_SECONDS * SAMPLE_RATE }, (_, index) =>
+    Math.round(8000 * Math.sin((2 * Math.PI * TONE_HZ * index) / SAMPLE_RATE)),
+  );
+  const header = Buffer.alloc(44);
+  header.write("RIFF", 0);
+  header.writeUInt32LE(36 + samples.byteLength, 4);
+  header.write("WAVEfmt ", 8);
+  header.writeUInt32LE(16, 16);
+  header.writeUInt16LE(1, 20);
+  header.writeUInt16LE(1, 22);
+  header.writeUInt32LE(SAMPLE_RATE, 24);
+  header.writeUInt32LE(SAMPLE_RATE * 2, 28);
+  header.writeUInt16LE(2, 32);
+  header.writeUInt16LE(16, 34);
+  header.write("data", 36);
+  header.writeUInt32LE(samples.byteLength, 40);
+  const file = Buffer.concat([header, Buffer.from(samples.buffer)]);
+  return `data:audio/wav;base64,${file.toString("base64")}`;
+}
+
+test("music is heard by the others until it ends", async ({ anna, ben }) => {
+  await enterAndPublish(anna, "concert");
+  await enterAndPublish(ben, "concert");
+  await expect.poll(() => measureTone(ben, anna)).toBeLessThan(20);
+
+  const ended = await anna.page.evaluateHandle(async (url) => {
+    let handleEnd = () => {};
+    const end = new Promise<void>((resolve) => (handleEnd = resolve));
+    await callPage.client.startPlugin("AudioMixer", { id: "song", url, onEnded: handleEnd });
+    return { end };
+  }, makeTone());
+  await expect.poll(() => measureTone(ben, anna)).toBeGreaterThan(30);
+
+  await ended.evaluate(({ end }) => end);
+  await expect.poll(() => measureTone(ben, anna)).toBeLessThan(20);
+});
+
+test("a developer records what is sent and received, as files that players can begin with", async ({
+  anna,
+  ben,
+}) => {
+  await enterAndPublish(anna, "studio");
+  await ben.page.goto("/?qvmrDebug=1");
+  await enterAndPublish(ben, "studio");
+  await expect.poll(() => getPictureCount(ben, anna), { timeout: 20_000 }).toBeGreaterThan(5);
+
+  const dialog = ben.page.getByRole("region", { name: "Call debugging" });
+  await dialog.getByLabel("Seconds").fill("2");
+  for (const stream of ["Own camera", `${anna.userID}: camera`]) {
+    await dialog.getByLabel("Stream").selectOption(stream);
+    const download = ben.page.waitForEvent("download");
+    await dialog.getByRole("button", { name: "Record" }).click();
+    const file = await readFile(await (await download).path());
+    expect([...file.subarray(0, H264_BEGINNING.length)]).toEqual(H264_BEGINNING);
+    await expect(dialog.getByRole("status")).toHaveText(/^Saved \d\d frames$/);
+  }
+
+  const seen = await getPictureCount(ben, anna);
+  await expect.poll(() => getPictureCount(ben, anna)).toBeGreaterThan(seen + 5);
+  await dialog.getByRole("button", { name: "Close" }).click();
+  await expect(dialog).toBeHidden();
+});
+
+test("messages inside pictures arrive byte for byte, and in their order", async ({ anna, ben }) => {
+  for (const { page } of [anna, ben]) {
+    await page.goto("/#messages");
+    await page.reload();
+  }
+  await enterAndPublish(anna, "letters");
+  await enterAndPublish(ben, "letters");
+  await expect.poll(() => getPictureCount(ben, anna), { timeout: 20_000 }).toBeGreaterThan(5);
+
+  // What looks like the beginning of a picture, with lengths of every form.
+  const messages = [3, 255, 1000].map((length) =>
+    Array.from({ length }, (_, index) => [0, 0, 1, 3, 0, index % 256][index % 6]),
+  );
+  const received = await ben.page.evaluateHandle((count) => {
+    const arrived: number[][] = [];
+    const all = new Promise<number[][]>((resolve) => {
+      callPage.client.on("sei-message", ({ data }) => {
+        if (arrived.push([...new Uint8Array(data)]) === count) resolve(arrived);
+      });
+    });
+    return { all };
+  }, messages.length);
+  await anna.page.evaluate((contents) => {
+    for (const bytes of contents) callPage.client.sendSEIMessage(Uint8Array.from(bytes).buffer);
+  }, messages);
+  expect(await received.evaluate(({ all }) => all)).toEqual(messages);
+});
+
+async function getPictureCount(listener: Person, speaker: Person): Promise<number> {
+  const received = await listener.page.evaluate(() => callPage.getReceived());
+  return received[speaker.userID]?.pictures ?? 0;
+}
