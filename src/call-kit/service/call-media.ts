@@ -109,7 +109,8 @@ export abstract class CallMedia {
     if (!resolution) return;
 
     this.store.update("call", "videoResolution", resolution);
-    await this.applyVideoResolution();
+    // Every call begins with telling the engine.
+    if (this.engine) await this.applyVideoResolution();
   }
 
   /** Chooses whose picture is the large one. */

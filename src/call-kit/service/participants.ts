@@ -1,3 +1,5 @@
+import { findAvatar } from "#chat-engine";
+
 import { LOCAL_VIDEO, LOG_PREFIX } from "../constants.ts";
 import { CallStore } from "../store/call-store.ts";
 import { type CallUserInfo, createUserInfo } from "../store/call-user-info.ts";
@@ -21,7 +23,8 @@ export async function fetchLocalUserInfo(
 
     const { nick = "", avatar = "" } = profile;
     const known = store.getData("call", "localUserInfo");
-    return { ...bare, ...known, userId: userID, nick, avatar, displayUserInfo: nick || userID };
+    const names = { nick, avatar: findAvatar(avatar), displayUserInfo: nick || userID };
+    return { ...bare, ...known, userId: userID, ...names };
   } catch (error) {
     console.warn(`${LOG_PREFIX}getMyProfile failed, error: `, error);
     return bare;
@@ -78,14 +81,16 @@ async function readNames(
     const { data } = await chat.getFriendProfile({ userIDList: [...userIDList] });
     for (const { userID, remark = "", profile } of data.friendList) {
       const { nick = "", avatar = "" } = profile;
-      names.set(userID, { remark, nick, avatar, displayUserInfo: remark || nick || userID });
+      const displayUserInfo = remark || nick || userID;
+      names.set(userID, { remark, nick, avatar: findAvatar(avatar), displayUserInfo });
     }
 
     const strangers = data.failureUserIDList.map(({ userID }) => userID);
     if (strangers.length === 0) return names;
     const profiles = await chat.getUserProfile({ userIDList: strangers });
     for (const { userID, nick = "", avatar = "" } of profiles.data) {
-      names.set(userID, { remark: "", nick, avatar, displayUserInfo: nick || userID });
+      const displayUserInfo = nick || userID;
+      names.set(userID, { remark: "", nick, avatar: findAvatar(avatar), displayUserInfo });
     }
   } catch (error) {
     console.warn(`${LOG_PREFIX}getRemoteUserProfile failed, error: `, error);
