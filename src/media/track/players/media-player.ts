@@ -207,7 +207,8 @@ export abstract class MediaElementPlayer
     else void this.handleTrackUnmute();
   }
 
-  protected handlePlaying(reason: string): void {
+  /** Also for those who bring the pictures or the sound by other ways than the element. */
+  handlePlaying(reason: string): void {
     this.changePlayerState("play", PlayerState.PLAYING, reason);
     this.resolvePlay?.();
   }
