@@ -7,6 +7,7 @@ import { isRotate90Or270 } from "../base/pictures.ts";
 import { environment } from "../base/platform/environment.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
 import type { LocalVideoTrack } from "./camera-track.ts";
+import { VideoDecodeContext, type VideoDecodeOptions } from "./decoding/video-decode-context.ts";
 import { FramePipelines } from "./frame-pipelines.ts";
 import type { CameraGraph, CameraLook, CapturedPicture } from "./graph/camera-graph.ts";
 import { EffectSettings } from "./graph/effect-settings.ts";
@@ -199,6 +200,11 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
   async stopBeauty(): Promise<void> {
     this.effects.beautyParams = undefined;
     this.refresh();
+  }
+
+  /** For plug-ins that decode what the browser can't. */
+  createDecodeContext(options: VideoDecodeOptions): VideoDecodeContext {
+    return new VideoDecodeContext(options);
   }
 
   destroy(): void {
