@@ -2,6 +2,7 @@ import type { QVMRCloud } from "#media-cloud";
 import type * as messaging from "#messaging";
 import type { ChatInstance } from "#messaging";
 
+import type { RtcDetect } from "./browser-support/rtc-detect.ts";
 import type { CallCoreEdge } from "./call-core/edge.ts";
 import type { FRAMEWORK } from "./call-core/values.ts";
 import type { JSKov } from "./services/chat-bridge.ts";
@@ -20,7 +21,7 @@ export interface CallEngineModule {
   readonly currentFrameWork: FRAMEWORK;
   readonly loggerManager: ReportLog;
   readonly logger: ReportLog;
-  readonly rtcDetect: { getSystem(): SystemRecord };
+  readonly rtcDetect: Pick<RtcDetect, "getSystem">;
   /** The messaging client in use. */
   kov?: ChatInstance;
   /** Ends when the core can run. */
@@ -44,9 +45,4 @@ export interface ReportLog extends UsageLog {
   updateEsConfig(config: { readonly url: string; readonly table: string }): void;
   /** Asked at every report for what all of them say. */
   updateGetReportData(provider: () => object): void;
-}
-
-interface SystemRecord {
-  readonly OS: string;
-  readonly browser: { readonly name: string; readonly version: string };
 }

@@ -1,6 +1,7 @@
 import * as mediaCloud from "#media-cloud";
 import { create, EVENT, QSignaling, TYPES, VERSION } from "#messaging";
 
+import { RtcDetect } from "./browser-support/rtc-detect.ts";
 import { startCallCore } from "./call-core/index.ts";
 import { FRAMEWORK } from "./call-core/values.ts";
 import { callEngineLogger } from "./console-logger.ts";
@@ -18,9 +19,7 @@ const module: CallEngineModule = {
   currentFrameWork: FRAMEWORK.WEB,
   loggerManager: logger,
   logger,
-  rtcDetect: {
-    getSystem: () => ({ OS: "unknown", browser: { name: "unknown", version: "unknown" } }),
-  },
+  rtcDetect: new RtcDetect(),
 };
 
 callEngineLogger.log(`SDK Version: ${ENGINE_VERSION}.`);

@@ -1,4 +1,6 @@
 /** Rooms, devices and remote views for calls, as one object with callbacks. */
+export { browserSupport } from "#media";
+
 export { QVMRCloud } from "./cloud/qvmr-cloud.ts";
 export { ExitRoomReason, QVMRCloudErrorCode } from "./types/codes.ts";
 export * from "./types/enumerations.ts";

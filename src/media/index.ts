@@ -5,3 +5,4 @@ export type { ClientEvents, DeviceChange } from "./base/client/public-events.ts"
 export type { StatisticsReport } from "./base/client/statistics-report.ts";
 export { ErrorCode, ErrorCodeDictionary } from "./base/errors/error-codes.ts";
 export { RtcError } from "./base/errors/public-error.ts";
+export * as browserSupport from "./base/platform/detection.ts";

@@ -8,6 +8,13 @@ import { FRAMEWORK } from "../call-core/values.ts";
 import type { CallEngineModule } from "../module.ts";
 import { setEngineModule } from "../services/engine-module.ts";
 
+const SYSTEM = {
+  UA: "Browser/1",
+  OS: "Linux",
+  browser: { name: "Browser", version: "1" },
+  displayResolution: "1280 * 800",
+};
+
 /** A module whose log and media cloud only listen. */
 export function startEngineModule(kov?: CallEngineModule["kov"]) {
   const logger = {
@@ -28,7 +35,7 @@ export function startEngineModule(kov?: CallEngineModule["kov"]) {
     currentFrameWork: FRAMEWORK.WEB,
     loggerManager: logger,
     logger,
-    rtcDetect: { getSystem: () => ({ OS: "Linux", browser: { name: "Browser", version: "1" } }) },
+    rtcDetect: { getSystem: () => SYSTEM },
     kov,
   };
   setEngineModule(module);

@@ -24,6 +24,7 @@ export {
 export * from "./codec-report.ts";
 export { getDisplayResolution } from "./display.ts";
 export * from "./features.ts";
+export { isHardwareEncoderUsed } from "./hardware-encoder.ts";
 export { HTTPS_API, isMediaDevicesSupported, isUsedInHttpProtocol } from "./media-devices.ts";
 
 /** What is told of every browser that joins. */
