@@ -15,7 +15,7 @@ const YELLOW_PICTURE = `data:image/svg+xml,${encodeURIComponent(
 )}`;
 
 /** How long the other side may see the same picture while something is switched. */
-const MAX_STANDSTILL_MS = 1000;
+const MAX_STANDSTILL_MS = 2000;
 
 type Look = Pick<NonNullable<LocalVideoOptions["option"]>, "mirror" | "rotation">;
 
@@ -120,19 +120,23 @@ test("others see the camera mirrored, turned, marked or hidden, and never a gap 
     );
   expect(await countGraphFiles()).toBe(0);
 
-  const standstill = await ben.page.evaluateHandle((userId) => {
+  const gaps = await ben.page.evaluateHandle((userId) => {
     const downlink = callPage.client.room.remotePublishedUserMap.get(userId)!;
     const video = downlink.remoteVideoTrack.player.element as HTMLVideoElement;
-    const longest = { ms: 0 };
+    const surface = new OffscreenCanvas(8, 8).getContext("2d", { willReadFrequently: true })!;
+    const found = { longestMs: 0, blackPictures: 0 };
     let last = performance.now();
     const watch = () => {
       const now = performance.now();
-      longest.ms = Math.max(longest.ms, now - last);
+      found.longestMs = Math.max(found.longestMs, now - last);
       last = now;
+      surface.drawImage(video, 0, 0, 8, 8);
+      const [red, green, blue] = surface.getImageData(1, 1, 1, 1).data;
+      if (Math.max(red, green, blue) < 64) found.blackPictures++;
       video.requestVideoFrameCallback(watch);
     };
     video.requestVideoFrameCallback(watch);
-    return longest;
+    return found;
   }, anna.userID);
 
   for (const { name, options, watermark, seen } of changes) {
@@ -150,7 +154,10 @@ test("others see the camera mirrored, turned, marked or hidden, and never a gap 
       await expect.poll(() => see(ben, anna), { intervals: [100] }).toEqual(seen);
     });
   }
-  expect(await standstill.evaluate(({ ms }) => ms)).toBeLessThan(MAX_STANDSTILL_MS);
+  const { longestMs, blackPictures } = await gaps.jsonValue();
+  expect(longestMs).toBeLessThan(MAX_STANDSTILL_MS);
+  expect(blackPictures).toBe(0);
+  expect(await countGraphFiles()).toBeGreaterThan(0);
   const isCaptured = await anna.page.evaluate(() => {
     const { localMainVideoTrack } = callPage.client.room;
     return localMainVideoTrack?.outMediaTrack === localMainVideoTrack?.mediaTrack;

@@ -60,6 +60,8 @@ export class LocalVideo {
     if (!track) return;
 
     const { view, mute, option = {}, publish = config.publish } = options;
+    // Whoever hides is hidden before anything else is seen.
+    if (mute) await track.setMute(mute);
     // Another camera is captured with the new profile at once.
     setProfile(track, option);
     const isSwitched = await this.updateCapture(track, options);
@@ -71,7 +73,7 @@ export class LocalVideo {
 
     if (publish) publishInBackground(room, track);
     else void unpublish(room, track);
-    if (mute !== undefined) await track.setMute(mute);
+    if (mute === false) await track.setMute(false);
     await updateVideoPlayOption(track, getPlayOptions(option), view, config.view);
     deepMerge(config, options);
   }
