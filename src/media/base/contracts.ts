@@ -273,7 +273,7 @@ export interface Room extends Emits<RoomEvents> {
   readonly audioManager: AudioManager;
   readonly videoManager: VideoManager;
   readonly keyPointManager: KeyPointManager | undefined;
-  readonly callDurationCalculator: { destroy(): void } | undefined;
+  readonly callDurationCalculator: CallDurationCalculator | undefined;
   readonly badCaseDetector: BadCaseDetector | undefined;
   readonly healthDetector: HealthDetector | undefined;
   readonly userManager: UserManager;
@@ -738,6 +738,8 @@ export interface LocalTrack extends Track {
   readonly profile: AudioProfile | VideoProfile;
   readonly isPublished: boolean;
   readonly isPublishing: boolean;
+  /** Whether the caller gave what is sent. */
+  readonly isUseCustomSource: boolean;
   readonly hasSmall: boolean;
   readonly hasFlag: boolean;
   readonly enableEncodeFrame: boolean;
@@ -767,6 +769,8 @@ export interface LocalAudioTrack extends LocalTrack {
   update3A(processing: Partial<AudioProcessing>): Promise<void>;
   /** Behind the echo canceller and the denoiser; nothing without them. */
   getInternalAudioLevelAfter3A(): number | undefined;
+  /** By the page's clock; 0 while something is to be heard. */
+  readonly after3aSilenceStartTime: number;
   updateAfter3aSilenceStartTime(energy: number | undefined): void;
 }
 
@@ -846,6 +850,8 @@ export interface RemoteAudioTrack extends RemoteTrack {
 export interface RemoteVideoTrack extends RemoteTrack {
   readonly isBig: boolean;
   readonly isSmall: boolean;
+  /** Pictures a second that were decoded before the last heartbeat, 0 when it isn't known. */
+  readonly decodeFPS: number;
   setMediaType(mediaType: number): void;
   /** Whether a person who is shown without the room can be moved over the page. */
   setDraggable(isDraggable: boolean): void;
@@ -1031,7 +1037,15 @@ export interface NetworkQualityEvent {
   uplinkLoss: number;
   downlinkRTT: number;
   downlinkLoss: number;
-  pingResults?: Record<string, unknown>;
+  /** While a round trip takes long, where the service wants to know more. */
+  pingResults?: Partial<PingResults>;
+}
+
+export interface PingResults {
+  isPoorNetwork: boolean;
+  timestamp: number;
+  /** In milliseconds, for each host. */
+  data: { domain: string; cost: number }[];
 }
 
 /** "0" is the monitor's own event. */
@@ -1044,8 +1058,10 @@ export interface NetworkQualityMonitor extends Emits<{ "0": [quality: NetworkQua
   stop(): void;
 }
 
-/** How long each remote stream stood still since the last heartbeat, by "user_main" and "user_auxiliary". */
-export type FreezeMap = Map<string, number>;
+/** How many milliseconds a remote stream stood still since the last heartbeat, by "user_main" and "user_auxiliary". */
+export interface FreezeMap {
+  get(streamKey: string): { duration: number } | undefined;
+}
 
 export interface StatsCollector {
   readonly totalBytesSent: number;
@@ -1060,7 +1076,17 @@ export interface StatsCollector {
   reset(): void;
 }
 
+/** Tells of the present call, by stream key. */
+export interface CallDurationCalculator {
+  getDuration(streamKey: string, kind: "audio" | "video"): number;
+  destroy(): void;
+}
+
+/** Tells of the present call, by stream key. Times are milliseconds. */
 export interface BadCaseDetector {
+  getDataFreezeDuration(streamKey: string): { dataFreeze: number; count: number };
+  getRenderFreezeDuration(streamKey: string): { renderFreeze: number; count: number };
+  isBlackStream(streamKey: string): boolean;
   getMonitorFreeze(): FreezeMap;
   resetMonitor(): void;
   destroy(): void;

@@ -10,6 +10,7 @@ import type {
   PublishedUser,
   PublishStateChange,
   RemoteTrack,
+  RemoteVideoTrack,
   Room,
   SubscribeState,
   Track,
@@ -175,10 +176,10 @@ export interface InnerEvents {
   [INNER_EVENT.AUTOPLAY_DIALOG_CLICK_CONFIRM]: [];
   [INNER_EVENT.AUDIO_CONTEXT_LONG_SUSPENDED]: [event: { isSuspended: boolean }];
   [INNER_EVENT.REMOTE_VIDEO_PLAY_START]: [
-    event: { track: RemoteTrack; player: MediaElementPlayer },
+    event: { track: RemoteVideoTrack; player: MediaElementPlayer },
   ];
   [INNER_EVENT.REMOTE_VIDEO_PLAY_FINISH]: [
-    event: { track: RemoteTrack; player: MediaElementPlayer },
+    event: { track: RemoteVideoTrack; player: MediaElementPlayer },
   ];
 
   [INNER_EVENT.SIGNAL_CONNECTION_STATE_CHANGED]: [event: OfRoom & ConnectionStateChange];

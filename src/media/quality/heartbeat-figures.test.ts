@@ -4,7 +4,7 @@ import { describeInterval, type MediaSample } from "./heartbeat-figures.ts";
 import type { ReceivedMedia, ReceivedPicture, ReceivedSound } from "./received-media.ts";
 import type { SentMedia, SentPicture } from "./sent-media.ts";
 
-const freezeMap = new Map([["anna_main", 300]]);
+const freezeMap = new Map([["anna_main", { duration: 300 }]]);
 
 function sent(picture: Partial<SentPicture>, sentSoundBytes = 0): SentMedia {
   const audio = { bytesSent: sentSoundBytes, audioLevel: 0.5, totalAudioEnergy: 0 };

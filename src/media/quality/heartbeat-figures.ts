@@ -1,5 +1,5 @@
 import type { FreezeMap } from "../base/contracts.ts";
-import { AUDIO_LEVEL_SCALE, MULTI_VIDEO_DATA_TYPE } from "../base/enums.ts";
+import { AUDIO_LEVEL_SCALE, MULTI_VIDEO_DATA_TYPE, RemoteStreamType } from "../base/enums.ts";
 import type {
   DownStreamAudio,
   DownStreamRecord,
@@ -12,6 +12,7 @@ import type {
 } from "./heartbeat-record.ts";
 import type { ReceivedMedia, ReceivedPicture, ReceivedSound } from "./received-media.ts";
 import type { SentMedia, SentPicture } from "./sent-media.ts";
+import { getStreamKey } from "./stream-key.ts";
 
 /** All counters of a room's connections at one moment. */
 export interface MediaSample {
@@ -161,22 +162,22 @@ function describeReceived({ previous, current, seconds, freezeMap }: Interval): 
 
     const isSameSize = before.isSmallSubscribed === isSmallSubscribed;
     const mainType = isSmallSubscribed ? MULTI_DATA_SMALL_IMG : MULTI_DATA_BIG_IMG;
+    const getFreezeMs = (stream: RemoteStreamType) =>
+      freezeMap.get(getStreamKey(userId, stream))?.duration ?? 0;
     const describe = (
       type: number,
-      stream: string,
+      stream: RemoteStreamType,
       now: ReceivedPicture | undefined,
       earlier: ReceivedPicture | undefined,
     ) =>
-      now && earlier
-        ? [describePicture(type, now, earlier, seconds, freezeMap.get(`${userId}_${stream}`) ?? 0)]
-        : [];
+      now && earlier ? [describePicture(type, now, earlier, seconds, getFreezeMs(stream))] : [];
     return {
       msg_user_info: { str_identifier: userId, uint64_tinyid: tinyId },
       msg_network_status: { uint32_rtt: rtt, uint32_bitrate: 0, uint32_lost: 0 },
       msg_audio_status: audio && before.audio ? describeSound(audio, before.audio, seconds) : {},
       msg_video_status: [
-        ...describe(mainType, "main", video, isSameSize ? before.video : undefined),
-        ...describe(MULTI_DATA_AUX_IMG, "auxiliary", auxiliary, before.auxiliary),
+        ...describe(mainType, RemoteStreamType.Main, video, isSameSize ? before.video : undefined),
+        ...describe(MULTI_DATA_AUX_IMG, RemoteStreamType.Aux, auxiliary, before.auxiliary),
       ],
     };
   });

@@ -1,6 +1,9 @@
 import type * as contracts from "../base/contracts.ts";
 import type { Downlink, RoomOptions, SystemCheckResult } from "../base/contracts.ts";
 import { checkSystemRequirementsInternal } from "../base/platform/capability-check.ts";
+import { BadCaseDetector } from "../quality/bad-case-detector.ts";
+import { CallDurationCalculator } from "../quality/call-duration.ts";
+import { NetworkQualityMonitor } from "../quality/network-quality.ts";
 import { StatsCollector } from "../quality/statistics-collector.ts";
 import { AudioManager } from "../track/audio/audio-manager.ts";
 import { VolumeMeter } from "../track/audio/volume-meter.ts";
@@ -54,6 +57,10 @@ const parts: RoomParts = {
   isVolumeMeterRunning: () => VolumeMeter.isRunning,
   takeMonitorEvents,
   checkSystem,
+
+  createNetworkQualityMonitor: (options) => new NetworkQualityMonitor(options),
+  createCallDurationCalculator: (room) => new CallDurationCalculator(room),
+  createBadCaseDetector: (room) => new BadCaseDetector(room),
 };
 
 /** Tells the report service, too, what kind of browser joins. */

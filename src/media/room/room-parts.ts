@@ -1,6 +1,7 @@
 import type {
   AudioManager,
   BadCaseDetector,
+  CallDurationCalculator,
   Downlink,
   HealthDetector,
   KeyPointManager,
@@ -72,6 +73,6 @@ export interface RoomParts {
     signalChannel: SignalChannel;
   }): NetworkQualityMonitor;
   createKeyPointManager?(room: Room, options: RoomOptions): KeyPointManager;
-  createCallDurationCalculator?(room: Room): { destroy(): void };
+  createCallDurationCalculator?(room: Room): CallDurationCalculator;
   createBadCaseDetector?(room: Room): BadCaseDetector;
 }

@@ -36,7 +36,7 @@ import { SignalChannel } from "./signal/signal-channel.ts";
 /** One client's place in one room: it owns the lines to the service and knows who does what. */
 export class Room extends RoomBase implements contracts.Room {
   readonly keyPointManager: contracts.KeyPointManager | undefined;
-  readonly callDurationCalculator: { destroy(): void } | undefined;
+  readonly callDurationCalculator: contracts.CallDurationCalculator | undefined;
   readonly badCaseDetector: contracts.BadCaseDetector | undefined;
   readonly healthDetector: contracts.HealthDetector | undefined;
   readonly audioManager: contracts.AudioManager;

@@ -1,5 +1,7 @@
 import type { ScheduleCost } from "../base/internal-events.ts";
+import { eventLogger } from "../base/reports/event-log.ts";
 import { loggerManager } from "../base/reports/logger.ts";
+import { describeTiming } from "../base/request-timing.ts";
 
 const NO_COST: ScheduleCost = {
   totalCost: 0,
@@ -11,26 +13,28 @@ const NO_COST: ScheduleCost = {
   response: 0,
 };
 
-/** What the browser says about the first answer from one of the addresses. */
-export function measureScheduleCost(addresses: string[], startTime: number): ScheduleCost {
+/** What the browser says about the first answer from one of the addresses. The report service learns it, too. */
+export function measureScheduleCost(
+  addresses: { main: string; backup: string },
+  startTime: number,
+  userId: string,
+): ScheduleCost {
   try {
-    const timing = (performance.getEntriesByType("resource") as PerformanceResourceTiming[]).find(
-      (entry) =>
-        entry.startTime >= startTime && addresses.includes(entry.name) && entry.transferSize > 0,
+    const known = Object.values(addresses);
+    const entry = (performance.getEntriesByType("resource") as PerformanceResourceTiming[]).find(
+      ({ name, startTime: begin, transferSize }) =>
+        begin >= startTime && known.includes(name) && transferSize > 0,
     );
-    if (!timing) return NO_COST;
+    if (!entry) return NO_COST;
 
-    // Zero on a connection without TLS.
-    const tlsStart = timing.secureConnectionStart || timing.connectEnd;
-    return {
-      totalCost: Math.round(timing.duration),
-      local: Math.round(timing.domainLookupStart - timing.startTime),
-      dns: Math.round(timing.domainLookupEnd - timing.domainLookupStart),
-      tcp: Math.round(tlsStart - timing.connectStart),
-      tls: Math.round(timing.requestStart - tlsStart),
-      request: Math.round(timing.responseStart - timing.requestStart),
-      response: Math.round(timing.responseEnd - timing.responseStart),
-    };
+    const { redirect, httpCache, ...cost } = describeTiming(entry);
+    const { totalCost, local, dns, tls, tcp, request, response } = cost;
+    const slot = entry.name === addresses.main ? "main" : "backup";
+    eventLogger.uploadEvent({
+      log: `stat-schedule-net:${totalCost}(${local}(${redirect}->${httpCache})->${dns}->${tls}->${tcp}->${request}->${response}) ${slot}`,
+      userId,
+    });
+    return cost;
   } catch (error) {
     loggerManager.error("getScheduleDetailCost error", error);
     return NO_COST;

@@ -74,8 +74,12 @@ export async function sendScheduleRequest(request: ScheduleRequest): Promise<Sch
   if (typeof scheduleCache === "boolean") setIsNeedToSchedule(!scheduleCache);
 
   lastResult = result;
-  const addresses = (["main", "backup"] as const).map((slot) => getAddress(request.sdkAppId, slot));
-  return { isCached: false, result, detailCost: measureScheduleCost(addresses, startTime) };
+  const { sdkAppId, userId } = request;
+  const addresses = {
+    main: getAddress(sdkAppId, "main"),
+    backup: getAddress(sdkAppId, "backup"),
+  };
+  return { isCached: false, result, detailCost: measureScheduleCost(addresses, startTime, userId) };
 }
 
 export function getScheduleDomain(

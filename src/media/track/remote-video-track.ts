@@ -8,7 +8,12 @@ import type {
   SeiMessage,
   View,
 } from "../base/contracts.ts";
-import { AlphaStitchingType, MediaType, RemoteStreamType } from "../base/enums.ts";
+import {
+  AlphaStitchingType,
+  MediaType,
+  MULTI_VIDEO_DATA_TYPE,
+  RemoteStreamType,
+} from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { environment } from "../base/platform/environment.ts";
 import type { CanvasPlayer } from "./players/canvas-player.ts";
@@ -58,6 +63,18 @@ export class RemoteVideoTrack extends RemoteTrack implements contracts.RemoteVid
 
   get isSmall(): boolean {
     return this.mediaType === MediaType.SMALL_VIDEO;
+  }
+
+  /** How many pictures a second were decoded before the last heartbeat; 0 when nobody knows. */
+  get decodeFPS(): number {
+    const { room, userId, streamNumber } = this;
+    const stream = room.heartbeatReport?.msg_down_stream_info.find(
+      ({ msg_user_info }) => msg_user_info.str_identifier === userId,
+    );
+    const picture = stream?.msg_video_status.find(
+      ({ uint32_video_stream_type }) => uint32_video_stream_type === streamNumber,
+    );
+    return picture?.uint32_video_dec_fps ?? 0;
   }
 
   override async play(view?: View | View[] | null, options?: PlayOptions): Promise<void> {
@@ -112,6 +129,13 @@ export class RemoteVideoTrack extends RemoteTrack implements contracts.RemoteVid
   protected override releasePlayer(): void {
     super.releasePlayer();
     if (this.streamType === RemoteStreamType.Main) this.room.changeType(false, this.user);
+  }
+
+  /** As heartbeats count the pictures of a user. */
+  private get streamNumber(): number {
+    const { MULTI_DATA_AUX_IMG, MULTI_DATA_SMALL_IMG, MULTI_DATA_BIG_IMG } = MULTI_VIDEO_DATA_TYPE;
+    if (this.mediaType === MediaType.AUX_VIDEO) return MULTI_DATA_AUX_IMG;
+    return this.isSmall ? MULTI_DATA_SMALL_IMG : MULTI_DATA_BIG_IMG;
   }
 
   private showWantedCanvas(): void {

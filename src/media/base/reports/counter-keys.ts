@@ -40,6 +40,7 @@ export const ConnectionKVKey = {
   ICE: 521711,
   OFFER: 521712,
   ANSWER: 521713,
+  PING: 521718,
   SIGNAL_FIRST_CONNECTION: 521720,
 } as const;
 

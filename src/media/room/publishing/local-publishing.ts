@@ -56,6 +56,7 @@ export class LocalPublishing {
       if (room.localTracks.size > 0) uplink.doUnpublish().catch(() => undefined);
       uplink.close(reason);
       room.uplinkConnection = null;
+      room.networkQuality?.setUplinkConnection(null);
     }
     for (const track of [...room.localTracks]) track.unpublish();
     room.localTracks.clear();
@@ -147,6 +148,7 @@ export class LocalPublishing {
       ? parts.createSharedUplink(options)
       : parts.createOwnUplink({ ...options, signalChannel: room.requireSignalChannel() });
     room.uplinkConnection = uplink;
+    room.networkQuality?.setUplinkConnection(uplink);
 
     uplink.on("error", (error) => {
       if (error.code === CoreErrorCode.ICE_TRANSPORT_ERROR) return;

@@ -1,4 +1,4 @@
-import { AlphaStitchingType, MediaType, MULTI_VIDEO_DATA_TYPE } from "../../base/enums.ts";
+import { AlphaStitchingType } from "../../base/enums.ts";
 import { isRequestVideoFrameCallbackSupported } from "../../base/platform/features.ts";
 import { AlphaNode } from "../graph/alpha-node.ts";
 import { Canvas2dVideoContext } from "../graph/canvas-2d-context.ts";
@@ -80,7 +80,7 @@ export class CanvasPlayer {
 
   private updateFrameRate(): void {
     const { context, track } = this;
-    const decoded = this.readDecodedFrameRate();
+    const decoded = track.decodeFPS;
     if (decoded <= 0) return;
 
     const distance = (rate: number) => Math.abs(rate - decoded);
@@ -91,24 +91,5 @@ export class CanvasPlayer {
 
     track.log.info(`draw ${nearest} pictures a second, of ${decoded} that are decoded`);
     context.frameRate = nearest;
-  }
-
-  private readDecodedFrameRate(): number {
-    const { room, userId } = this.track;
-    const stream = room.heartbeatReport?.msg_down_stream_info.find(
-      ({ msg_user_info }) => msg_user_info.str_identifier === userId,
-    );
-    const picture = stream?.msg_video_status.find(
-      ({ uint32_video_stream_type }) => uint32_video_stream_type === this.streamNumber,
-    );
-    return picture?.uint32_video_dec_fps ?? 0;
-  }
-
-  private get streamNumber(): number {
-    const { mediaType, isSmall } = this.track;
-    if (mediaType === MediaType.AUX_VIDEO) return MULTI_VIDEO_DATA_TYPE.MULTI_DATA_AUX_IMG;
-    return isSmall
-      ? MULTI_VIDEO_DATA_TYPE.MULTI_DATA_SMALL_IMG
-      : MULTI_VIDEO_DATA_TYPE.MULTI_DATA_BIG_IMG;
   }
 }
