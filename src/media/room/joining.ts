@@ -1,10 +1,12 @@
 import type { JoinParameters, Scene, SignalChannel } from "../base/contracts.ts";
 import { runWithRetry } from "../base/calls/retry.ts";
 import { BACKEND_ENV, ENV_NAME } from "../base/constants.ts";
+import { FrameWorkType } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
+import { isLocalPage } from "../base/platform/system.ts";
 import { ConnectionKVKey } from "../base/reports/counter-keys.ts";
 import { countOutcome } from "../base/reports/counters.ts";
 import { eventLogger } from "../base/reports/event-log.ts";
@@ -107,6 +109,7 @@ export class Joining {
       const publishers = await countOutcome(ConnectionKVKey.JOIN, () => this.enter(params));
       room.roomId = roomId;
       innerEmitter.emit(INNER_EVENT.JOIN_SUCCESS, { room });
+      if (frameWorkType === FrameWorkType.WEBRTC && !params.component) reportPage();
       return publishers;
     } catch (error) {
       innerEmitter.emit(INNER_EVENT.JOIN_FAILED, { room, error });
@@ -135,6 +138,12 @@ export class Joining {
     }
     innerEmitter.emit(INNER_EVENT.JOIN_SIGNAL_CONNECTION_END, { room });
   }
+}
+
+/** Tells the report service which website calls. */
+function reportPage(): void {
+  const host = globalThis.location?.hostname ?? "";
+  eventLogger.uploadEvent({ log: `stat-conv-${isLocalPage() ? 1 : 0}-${host}` });
 }
 
 /** The address of a socket proxy tells which environment it belongs to. */

@@ -77,8 +77,11 @@ export class AutoPlayDialog {
     };
     const actions = block(
       "action_wrapper",
-      button("collapse", texts.toggle, toggleDetail),
-      button("question", "?", () => window.open(texts.helpPage, "_blank", "noopener")),
+      countFirstClick("dialog-1", button("collapse", texts.toggle, toggleDetail)),
+      countFirstClick(
+        "dialog-2",
+        button("question", "?", () => window.open(texts.helpPage, "_blank", "noopener")),
+      ),
       button("action_confirm", texts.confirm, () => this.onConfirm()),
     );
     const header = block("header", location.host);
@@ -124,5 +127,11 @@ function button(name: string, text: string, handleClick: () => void): HTMLElemen
   element.className = `${CLASS}_${name}`;
   element.textContent = text;
   element.addEventListener("click", handleClick);
+  return element;
+}
+
+/** The report service learns what people want to know. */
+function countFirstClick(log: string, element: HTMLElement): HTMLElement {
+  element.addEventListener("click", () => eventLogger.uploadEvent({ log }), { once: true });
   return element;
 }
