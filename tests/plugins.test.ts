@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 
+import { AudioPlayerMode } from "../src/media/base/enums.ts";
 import type { CallPage } from "./call-page/call-page.ts";
 import { expect, type Person } from "./fixtures.ts";
 import { testWithPage } from "./small-pages.ts";
@@ -81,6 +82,24 @@ test("music is heard by the others until it ends", async ({ anna, ben }) => {
 
   await ended.evaluate(({ end }) => end);
   await expect.poll(() => measureTone(ben, anna)).toBeLessThan(20);
+});
+
+test("a voice that the browser can't decode is heard all the same", async ({ anna, ben }) => {
+  await enterAndPublish(anna, "tower");
+  await enterAndPublish(ben, "tower");
+  await expect.poll(() => getPictureCount(ben, anna), { timeout: 20_000 }).toBeGreaterThan(5);
+
+  const voice = await ben.page.evaluateHandle(
+    (userId) => callPage.client.room.remotePublishedUserMap.get(userId)!.remoteAudioTrack,
+    anna.userID,
+  );
+  await voice.evaluate((track) => track.emit("decode-failed"));
+  const getLevel = () =>
+    voice.evaluate((track, ownDecoding) => {
+      const { mode } = track.player as { mode?: number };
+      return mode === ownDecoding ? track.getInternalAudioLevel() : 0;
+    }, AudioPlayerMode.CONTEXT);
+  await expect.poll(getLevel, { timeout: 20_000 }).toBeGreaterThan(0.1);
 });
 
 test("a developer records what is sent and received, as files that players can begin with", async ({

@@ -43,8 +43,12 @@ export class AudioDecodeContext {
 
   /** Lets the decoder fail, to see what happens then. */
   mock(code: number): void {
-    if (this.decoder) this.handleFailure(code, new Error("mocked"));
-    else this.startDecoder();
+    if (this.decoder) {
+      this.handleFailure(code, new Error("mocked"));
+      return;
+    }
+    this.restarts = 0;
+    this.startDecoder();
   }
 
   close(reason: string): void {
