@@ -7,6 +7,7 @@
 export const EFFECT_SHADER = `#version 300 es
 precision highp float;
 
+/** In smaller forms too when the background is to be blurred. */
 uniform sampler2D camera;
 uniform sampler2D mask;
 uniform sampler2D bg;
@@ -37,7 +38,10 @@ const int COLOR = 3;
 
 /** Each next point of a spiral lies this much further round: so they cover a disc evenly. */
 const float GOLDEN_ANGLE = 2.39996;
+const float PI = 3.14159;
 const int BLUR_SAMPLES = 32;
+/** In heights of the picture, for each step of strength. */
+const float BLUR_RADIUS = 0.02;
 const int SKIN_SAMPLES = 16;
 
 vec2 findInCamera(vec2 place) {
@@ -63,12 +67,14 @@ vec2 pointOfSpiral(int index, int count) {
 /** Persons give nothing to it, or they would have a halo. */
 vec3 blurBackground(vec2 place) {
   vec2 size = vec2(textureSize(camera, 0));
-  vec2 radius = blurRadius * 0.012 * size.y / size;
+  float radius = blurRadius * BLUR_RADIUS * size.y;
+  // Smaller forms of the picture fill the gaps between the samples.
+  float detail = max(0.0, log2(radius * sqrt(PI / float(BLUR_SAMPLES))) - 0.5);
   vec4 sum = vec4(0.0);
   for (int index = 0; index < BLUR_SAMPLES; index++) {
-    vec2 near = place + radius * pointOfSpiral(index, BLUR_SAMPLES);
+    vec2 near = place + radius / size * pointOfSpiral(index, BLUR_SAMPLES);
     float weight = 1.001 - texture(mask, near).r;
-    sum += weight * vec4(texture(camera, near).rgb, 1.0);
+    sum += weight * vec4(textureLod(camera, near, detail).rgb, 1.0);
   }
   return sum.rgb / sum.a;
 }
@@ -84,7 +90,7 @@ vec3 readBackgroundPicture(vec2 place, vec2 surface) {
 float findSkin(vec3 seen) {
   float blue = 0.5 + dot(seen, vec3(-0.169, -0.331, 0.5));
   float red = 0.5 + dot(seen, vec3(0.5, -0.419, -0.081));
-  return smoothstep(0.5, 0.55, red) * (1.0 - smoothstep(0.68, 0.75, red)) *
+  return smoothstep(0.525, 0.565, red) * (1.0 - smoothstep(0.68, 0.75, red)) *
     smoothstep(0.26, 0.32, blue) * (1.0 - smoothstep(0.49, 0.53, blue));
 }
 
@@ -94,7 +100,7 @@ vec3 smoothSkin(vec2 place, vec3 seen) {
   vec2 radius = 0.012 * size.y / size;
   vec4 sum = vec4(seen, 1.0);
   for (int index = 0; index < SKIN_SAMPLES; index++) {
-    vec3 near = texture(camera, place + radius * pointOfSpiral(index, SKIN_SAMPLES)).rgb;
+    vec3 near = textureLod(camera, place + radius * pointOfSpiral(index, SKIN_SAMPLES), 0.0).rgb;
     float weight = max(0.0, 1.0 - 8.0 * distance(near, seen));
     sum += weight * vec4(near, 1.0);
   }
@@ -131,7 +137,7 @@ void main() {
 
   float person = backgroundMode == 0 ? 1.0 : findPerson(placeOfPerson);
   vec3 drawn = vec3(0.0);
-  if (person > 0.0) drawn = beautify(placeOfPerson, texture(camera, placeOfPerson).rgb);
+  if (person > 0.0) drawn = beautify(placeOfPerson, textureLod(camera, placeOfPerson, 0.0).rgb);
   if (person < 1.0) drawn = mix(drawBackground(place, placeInCamera, surface), drawn, person);
   if (waterMarkArea.z > 0.0) drawn = drawWaterMark(drawn, place * surface);
   color = vec4(drawn, 1.0);

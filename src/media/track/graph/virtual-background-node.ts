@@ -118,6 +118,9 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
       lastMask: TextureUnit.LAST_MASK,
     };
     for (const [name, unit] of Object.entries(samplers)) gl.uniform1i(this.findUniform(name), unit);
+    this.useTexture();
+    if (mode === BackgroundMode.BLUR)
+      gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MIN_FILTER, gl.LINEAR_MIPMAP_LINEAR);
     gl.uniform3fv(this.findUniform("u_color"), color);
     const identity = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
     this.setMatrix("u_textureMatrix", identity);
@@ -150,7 +153,11 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
 
     this.personFinder = await registry.register("ImageSegmenter", { canvas });
     this.registry = registry;
-    if (this.options.enableFaceCentering) await this.prepareFaceCentering(registry);
+    if (!this.options.enableFaceCentering) return;
+
+    // It takes its time, and whoever wants to be seen waits only for the background.
+    await this.predictReady;
+    if (this.state !== "closed") await this.prepareFaceCentering(registry);
   }
 
   private async prepareFaceCentering(registry: VisionTaskRegistry): Promise<void> {
@@ -168,14 +175,15 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
     this.useTexture();
     if (width === frameSize.width && height === frameSize.height) {
       gl.texSubImage2D(gl.TEXTURE_2D, 0, 0, 0, gl.RGBA, gl.UNSIGNED_BYTE, video);
-      return;
+    } else {
+      Object.assign(video, { width, height });
+      gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, gl.RGBA, gl.UNSIGNED_BYTE, video);
+      this.frameSize = { width, height };
+      if (isRotate90Or270(this.options.rotation)) this.resize(height, width);
+      else this.resize(width, height);
     }
-
-    Object.assign(video, { width, height });
-    gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, gl.RGBA, gl.UNSIGNED_BYTE, video);
-    this.frameSize = { width, height };
-    if (isRotate90Or270(this.options.rotation)) this.resize(height, width);
-    else this.resize(width, height);
+    // The background is blurred with smaller forms of the picture.
+    if (this.mode === BackgroundMode.BLUR) gl.generateMipmap(gl.TEXTURE_2D);
   }
 
   private tryToFindPerson(
@@ -187,6 +195,8 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
       registry.setVideo(personFinder, video);
       this.drawPerson(registry.getResult(personFinder), video);
     } catch (error) {
+      // The owner closes this node, and until then nothing new is shown.
+      this.personFinder = undefined;
       this.options.onAbort?.(error);
     }
   }
