@@ -32,14 +32,15 @@ const NOT_DRAWN = 11;
 
 /** One decoder at work for a track. When it ends, the track shows again what it showed before. */
 export class DecodeAttempt {
-  private readonly originalInput: MediaStreamTrack | null;
+  /** What comes from the connection, and is the track's input again in the end. */
+  private receivedTrack: MediaStreamTrack | null;
   private readonly failures: { setup: number; decoding: number };
   private decoder: PluginVideoDecoder | undefined;
   private output: PictureOutput | undefined;
   private isOver = false;
 
   constructor(private readonly settings: AttemptSettings) {
-    this.originalInput = settings.track.mediaTrack;
+    this.receivedTrack = settings.track.mediaTrack;
     this.failures = FAILURES[settings.type];
   }
 
@@ -60,6 +61,7 @@ export class DecodeAttempt {
 
   async run(): Promise<void> {
     const { track, type, renderer, wasmOption, videoElement, config } = this.settings;
+    track.on("input-media-track-changed", this.handleInput, this);
     track.log.info(`decoder type: ${type} renderer: ${renderer}`);
     try {
       const decoder = this.settings.createDecoder(type, type === "wasm" ? wasmOption : undefined);
@@ -73,6 +75,7 @@ export class DecodeAttempt {
 
       decoder.configure(config);
       this.output = createPictureOutput(renderer, track, (error) => this.fail(CONTEXT_LOST, error));
+      if (this.output.track) await track.setInputMediaStreamTrack(this.output.track);
       if (this.isOver) await this.releaseOutput();
     } catch (error) {
       this.fail(this.failures.setup, error);
@@ -83,22 +86,32 @@ export class DecodeAttempt {
     if (this.isOver) return;
 
     this.isOver = true;
+    this.settings.track.off("input-media-track-changed", this.handleInput, this);
     // One that has failed may be closed already.
     if (this.decoder?.state !== "closed") this.decoder?.close();
     await this.releaseOutput();
   }
 
   private async releaseOutput(): Promise<void> {
-    const { output, originalInput } = this;
+    const { output, receivedTrack } = this;
     const { track } = this.settings;
     this.output = undefined;
     if (!output) return;
 
-    if (originalInput) {
+    if (receivedTrack) {
       track.player.setCanvas(null);
-      await track.setInputMediaStreamTrack(originalInput);
+      await track.setInputMediaStreamTrack(receivedTrack);
     }
     output.close();
+  }
+
+  /** A new connection brings a new track: it must not take the place of the decoded pictures. */
+  private handleInput(input?: MediaStreamTrack | null): void {
+    const decodedTrack = this.output?.track;
+    if (input === decodedTrack) return;
+
+    this.receivedTrack = input ?? null;
+    if (input && decodedTrack) void this.settings.track.setInputMediaStreamTrack(decodedTrack);
   }
 
   private handlePicture(picture: DecodedPicture): void {

@@ -9,6 +9,8 @@ import type { DecodedPicture, Renderer, YuvPicture } from "./video-decoder.ts";
 
 /** Where decoded pictures go. */
 export interface PictureOutput {
+  /** To be the remote track's input, where the pictures become a track again. */
+  readonly track?: MediaStreamTrack;
   show(picture: DecodedPicture): void;
   resize?(width: number, height: number): void;
   close(): void;
@@ -50,8 +52,8 @@ function createTrackOutput(track: RemoteVideoTrack): PictureOutput {
   const generated = new MediaStreamTrackGenerator({ kind: "video" });
   const writer = generated.writable.getWriter();
   track.player.setCanvas(null);
-  void track.setInputMediaStreamTrack(generated);
   return {
+    track: generated,
     show(picture) {
       // One that comes too late for the track is of no use to anybody.
       writer.write(picture as VideoFrame).catch(() => (picture as VideoFrame).close());

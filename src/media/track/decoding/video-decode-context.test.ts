@@ -43,6 +43,8 @@ function startContext(createDecoder: () => unknown, options: Partial<VideoDecode
     mediaTrack: null,
     log: loggerManager.createLogger({ id: "vt" }),
     player: { handlePlaying() {} },
+    on() {},
+    off() {},
     stat: { framesDecoded: 0 },
     onDecodeDowngradeStateChanged: ({ state }: { state: string }) => states.push(state),
   } as unknown as RemoteVideoTrack;
