@@ -12,7 +12,6 @@ const test = testWithPage("call-page");
 // Two browsers that film take their time on a busy machine.
 test.describe.configure({ timeout: 60_000 });
 
-const TONE_HZ = 3000;
 const TONE_SECONDS = 4;
 const SAMPLE_RATE = 16_000;
 /** A start code, and the parameters that stand before each key frame. */
@@ -24,7 +23,7 @@ async function enterAndPublish({ page }: Person, room: string): Promise<void> {
 }
 
 /** How much louder the tone arrives than what lies beside it, in decibels. */
-function measureTone(listener: Person, speaker: Person): Promise<number> {
+function measureTone(listener: Person, speaker: Person, hertz: number): Promise<number> {
   return listener.page.evaluate(
     async ([userId, toneHz]) => {
       const track = callPage.client.getAudioTrack(userId);
@@ -41,14 +40,14 @@ function measureTone(listener: Person, speaker: Person): Promise<number> {
       await context.close();
       return levelAt(toneHz) - Math.max(levelAt(toneHz * 0.9), levelAt(toneHz * 1.1));
     },
-    [speaker.userID, TONE_HZ] as const,
+    [speaker.userID, hertz] as const,
   );
 }
 
-/** A sound file in an address. */
-function makeTone(): string {
+/** A sound file. */
+function makeTone(hertz: number): Buffer {
   const samples = Int16Array.from({ length: TONE_SECONDS * SAMPLE_RATE }, (_, index) =>
-    Math.round(8000 * Math.sin((2 * Math.PI * TONE_HZ * index) / SAMPLE_RATE)),
+    Math.round(8000 * Math.sin((2 * Math.PI * hertz * index) / SAMPLE_RATE)),
   );
   const header = Buffer.alloc(44);
   header.write("RIFF", 0);
@@ -63,25 +62,39 @@ function makeTone(): string {
   header.writeUInt16LE(16, 34);
   header.write("data", 36);
   header.writeUInt32LE(samples.byteLength, 40);
-  const file = Buffer.concat([header, Buffer.from(samples.buffer)]);
-  return `data:audio/wav;base64,${file.toString("base64")}`;
+  return Buffer.concat([header, Buffer.from(samples.buffer)]);
 }
 
-test("music is heard by the others until it ends", async ({ anna, ben }) => {
+test("music is heard by the others until it ends, also from a server that players dislike", async ({
+  anna,
+  ben,
+}) => {
   await enterAndPublish(anna, "concert");
   await enterAndPublish(ben, "concert");
-  await expect.poll(() => measureTone(ben, anna)).toBeLessThan(20);
+  await anna.page.route("**/song.wav", (route) =>
+    route.request().resourceType() === "media"
+      ? route.fulfill({ status: 403 })
+      : route.fulfill({ body: makeTone(4000) }),
+  );
 
-  const ended = await anna.page.evaluateHandle(async (url) => {
-    let handleEnd = () => {};
-    const end = new Promise<void>((resolve) => (handleEnd = resolve));
-    await callPage.client.startPlugin("AudioMixer", { id: "song", url, onEnded: handleEnd });
-    return { end };
-  }, makeTone());
-  await expect.poll(() => measureTone(ben, anna)).toBeGreaterThan(30);
+  const songs = [
+    { hertz: 3000, url: `data:audio/wav;base64,${makeTone(3000).toString("base64")}` },
+    { hertz: 4000, url: "/song.wav" },
+  ];
+  for (const { hertz, url } of songs) {
+    await expect.poll(() => measureTone(ben, anna, hertz)).toBeLessThan(20);
+    const song = await anna.page.evaluateHandle(async (address) => {
+      let onEnded = () => {};
+      const end = new Promise<void>((resolve) => (onEnded = resolve));
+      await callPage.client.startPlugin("AudioMixer", { id: "song", url: address, onEnded });
+      return { end };
+    }, url);
+    await expect.poll(() => measureTone(ben, anna, hertz)).toBeGreaterThan(30);
 
-  await ended.evaluate(({ end }) => end);
-  await expect.poll(() => measureTone(ben, anna)).toBeLessThan(20);
+    await song.evaluate(({ end }) => end);
+    await expect.poll(() => measureTone(ben, anna, hertz)).toBeLessThan(20);
+    await anna.page.evaluate(() => callPage.client.stopPlugin("AudioMixer", { id: "song" }));
+  }
 });
 
 test("a voice that the browser can't decode is heard all the same", async ({ anna, ben }) => {
