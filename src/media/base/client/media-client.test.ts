@@ -199,3 +199,16 @@ test("stopping all uses of a plug-in leaves everything else with a similar name 
     message: "plugin Nothing is not found",
   });
 });
+
+test("the client's own plug-ins are loaded when they are called, and find the page's own files", async () => {
+  const { client } = createClient();
+  expect(client.hasPlugin("AudioMixer")).toBe(true);
+  await client.stopPlugin("AudioMixer", { id: "song" });
+  expect(client._plugins.size).toBe(0);
+  await expect(client.startPlugin("AudioMixer", { id: "song" })).rejects.toThrow("url or track");
+  expect([...client._plugins.keys()]).toEqual(["AudioMixer"]);
+
+  const { Plugin } = createPlugin("Music", "a");
+  const plugin = client.use({ plugin: Plugin, assetsPath: "" });
+  expect(plugin).toHaveProperty("core.assetsPath", expect.stringMatching(/run-time-modules$/));
+});
