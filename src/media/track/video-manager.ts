@@ -263,7 +263,7 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     };
   }
 
-  /** Safari stops the pictures of a camera that is captured again unless they are drawn. */
+  /** In Safari every camera is drawn. */
   private isDrawingNeeded({ mirror, rotation, watermark, screen }: CameraLook): boolean {
     return environment.IS_SAFARI || mirror || rotation !== 0 || Boolean(watermark ?? screen);
   }
@@ -308,12 +308,12 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
 
   private async createEffectGraph({ frameRate }: CameraLook): Promise<CameraGraph> {
     const { EffectCameraGraph } = await import("./graph/effect-camera-graph.ts");
-    const graph: CameraGraph = new EffectCameraGraph(this.log, frameRate, (error) => {
+    return new EffectCameraGraph(this.log, frameRate, (error) => {
       this.log.warn("video context unavailable", error);
       this.effects.onBackgroundLost?.(error);
-      if (graph === this.graph) this.refresh();
+      // One that never came up is given up by whoever opens it.
+      if (this.graph?.kind === "webgl") this.refresh();
     });
-    return graph;
   }
 
   private async setOutput(camera: LocalVideoTrack, look: CameraLook): Promise<void> {
@@ -325,7 +325,11 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     if (environment.IS_SAFARI) camera.player.setCanvas(canvas ?? null);
     camera.setOutputMediaStreamTrack(videoTrack);
     await camera.replacement;
-    await this.showSmallStream(camera, look);
+    try {
+      await this.showSmallStream(camera, look);
+    } catch (error) {
+      this.log.warn("the small picture can't be drawn", error);
+    }
   }
 
   /** It shows what the big one shows. */
