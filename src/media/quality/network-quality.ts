@@ -130,9 +130,9 @@ export class NetworkQualityMonitor
   }
 
   private tell(): void {
-    const { room, uplinkRTT, uplinkLoss, downlinkRTT, downlinkLoss } = this;
-    // What it finds is told the next time.
+    // Who is gone is known at once; what the connections count is told the next time.
     void this.readDownlinks();
+    const { room, uplinkRTT, uplinkLoss, downlinkRTT, downlinkLoss } = this;
     innerEmitter.emit(INNER_EVENT.NETWORK_QUALITY, {
       room,
       uplink: { rtt: uplinkRTT, loss: uplinkLoss },

@@ -3,6 +3,7 @@ import type { Downlink, RoomOptions, SystemCheckResult } from "../base/contracts
 import { checkSystemRequirementsInternal } from "../base/platform/capability-check.ts";
 import { BadCaseDetector } from "../quality/bad-case-detector.ts";
 import { CallDurationCalculator } from "../quality/call-duration.ts";
+import { KeyPointManager } from "../quality/call-report/key-point-manager.ts";
 import { NetworkQualityMonitor } from "../quality/network-quality.ts";
 import { StatsCollector } from "../quality/statistics-collector.ts";
 import { AudioManager } from "../track/audio/audio-manager.ts";
@@ -59,6 +60,7 @@ const parts: RoomParts = {
   checkSystem,
 
   createNetworkQualityMonitor: (options) => new NetworkQualityMonitor(options),
+  createKeyPointManager: (room, options) => new KeyPointManager(room, options),
   createCallDurationCalculator: (room) => new CallDurationCalculator(room),
   createBadCaseDetector: (room) => new BadCaseDetector(room),
 };

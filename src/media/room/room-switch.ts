@@ -47,9 +47,10 @@ export class RoomSwitch {
     singlePC.autoSubscribedSsrcGroups.clear();
     singlePC.autoSubscribedSsrcGroups.set(targetRoomId, subscribe);
 
+    // The report of the time in the present room still names that one.
+    innerEmitter.emit(INNER_EVENT.SWITCH_ROOM_START, { room });
     room.roomId = targetRoomId;
     this.closeGate();
-    innerEmitter.emit(INNER_EVENT.SWITCH_ROOM_START, { room });
     const privateMapKey = options.privateMapKey ?? room.privateMapKey;
     try {
       await this.askToSwitch(signalChannel, singlePC, {

@@ -84,6 +84,7 @@ export const VideoKVKey = {
   ENCODE_H265_RESULT: 513705,
   ENCODE_VP8_RESULT: 513706,
   PLAYER_REBUILT: 516700,
+  FIRST_PICTURE_TIME: 516820,
 } as const;
 
 /** The contexts that pictures are drawn in. */
