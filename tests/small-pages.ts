@@ -3,7 +3,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "vite";
 
-import { runTimeModules } from "../tools/run-time-modules.ts";
 import { test } from "./fixtures.ts";
 import { LocalService } from "./service.ts";
 
@@ -14,10 +13,8 @@ export function testWithPage(folderName: string) {
       async ({}, use) => {
         const folder = await mkdtemp(join(tmpdir(), "zorvik-page-"));
         await build({
-          configFile: false,
-          logLevel: "error",
+          configFile: join(import.meta.dirname, "small-page.config.ts"),
           root: join(import.meta.dirname, folderName),
-          plugins: [runTimeModules()],
           build: { outDir: folder },
         });
         const service = await LocalService.start({ PAGE_DIR: folder });

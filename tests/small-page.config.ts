@@ -1,0 +1,9 @@
+import { defineConfig } from "vite";
+
+import { runTimeModules } from "../tools/run-time-modules.ts";
+
+/** Builds a page of the tests. Callers say which, and where to. */
+export default defineConfig({
+  logLevel: "error",
+  plugins: [runTimeModules()],
+});
