@@ -5,5 +5,6 @@ export { QVMRCloud } from "./cloud/qvmr-cloud.ts";
 export { ExitRoomReason, QVMRCloudErrorCode } from "./types/codes.ts";
 export * from "./types/enumerations.ts";
 export type { QVMRCloudEvents } from "./types/events.ts";
+export * from "./types/mixing.ts";
 export * from "./types/records.ts";
 export { QVMRVideoResolution } from "./types/video-resolution.ts";

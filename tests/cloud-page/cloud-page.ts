@@ -11,7 +11,9 @@ export interface CloudPage {
   readonly cloud: QVMRCloud;
   /** What it has told, as names with their arguments. */
   readonly told: unknown[][];
-  /** Begins to speak, and to show oneself and the other. */
+  /** Enters a room, and shows the other once there is something to see. */
+  enter(room: string): Promise<void>;
+  /** The same, and begins to speak and to show oneself. */
   call(room: string): Promise<void>;
   /** Whether any camera or microphone is still on. */
   isCapturing(): boolean;
@@ -57,9 +59,12 @@ MediaStreamTrack.prototype.clone = function () {
 const cloudPage: CloudPage = {
   cloud,
   told,
-  async call(room) {
+  async enter(room) {
     const params = new QVMRParams(APP_ID, session.userID, session.userSig, 0, room);
     await cloud.enterRoom(params, QVMRAppScene.QVMRAppSceneVideoCall);
+  },
+  async call(room) {
+    await cloudPage.enter(room);
     await cloud.enableAudioVolumeEvaluation(200);
     await Promise.all([cloud.startLocalAudio(), cloud.startLocalPreview("own")]);
   },

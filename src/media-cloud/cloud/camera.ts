@@ -99,8 +99,8 @@ export class Camera {
     await this.updateTest();
   }
 
-  /** Fails while the camera runs: only one of them can be sent. */
-  async publishInstead(track: MediaStreamTrack): Promise<void> {
+  /** Fails while the camera runs: only one of them can be sent. Without a track it is the camera. */
+  async publishInstead(track: MediaStreamTrack | undefined): Promise<void> {
     this.otherTrack = track;
     await this.client.startLocalVideo(this.getOptions());
   }

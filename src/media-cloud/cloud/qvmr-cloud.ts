@@ -2,6 +2,7 @@ import { isRecord, parseRecord } from "#common";
 import { QVMR, RtcError, type Views } from "#media";
 import EventEmitter from "eventemitter3";
 
+import { QVMRMediaMixingManager } from "../mixing/mixing-manager.ts";
 import { ExitRoomReason, QVMRCloudErrorCode } from "../types/codes.ts";
 import {
   type QVMRAppScene,
@@ -299,8 +300,13 @@ export class QVMRCloud extends EventEmitter<QVMRCloudEvents> {
     return picture;
   }
 
+  /** Makes the outgoing picture of several sources. */
+  getMediaMixingManager(): QVMRMediaMixingManager {
+    return QVMRMediaMixingManager.getInstance(this, this.client);
+  }
+
   /** For the mixing: sends its picture in place of the camera's. */
-  async _startPublishVideoTrack({ videoTrack }: { videoTrack: MediaStreamTrack }): Promise<void> {
+  async _startPublishVideoTrack({ videoTrack }: { videoTrack?: MediaStreamTrack }): Promise<void> {
     await this.camera.publishInstead(videoTrack);
   }
 
@@ -587,6 +593,7 @@ export class QVMRCloud extends EventEmitter<QVMRCloudEvents> {
     if (this.ending.signal.aborted) return;
 
     QVMRCloud.subClouds.delete(this);
+    QVMRMediaMixingManager.handleCloudEnded(this);
     this.ending.abort();
     this.removeAllListeners();
     for (const client of [this.client, this.testClient]) {

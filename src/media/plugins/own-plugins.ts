@@ -13,6 +13,7 @@ export const OWN_PLUGINS: ReadonlyMap<string, LoadPlugin> = new Map<string, Load
     "QVMRAudioDecoder",
     async () => (await import("./audio-decoder/decoder-plugin.ts")).QVMRAudioDecoder,
   ],
+  ["VideoMixer", async () => (await import("./video-mixer/mixer-plugin.ts")).VideoMixer],
   [
     "VirtualBackground",
     async () => (await import("./virtual-background/background-plugin.ts")).VirtualBackground,

@@ -27,7 +27,7 @@ const mediaTrack: ParameterRule = { instanceOf: globalThis.MediaStreamTrack };
 const fillMode: ParameterRule = { ...text, values: FILL_MODES };
 const pictureSize = { width: number, height: number, frameRate: number, bitrate: number };
 
-const viewRule: ParameterRule = {
+export const viewRule: ParameterRule = {
   type: ["string", globalThis.HTMLElement, null, "array"],
   arrayItem: { instanceOf: globalThis.HTMLElement },
   validate(value, key, fnName) {
