@@ -1,0 +1,163 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+
+import type { CallPage } from "./call-page/call-page.ts";
+import { expect, type Person } from "./fixtures.ts";
+import { testWithPage } from "./small-pages.ts";
+
+declare const callPage: CallPage;
+declare const filmVolume: GainNode;
+
+const test = testWithPage("call-page");
+
+// Sound has to be listened to for a while.
+test.describe.configure({ timeout: 90_000 });
+
+/** Somebody who says three sentences in six seconds. */
+const SPEECH_FILE = join(import.meta.dirname, "speech.ogg");
+const SPEECH_MS = 6000;
+
+/** Takes a sound for the microphone's; it goes on from the start when it ends. */
+async function speak({ page }: Person, room: string, sound: "speech" | "noise", delay = 0) {
+  const file = [...(await readFile(SPEECH_FILE))];
+  // Pages make no sound before they are touched.
+  await page.mouse.click(5, 5);
+  await page.evaluate(
+    async ({ strRoomId, file, hasSpeech, startSecond }) => {
+      const context = new AudioContext({ sampleRate: 48_000 });
+      const noise = context.createBuffer(1, 96_000, 48_000);
+      noise.copyToChannel(
+        Float32Array.from({ length: noise.length }, () => Math.random() * 0.4 - 0.2),
+        0,
+      );
+      const speech = await context.decodeAudioData(Uint8Array.from(file).buffer);
+      const buffer = hasSpeech ? speech : noise;
+      const source = new AudioBufferSourceNode(context, { buffer, loop: true });
+      const microphone = context.createMediaStreamDestination();
+      source.connect(microphone);
+      source.start(0, startSecond);
+
+      const [audioTrack] = microphone.stream.getAudioTracks();
+      await callPage.enter(strRoomId);
+      await callPage.client.startLocalAudio({ option: { audioTrack } });
+    },
+    { strRoomId: room, file, hasSpeech: sound === "speech", startSecond: delay },
+  );
+}
+
+/** How loud somebody is heard on average, in decibels. */
+async function measureLevel(listener: Person, speaker: Person, durationMs: number) {
+  const getEnergy = async () => {
+    const received = await listener.page.evaluate(() => callPage.getReceived());
+    return received[speaker.userID]?.soundEnergy ?? 0;
+  };
+  const before = await getEnergy();
+  await listener.page.waitForTimeout(durationMs);
+  const energy = (await getEnergy()) - before;
+  return 10 * Math.log10(energy / (durationMs / 1000) + 1e-10);
+}
+
+function getLoadedModules({ page }: Person): Promise<string[]> {
+  return page.evaluate(() =>
+    performance
+      .getEntriesByType("resource")
+      .map(({ name }) => name.replace(/.*\//, ""))
+      .filter((name) => name.includes("-wasm")),
+  );
+}
+
+test("noise is taken away, speech is not, and nothing is loaded before that is wanted", async ({
+  anna,
+  ben,
+}) => {
+  await speak(anna, "workshop", "noise");
+  await speak(ben, "workshop", "speech");
+  await expect.poll(() => measureLevel(ben, anna, 500), { timeout: 20_000 }).toBeGreaterThan(-40);
+  await expect.poll(() => measureLevel(anna, ben, 500), { timeout: 20_000 }).toBeGreaterThan(-40);
+  const noise = await measureLevel(ben, anna, 1000);
+  const speech = await measureLevel(anna, ben, SPEECH_MS);
+  expect(await getLoadedModules(anna)).toEqual([]);
+
+  for (const { page } of [anna, ben])
+    await page.evaluate(() => callPage.client.startPlugin("AIDenoiser", {}));
+  await anna.page.waitForTimeout(2000);
+  const [noiseLeft, speechLeft] = [
+    await measureLevel(ben, anna, 1000),
+    await measureLevel(anna, ben, SPEECH_MS),
+  ];
+
+  expect(noiseLeft).toBeLessThan(noise - 20);
+  expect(Math.abs(speechLeft - speech)).toBeLessThan(2);
+
+  await anna.page.evaluate(() => callPage.client.stopPlugin("AIDenoiser"));
+  await expect.poll(() => measureLevel(ben, anna, 1000)).toBeGreaterThan(noise - 3);
+});
+
+/** Shares a screen whose sound holds what the page plays, as a whole screen's does, and something else if wanted. */
+async function shareScreen(sharer: Person, speaker: Person): Promise<void> {
+  const file = [...(await readFile(SPEECH_FILE))];
+  await sharer.page.evaluate(
+    async ([userId, bytes]) => {
+      const context = new AudioContext({ sampleRate: 48_000 });
+      const sound = context.createMediaStreamDestination();
+      const played = callPage.client.getAudioTrack(userId)!;
+      context
+        .createMediaStreamSource(new MediaStream([played]))
+        .connect(new DelayNode(context, { delayTime: 0.06 }))
+        .connect(new GainNode(context, { gain: 0.8 }))
+        .connect(sound);
+
+      const buffer = await context.decodeAudioData(Uint8Array.from(bytes).buffer);
+      const film = new AudioBufferSourceNode(context, { buffer, loop: true });
+      const volume = new GainNode(context, { gain: 0 });
+      film.connect(volume).connect(sound);
+      film.start();
+      Object.assign(window, { filmVolume: volume });
+
+      const canvas = document.createElement("canvas");
+      canvas.getContext("2d")!.fillRect(0, 0, 10, 10);
+      const [videoTrack] = canvas.captureStream(5).getVideoTracks();
+      const [audioTrack] = sound.stream.getAudioTracks();
+      videoTrack.getSettings = () => ({ displaySurface: "monitor" });
+      audioTrack.getSettings = () => ({ echoCancellation: false });
+      await callPage.client.startScreenShare({
+        option: { systemAudio: true, videoTrack, audioTrack },
+      });
+    },
+    [speaker.userID, file] as const,
+  );
+}
+
+async function playFilm({ page }: Person, isPlaying: boolean): Promise<void> {
+  await page.evaluate((volume) => {
+    filmVolume.gain.value = volume;
+  }, Number(isPlaying));
+}
+
+test("a shared screen sends nobody's voice back, but all else that it plays", async ({
+  anna,
+  ben,
+}) => {
+  await speak(ben, "presentation", "speech", SPEECH_MS / 2000);
+  await anna.page.mouse.click(5, 5);
+  await anna.page.evaluate(() => callPage.enter("presentation"));
+  await expect.poll(() => measureLevel(anna, ben, 500), { timeout: 20_000 }).toBeGreaterThan(-40);
+
+  await shareScreen(anna, ben);
+  await expect.poll(() => getLoadedModules(anna)).toEqual(["audioProcessor-wasm.js"]);
+  await anna.page.waitForTimeout(2000);
+  const echo = await measureLevel(ben, anna, SPEECH_MS);
+  await playFilm(anna, true);
+  const both = await measureLevel(ben, anna, SPEECH_MS);
+  await ben.page.evaluate(() => callPage.client.updateLocalAudio({ mute: true }));
+  await anna.page.waitForTimeout(500);
+  const filmAlone = await measureLevel(ben, anna, SPEECH_MS);
+  await playFilm(anna, false);
+  await ben.page.evaluate(() => callPage.client.updateLocalAudio({ mute: false }));
+  await anna.page.evaluate(() => callPage.client.stopPlugin("AudioProcessor"));
+  await anna.page.waitForTimeout(500);
+  const unprocessed = await measureLevel(ben, anna, SPEECH_MS);
+
+  expect(echo).toBeLessThan(unprocessed - 15);
+  expect(Math.abs(both - filmAlone)).toBeLessThan(2);
+});
