@@ -1,10 +1,13 @@
 /** A page that can only call. Browser tests drive its media client through `callPage.client`. */
-import type { Downlink, FrameProcessor } from "../../src/media/base/contracts.ts";
+import type { DecodeDowngrade, Downlink, FrameProcessor } from "../../src/media/base/contracts.ts";
 import { VideoCodecPipelineType } from "../../src/media/base/enums.ts";
 import { QVMR } from "../../src/media/index.ts";
 import { decodeSEIFrame, encodeSEIFrame } from "../../src/media/plugins/sei/frame-messages.ts";
 import { LocalVideoTrack } from "../../src/media/track/camera-track.ts";
 import type { LocalMixVideoTrack } from "../../src/media/track/mix-track.ts";
+import type { RemoteVideoTrack } from "../../src/media/track/remote-video-track.ts";
+import type { VideoManager } from "../../src/media/track/video-manager.ts";
+import { StandInDecoder } from "./stand-in-decoder.ts";
 
 export interface CallPage {
   readonly QVMR: typeof QVMR;
@@ -16,6 +19,8 @@ export interface CallPage {
   carryMessages(): void;
   /** A picture composed of others, and a camera for it. */
   createMix(): Promise<{ mixTrack: LocalMixVideoTrack; camera: LocalVideoTrack }>;
+  /** Has somebody's picture decoded as a plug-in does it. Answers once there is something to see. */
+  decode(userId: string, fallback: string): Promise<DecodeDowngrade>;
   /** By user ID: how much has been heard and seen so far. */
   getReceived(): Promise<Record<string, Received>>;
 }
@@ -55,6 +60,24 @@ const callPage: CallPage = {
     const { LocalMixVideoTrack: MixTrack } = await import("../../src/media/track/mix-track.ts");
     const { videoManager } = client.room;
     return { mixTrack: new MixTrack(videoManager), camera: new LocalVideoTrack(videoManager) };
+  },
+  decode(id, fallback) {
+    const videoManager = client.room.videoManager as VideoManager;
+    const track = client.room.remotePublishedUserMap.get(id)?.remoteVideoTrack as RemoteVideoTrack;
+    const start = new Promise<DecodeDowngrade>((resolve) => {
+      track.on("decode-downgrade-state-changed", (downgrade) => {
+        if (downgrade.state === "STARTED") resolve(downgrade);
+      });
+    });
+    const context = videoManager.createDecodeContext({
+      ...{ track, type: "auto", fallback, config: { codec: "avc1.420028" } },
+      createDecoder: (_type, option) => new StandInDecoder(option),
+    });
+    videoManager.addDecodeProcessor({
+      processor: ({ frame }) => context.decode(frame),
+      type: VideoCodecPipelineType.ENCODE_AND_DECODE,
+    });
+    return start;
   },
   async getReceived() {
     const entries = [...client.room.remotePublishedUserMap].map(
