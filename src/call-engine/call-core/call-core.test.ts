@@ -279,6 +279,24 @@ test.each(SEEDS)("whatever people press, every call ends (%i)", async (seed) => 
   }
 });
 
+test("an invitation that has waited for the log-in rings", async () => {
+  const world = new CallWorld(
+    () => 0,
+    () => 0,
+  );
+  const [anna, ben] = ["anna", "ben"].map((userID) => startDevice(world, userID));
+  await anna.logIn();
+  const logIn = ben.chat.login.bind(ben.chat);
+  vi.spyOn(ben.chat, "login").mockImplementation(async (user) => {
+    await logIn(user);
+    act(anna, "calls", ["", ["ben"], VOICE, {}]);
+    await vi.advanceTimersByTimeAsync(10);
+  });
+  await ben.logIn();
+
+  expect(describeEvents(ben)).toBe("ON_CALL_RECEIVED anna");
+});
+
 /** Calls that ring and don't end, or end twice. One may ring again when the user has been invited again. */
 function findLooseEnds({ events }: Device): unknown[] {
   const steps = events.filter(({ name }) => ["ON_CALL_RECEIVED", ...END_EVENTS].includes(name));

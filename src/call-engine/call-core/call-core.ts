@@ -170,10 +170,17 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   }
 
   private async logIn(user: CallUser): Promise<void> {
-    if (this.user && this.user.userID !== user.userID) this.call?.finish("loggedOut");
-    await this.chat.login(user);
+    const userBefore = this.user;
+    if (userBefore && userBefore.userID !== user.userID) this.call?.finish("loggedOut");
+    // Invitations that have waited for the log-in come in the middle of it.
     this.user = user;
-    await this.media.setUser(user);
+    try {
+      await this.chat.login(user);
+      await this.media.setUser(user);
+    } catch (error) {
+      this.user = userBefore;
+      throw error;
+    }
   }
 
   private async logOut(): Promise<void> {
