@@ -119,9 +119,10 @@ export class ChatCombine implements CallableService, ExtensionProvider, KitEvent
     this.readyService = undefined;
     const isLatest = this.logins.begin();
     setTimeout(() => {
-      // Not every browser says when it is idle.
-      const whenIdle = globalThis.requestIdleCallback ?? setTimeout;
-      whenIdle(() => void this.startUntilReady(isLatest));
+      const start = (): void => void this.startUntilReady(isLatest);
+      // Not every browser says when it is idle, and a busy page never is.
+      if (globalThis.requestIdleCallback) requestIdleCallback(start, { timeout: QUIET_TIME_MS });
+      else start();
     }, QUIET_TIME_MS);
   }
 
