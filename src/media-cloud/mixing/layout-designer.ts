@@ -109,6 +109,7 @@ export class QVMRMediaMixingDesigner extends Emitter<DesignerEvents> {
     this.movable.destroy();
     this.resizable.destroy();
     this.overlay.remove();
+    Object.assign(this.view.style, { touchAction: "", userSelect: "" });
     this.removeAllListeners();
   }
 
