@@ -69,7 +69,7 @@ vec3 blurBackground(vec2 place) {
   vec2 size = vec2(textureSize(camera, 0));
   float radius = blurRadius * BLUR_RADIUS * size.y;
   // Smaller forms of the picture fill the gaps between the samples.
-  float detail = max(0.0, log2(radius * sqrt(PI / float(BLUR_SAMPLES))) - 0.5);
+  float detail = log2(radius * sqrt(PI / float(BLUR_SAMPLES)));
   vec4 sum = vec4(0.0);
   for (int index = 0; index < BLUR_SAMPLES; index++) {
     vec2 near = place + radius / size * pointOfSpiral(index, BLUR_SAMPLES);

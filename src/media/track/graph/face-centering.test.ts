@@ -6,7 +6,7 @@ import type { VisionTaskRegistry } from "../../plugins/run-time-modules/vision/v
 import { BackgroundMode } from "./background-mode.ts";
 import { FaceCentering } from "./face-centering.ts";
 
-const FRAME = { videoWidth: 640, videoHeight: 480 } as HTMLVideoElement;
+const FRAME = { width: 640, height: 480 };
 const WHOLE_FRAME = { sx: 0, sy: 0, cropWidth: 640, cropHeight: 480 };
 
 let face: FaceBox | undefined;
@@ -20,7 +20,6 @@ afterEach(() => {
 
 function center(mode: BackgroundMode): FaceCentering {
   const registry = {
-    setVideo() {},
     getResult: () => ({ detections: face ? [{ boundingBox: face }] : [] }),
   } as unknown as VisionTaskRegistry;
   const log = loggerManager.createLogger({ id: "face" });

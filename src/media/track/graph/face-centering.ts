@@ -65,14 +65,12 @@ export class FaceCentering {
   }
 
   /** One step, after each frame. */
-  actionCentering(video: HTMLVideoElement): void {
-    const frame = { width: video.videoWidth, height: video.videoHeight };
+  actionCentering(frame: Size): void {
     const now = performance.now();
     this.goOn(now);
     if (this.move || now - this.lastLook < PAUSE_BETWEEN_LOOKS_MS) return;
 
     try {
-      this.registry.setVideo(this.faceFinder, video);
       const [face] = this.registry.getResult(this.faceFinder).detections;
       if (!face) {
         if (this.mode === BackgroundMode.BLUR) this.showWholeFrame(frame, now);

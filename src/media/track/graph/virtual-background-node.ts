@@ -35,8 +35,12 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
   private personFinder: PersonFinder | undefined;
   private faceCentering: FaceCentering | undefined;
   private hasMask = false;
-  /** Of the frame for which the texture has room. */
-  private frameSize = { width: 0, height: 0 };
+  /** Drawing and vision read the same copy of each frame, since browsers are slow to hand out those of videos. */
+  private readonly frame = Object.assign(document.createElement("canvas"), {
+    width: 0,
+    height: 0,
+  });
+  private readonly frameContext = this.frame.getContext("2d");
 
   constructor(
     context: WebGLVideoContext,
@@ -60,7 +64,7 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
     if (!this.program || !this.available || !video?.videoWidth) return false;
 
     this.takeFrame(video);
-    if (registry && this.personFinder) this.tryToFindPerson(registry, this.personFinder, video);
+    if (registry && this.personFinder) this.tryToFindPerson(registry, this.personFinder);
     if (!this.hasMask) this.drawEffects();
     registry?.resetHashResults();
     return false;
@@ -120,7 +124,7 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
     for (const [name, unit] of Object.entries(samplers)) gl.uniform1i(this.findUniform(name), unit);
     this.useTexture();
     if (mode === BackgroundMode.BLUR)
-      gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MIN_FILTER, gl.LINEAR_MIPMAP_LINEAR);
+      gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MIN_FILTER, gl.LINEAR_MIPMAP_NEAREST);
     gl.uniform3fv(this.findUniform("u_color"), color);
     const identity = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
     this.setMatrix("u_textureMatrix", identity);
@@ -152,6 +156,7 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
       throw new Error(`Virtual background assets not found. ${DEPLOY_ASSETS}`);
 
     this.personFinder = await registry.register("ImageSegmenter", { canvas });
+    registry.setVideo(this.personFinder, this.frame);
     this.registry = registry;
     if (!this.options.enableFaceCentering) return;
 
@@ -163,6 +168,7 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
   private async prepareFaceCentering(registry: VisionTaskRegistry): Promise<void> {
     try {
       const faceFinder = await registry.register("FaceDetector");
+      registry.setVideo(faceFinder, this.frame);
       this.faceCentering = new FaceCentering(this.mode, faceFinder, registry, this.log);
     } catch (error) {
       this.log.error(`Face detector model not found. ${DEPLOY_ASSETS}`, error);
@@ -170,30 +176,26 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
   }
 
   private takeFrame(video: HTMLVideoElement): void {
-    const { gl, frameSize } = this;
+    const { gl, frame } = this;
     const { videoWidth: width, videoHeight: height } = video;
+    const hasRoom = width === frame.width && height === frame.height;
+    if (!hasRoom) Object.assign(frame, { width, height });
+    this.frameContext?.drawImage(video, 0, 0);
+
     this.useTexture();
-    if (width === frameSize.width && height === frameSize.height) {
-      gl.texSubImage2D(gl.TEXTURE_2D, 0, 0, 0, gl.RGBA, gl.UNSIGNED_BYTE, video);
-    } else {
-      Object.assign(video, { width, height });
-      gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, gl.RGBA, gl.UNSIGNED_BYTE, video);
-      this.frameSize = { width, height };
-      if (isRotate90Or270(this.options.rotation)) this.resize(height, width);
-      else this.resize(width, height);
-    }
+    if (hasRoom) gl.texSubImage2D(gl.TEXTURE_2D, 0, 0, 0, gl.RGBA, gl.UNSIGNED_BYTE, frame);
+    else gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, gl.RGBA, gl.UNSIGNED_BYTE, frame);
     // The background is blurred with smaller forms of the picture.
     if (this.mode === BackgroundMode.BLUR) gl.generateMipmap(gl.TEXTURE_2D);
+    if (hasRoom) return;
+
+    if (isRotate90Or270(this.options.rotation)) this.resize(height, width);
+    else this.resize(width, height);
   }
 
-  private tryToFindPerson(
-    registry: VisionTaskRegistry,
-    personFinder: PersonFinder,
-    video: HTMLVideoElement,
-  ): void {
+  private tryToFindPerson(registry: VisionTaskRegistry, personFinder: PersonFinder): void {
     try {
-      registry.setVideo(personFinder, video);
-      this.drawPerson(registry.getResult(personFinder), video);
+      this.drawPerson(registry.getResult(personFinder));
     } catch (error) {
       // The owner closes this node, and until then nothing new is shown.
       this.personFinder = undefined;
@@ -202,14 +204,14 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
   }
 
   /** Without a mask the previous picture stays. */
-  private drawPerson(result: PersonResult, video: HTMLVideoElement): void {
-    const { maskRefiner } = this;
+  private drawPerson(result: PersonResult): void {
+    const { maskRefiner, frame } = this;
     const mask = result.confidenceMasks?.[0].getAsWebGLTexture();
     if (!mask) return;
 
-    if (maskRefiner) maskRefiner.ratio = video.videoWidth / video.videoHeight;
+    if (maskRefiner) maskRefiner.ratio = frame.width / frame.height;
     const refined = maskRefiner?.postProcessing(mask);
-    if (this.faceCentering) this.centerFace(this.faceCentering, video);
+    if (this.faceCentering) this.centerFace(this.faceCentering);
     this.drawEffects(refined ?? mask);
     result.close();
     if (refined) this.gl.deleteTexture(refined);
@@ -217,11 +219,11 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
     this.settleReady();
   }
 
-  private centerFace(faceCentering: FaceCentering, video: HTMLVideoElement): void {
+  private centerFace(faceCentering: FaceCentering): void {
     const { mat4 } = this.options;
-    const { videoWidth, videoHeight } = video;
-    faceCentering.aspectRatio = videoWidth / videoHeight;
-    faceCentering.actionCentering(video);
+    const { width, height } = this.frame;
+    faceCentering.aspectRatio = width / height;
+    faceCentering.actionCentering(this.frame);
     const { current, offsetX } = faceCentering;
     if (!current || !mat4) return;
 
@@ -231,13 +233,14 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
     };
     this.useProgram();
     if (this.mode === BackgroundMode.BLUR) {
-      const [width, height] = [current.cropWidth / videoWidth, current.cropHeight / videoHeight];
-      const bottom = 1 - current.sy / videoHeight - height;
-      const crop = placeInPart([current.sx / videoWidth, bottom, 0], [width, height, 1]);
+      const { sx, sy, cropWidth, cropHeight } = current;
+      // Counted from the lower left corner.
+      const corner = [sx / width, 1 - (sy + cropHeight) / height, 0];
+      const crop = placeInPart(corner, [cropWidth / width, cropHeight / height, 1]);
       this.setMatrix("u_textureMatrix", crop);
     } else if (this.mode === BackgroundMode.PICTURE) {
       const { scaleRatio, scaleOffsetX, scaleOffsetY } = current;
-      const left = scaleOffsetX - offsetX / videoWidth;
+      const left = scaleOffsetX - offsetX / width;
       const place = placeInPart([left, scaleOffsetY, 0], [scaleRatio, scaleRatio, 1]);
       this.setMatrix("u_offsetMatrix", place);
     }

@@ -3,7 +3,7 @@ import type { FaceDetector } from "@mediapipe/tasks-vision";
 import { SmallPicture } from "./small-picture.ts";
 import type { VisionTask } from "./vision-task-registry.ts";
 
-/** In pixels of the video. */
+/** In pixels of the frame. */
 export interface FaceBox {
   originX: number;
   originY: number;
@@ -20,11 +20,9 @@ export class FaceFinder implements VisionTask<FaceResult> {
 
   constructor(private readonly detector: FaceDetector) {}
 
-  find(video: HTMLVideoElement): FaceResult {
-    const picture = this.picture.take(video);
-    if (!picture) return { detections: [] };
-
-    const scale = video.videoWidth / picture.width;
+  find(frame: HTMLCanvasElement): FaceResult {
+    const picture = this.picture.take(frame);
+    const scale = frame.width / picture.width;
     const boxes = this.detector
       .detect(picture)
       .detections.flatMap((face) => face.boundingBox ?? []);

@@ -6,12 +6,12 @@ import type { VisionTask } from "./vision-task-registry.ts";
 
 /** Where persons are in one frame. Whoever has drawn it closes it. */
 export interface PersonResult {
-  /** In the red channel: 1 for a person, 0 for the background, the first row on top. Missing before the first frame. */
+  /** In the red channel: 1 for a person, 0 for the background, the first row on top. */
   confidenceMasks?: readonly [{ getAsWebGLTexture(): WebGLTexture }];
   close(): void;
 }
 
-const NOTHING_YET: PersonResult = { close() {} };
+const NO_MASK: PersonResult = { close() {} };
 
 /** Tells persons from the background, for those who draw with the WebGL context of one canvas. */
 export class PersonFinder implements VisionTask<PersonResult> {
@@ -27,12 +27,9 @@ export class PersonFinder implements VisionTask<PersonResult> {
     this.gl = gl;
   }
 
-  find(video: HTMLVideoElement): PersonResult {
-    const picture = this.picture.take(video);
-    if (!picture) return NOTHING_YET;
-
-    let result = NOTHING_YET;
-    this.segmenter.segment(picture, ({ confidenceMasks }) => {
+  find(frame: HTMLCanvasElement): PersonResult {
+    let result = NO_MASK;
+    this.segmenter.segment(this.picture.take(frame), ({ confidenceMasks }) => {
       if (confidenceMasks) result = this.draw(confidenceMasks[0]);
     });
     return result;

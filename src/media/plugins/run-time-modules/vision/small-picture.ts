@@ -6,17 +6,13 @@ export class SmallPicture {
   private readonly canvas = document.createElement("canvas");
   private readonly context = this.canvas.getContext("2d");
 
-  /** Nothing before the video's first frame. */
-  take(video: HTMLVideoElement): HTMLCanvasElement | undefined {
+  take(frame: HTMLCanvasElement): HTMLCanvasElement {
     const { canvas, context } = this;
-    const { videoWidth, videoHeight } = video;
-    if (!context || video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return undefined;
-
-    const scale = LONGER_SIDE / Math.max(videoWidth, videoHeight);
-    const [width, height] = [videoWidth, videoHeight].map((side) => Math.round(side * scale));
+    const scale = LONGER_SIDE / Math.max(frame.width, frame.height);
+    const [width, height] = [frame.width, frame.height].map((side) => Math.round(side * scale));
     if (canvas.width !== width || canvas.height !== height)
       Object.assign(canvas, { width, height });
-    context.drawImage(video, 0, 0, width, height);
+    context?.drawImage(frame, 0, 0, width, height);
     return canvas;
   }
 }

@@ -11,7 +11,7 @@ export type VisionTaskType = keyof typeof VisionTaskType;
 
 /** What somebody looks for in a video. */
 export interface VisionTask<Result> {
-  find(video: HTMLVideoElement): Result;
+  find(frame: HTMLCanvasElement): Result;
 }
 
 /** Beside the page's other run-time modules. */
@@ -30,7 +30,7 @@ export class VisionTaskRegistry {
 
   private persons: Promise<ImageSegmenter> | undefined;
   private faces: Promise<FaceDetector> | undefined;
-  private readonly videos = new WeakMap<VisionTask<unknown>, HTMLVideoElement>();
+  private readonly videos = new WeakMap<VisionTask<unknown>, HTMLCanvasElement>();
   /** What was found in the present frame. */
   private readonly results = new Map<VisionTask<unknown>, unknown>();
 
@@ -60,7 +60,8 @@ export class VisionTaskRegistry {
     return new PersonFinder(await this.loadPersons(), options.canvas);
   }
 
-  setVideo(task: VisionTask<unknown>, video: HTMLVideoElement): void {
+  /** Each frame of the video is drawn on the canvas before anything is looked for in it. */
+  setVideo(task: VisionTask<unknown>, video: HTMLCanvasElement): void {
     this.videos.set(task, video);
   }
 
