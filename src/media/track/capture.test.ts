@@ -29,6 +29,14 @@ test.each([
     },
   },
   {
+    options: { audio: true, echoCancellation: false, noiseSuppression: false },
+    constraints: {
+      echoCancellation: { exact: false },
+      noiseSuppression: { exact: false },
+      autoGainControl: true,
+    },
+  },
+  {
     options: {
       audio: true,
       microphoneId: "m1",

@@ -43,6 +43,9 @@ export interface DeviceCaptureOptions {
   useTrueAsConstraint?: boolean;
 }
 
+/** As long as a microphone is in use, Chromium takes a mere `false` for a wish and goes on as before. */
+const OFF = { exact: false } as const;
+
 const RETRIES = 3;
 const RETRY_PAUSE_MS = 500;
 const RETRIED_ERRORS = new Set(["NotReadableError", "OverconstrainedError", "AbortError"]);
@@ -61,15 +64,15 @@ export function buildAudioConstraints(
 
   const { microphoneId, sampleRate, channelCount, echoCancellation } = options;
   const constraints: Omit<MediaTrackConstraints, "echoCancellation"> & {
-    echoCancellation: EchoCancellation;
+    echoCancellation: EchoCancellation | { exact: false };
   } = { echoCancellation: true, noiseSuppression: true, autoGainControl: true };
   if (sampleRate) constraints.sampleRate = sampleRate;
   if (microphoneId) constraints.deviceId = toDeviceConstraint(microphoneId, options);
   if (!microphoneId || !options.useDeviceIdOnly) {
     if (channelCount !== undefined) constraints.channelCount = channelCount;
-    constraints.echoCancellation = echoCancellation ?? true;
-    constraints.noiseSuppression = options.noiseSuppression !== false;
-    constraints.autoGainControl = options.autoGainControl !== false;
+    constraints.echoCancellation = echoCancellation === false ? OFF : (echoCancellation ?? true);
+    constraints.noiseSuppression = options.noiseSuppression === false ? OFF : true;
+    constraints.autoGainControl = options.autoGainControl === false ? OFF : true;
   }
   return constraints as MediaTrackConstraints;
 }
