@@ -66,6 +66,13 @@ function getLoadedModules({ page }: Person): Promise<string[]> {
   );
 }
 
+function isSentAsCaptured({ page }: Person): Promise<boolean> {
+  return page.evaluate(() => {
+    const { mediaTrack, outMediaTrack } = callPage.client.room.localMainAudioTrack!;
+    return outMediaTrack === mediaTrack;
+  });
+}
+
 test("noise is taken away, speech is not, and nothing is loaded before that is wanted", async ({
   anna,
   ben,
@@ -77,6 +84,7 @@ test("noise is taken away, speech is not, and nothing is loaded before that is w
   const noise = await measureLevel(ben, anna, 1000);
   const speech = await measureLevel(anna, ben, SPEECH_MS);
   expect(await getLoadedModules(anna)).toEqual([]);
+  expect(await isSentAsCaptured(anna)).toBe(true);
 
   for (const { page } of [anna, ben])
     await page.evaluate(() => callPage.client.startPlugin("AIDenoiser", {}));
@@ -85,12 +93,12 @@ test("noise is taken away, speech is not, and nothing is loaded before that is w
     await measureLevel(ben, anna, 1000),
     await measureLevel(anna, ben, SPEECH_MS),
   ];
-
   expect(noiseLeft).toBeLessThan(noise - 20);
   expect(Math.abs(speechLeft - speech)).toBeLessThan(2);
 
   await anna.page.evaluate(() => callPage.client.stopPlugin("AIDenoiser"));
   await expect.poll(() => measureLevel(ben, anna, 1000)).toBeGreaterThan(noise - 3);
+  expect(await isSentAsCaptured(anna)).toBe(true);
 });
 
 /** Shares a screen whose sound holds what the page plays, as a whole screen's does, and something else if wanted. */
@@ -157,7 +165,6 @@ test("a shared screen sends nobody's voice back, but all else that it plays", as
   await anna.page.evaluate(() => callPage.client.stopPlugin("AudioProcessor"));
   await anna.page.waitForTimeout(500);
   const unprocessed = await measureLevel(ben, anna, SPEECH_MS);
-
   expect(echo).toBeLessThan(unprocessed - 15);
   expect(Math.abs(both - filmAlone)).toBeLessThan(2);
 });
