@@ -222,8 +222,8 @@ export class MediaMixing {
 
   private async handleSelection(item: DesignerItem | null): Promise<void> {
     const { events } = this;
-    if (item?.id === this.selectedId && item) return;
     if (item) {
+      if (item.id === this.selectedId) return;
       this.updateLater({ ...item.origin, isSelected: true });
       events.emit("onSourceSelected", item.origin);
       return;
