@@ -195,6 +195,24 @@ test("who can't hide the room is told so, and isn't filmed in another way than b
   await waitFor(frames, "wall", WALL);
 });
 
+test("who turns the camera on again hears of it when the room can't be hidden any more", async ({
+  anna: { page },
+}) => {
+  const error = await page.evaluate(async () => {
+    const { client } = callPage;
+    await client.startLocalVideo();
+    const abort = new Promise((resolve) => {
+      void client.startPlugin("VirtualBackground", { onAbort: resolve });
+    });
+    await client.updatePlugin("VirtualBackground", { blurLevel: 5 });
+    await client.stopLocalVideo();
+    Object.assign(HTMLCanvasElement.prototype, { getContext: () => null });
+    await client.startLocalVideo();
+    return String(await abort);
+  });
+  expect(error).toContain("webgl2 not supported");
+});
+
 test("beauty makes the picture brighter until it is switched off", async ({ anna, ben }) => {
   const frames = await film(anna, ben, "salon");
   await callPlugin(anna, "startPlugin", "BasicBeauty", { beauty: 1, brightness: 1, ruddy: 0 });

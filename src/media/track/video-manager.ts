@@ -277,6 +277,8 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
         if (this.graph?.kind === "webgl" && this.graph.isAvailable) throw error;
         this.log.warn("effects can't be drawn", error);
         this.effectFailure = error;
+        // A camera may come back long after its room was hidden.
+        this.effects.onBackgroundLost?.(error);
       }
     }
     if (!this.isDrawingNeeded(look)) return undefined;

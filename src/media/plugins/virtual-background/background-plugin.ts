@@ -73,12 +73,13 @@ export class VirtualBackground implements Plugin {
 
   /** Settles once others see the new background. After a failure there is none, and nothing is started. */
   async start(options: StartBackgroundOptions = {}): Promise<void> {
-    this.onAbort = options.onAbort;
+    this.onAbort = undefined;
     await this.load();
 
     const abortedBefore = this.hasAborted ? ABORTED_BEFORE : 0;
     try {
       await this.show({ ...DEFAULTS, ...withoutGaps(options) }, abortedBefore);
+      this.onAbort = options.onAbort;
     } catch (error) {
       await this.stop();
       throw error;
