@@ -116,11 +116,12 @@ export class TestHooks {
   }
 
   /** Calls feel a bad network from now on; numbers that are missing make it good again. */
-  private disturbMedia({ lostPercent, doubledPercent, delayMs }: JsonRecord): void {
+  private disturbMedia({ lostPercent, doubledPercent, delayMs, roundTripMs }: JsonRecord): void {
     this.media.disturb({
       lostPercent: Number(lostPercent ?? 0),
       doubledPercent: Number(doubledPercent ?? 0),
       delayMs: Number(delayMs ?? 0),
+      roundTripMs: Number(roundTripMs ?? 0),
     });
   }
 
