@@ -1,5 +1,6 @@
 import type * as contracts from "../../base/contracts.ts";
 import { defaultBigVideoProfile } from "../../base/constants.ts";
+import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import { environment } from "../../base/platform/environment.ts";
 import { getDeviceModel, getPlatformName } from "../../base/platform/system.ts";
 import type { VideoProfile } from "../../base/profiles.ts";
@@ -98,6 +99,9 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
     await this.announceSsrcs(singlePC);
     await this.placeTracks(options);
     this.keepTracks(options);
+    if (localVideoTrack && !isAuxiliary) {
+      innerEmitter.emit(INNER_EVENT.SEND_FIRST_VIDEO_FRAME, { room: this.room });
+    }
 
     if (localVideoTrack) await this.tuneSender(localVideoTrack, isAuxiliary);
     await this.limitBitrates(singlePC);
