@@ -47,23 +47,28 @@ export const test = base.extend<People, Shared>({
   ],
   baseURL: ({ service }, use) => use(service.address),
   anna: async ({ browser, service }, use) => {
-    const anna = await openPerson(browser, service, "Anna", {}, "/");
+    const anna = await openPerson(browser, service, "Anna");
     await use(anna);
     await anna.page.context().close();
   },
   ben: async ({ browser, service }, use) => {
-    const ben = await openPerson(browser, service, "Ben", PHONE, "/?h5=1");
+    const ben = await openPerson(browser, service, "Ben", { hasPhone: true });
     await use(ben);
     await ben.page.context().close();
   },
 });
 
+interface PersonOptions {
+  readonly hasPhone?: boolean;
+  /** Runs in the page before everything else. */
+  readonly initScript?: () => void;
+}
+
 export async function openPerson(
   browser: Browser,
   service: LocalService,
   nickname: string,
-  device: BrowserContextOptions = {},
-  path = "/",
+  { hasPhone = false, initScript = () => {} }: PersonOptions = {},
 ): Promise<Person> {
   const username = `${nickname}-${randomUUID().slice(0, 8)}`;
   const session = await service.post<{ userID: string }>("/api/auth/register", {
@@ -73,7 +78,7 @@ export async function openPerson(
   });
 
   const context = await browser.newContext({
-    ...device,
+    ...(hasPhone && PHONE),
     baseURL: service.address,
     storageState: {
       cookies: [],
@@ -85,7 +90,8 @@ export async function openPerson(
       ],
     },
   });
+  await context.addInitScript(initScript);
   const page = await context.newPage();
-  await page.goto(path);
+  await page.goto(hasPhone ? "/?h5=1" : "/");
   return { userID: session.userID, nickname, page };
 }

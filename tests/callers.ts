@@ -1,0 +1,189 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Browser, LaunchOptions, Locator } from "@playwright/test";
+
+import { expect, openPerson, type Person, test as base } from "./fixtures.ts";
+
+/** What each one's camera shows and the microphone hears, so that the others can tell who it is. */
+const SURROUNDINGS = {
+  Anna: { color: "red", yuv: [76, 85, 255], tone: 500 },
+  Ben: { color: "green", yuv: [150, 44, 21], tone: 1000 },
+  Carl: { color: "blue", yuv: [29, 255, 107], tone: 2000 },
+} as const;
+type Name = keyof typeof SURROUNDINGS;
+
+const WIDTH = 640;
+const HEIGHT = 480;
+const SOUND_RATE = 48_000;
+const WAV_HEADER_BYTES = 44;
+/** Beginning a call takes its time on a busy machine. */
+const PATIENCE = { timeout: 20_000 };
+
+interface Browsers {
+  browsers: Record<Name, Browser>;
+}
+
+/** People who can call each other, each in a browser with a camera and a microphone of their own. */
+export const test = base.extend<{ carl: Person }, Browsers>({
+  browsers: [
+    async ({ playwright, launchOptions }, use) => {
+      const folder = await mkdtemp(join(tmpdir(), "zorvik-devices-"));
+      const launch = async (name: Name): Promise<Browser> => {
+        const args = await makeDevices(folder, name);
+        return playwright.chromium.launch(withArguments(launchOptions, args));
+      };
+      const [Anna, Ben, Carl] = await Promise.all([launch("Anna"), launch("Ben"), launch("Carl")]);
+      await use({ Anna, Ben, Carl });
+      await Promise.all([Anna, Ben, Carl].map((browser) => browser.close()));
+      await rm(folder, { recursive: true });
+    },
+    { scope: "worker", timeout: 60_000 },
+  ],
+  anna: async ({ browsers, service }, use) => {
+    const anna = await openPerson(browsers.Anna, service, "Anna", { initScript: watchMedia });
+    await use(anna);
+    await anna.page.context().close();
+  },
+  ben: async ({ browsers, service }, use) => {
+    const options = { hasPhone: true, initScript: watchMedia };
+    const ben = await openPerson(browsers.Ben, service, "Ben", options);
+    await use(ben);
+    await ben.page.context().close();
+  },
+  carl: async ({ browsers, service }, use) => {
+    const carl = await openPerson(browsers.Carl, service, "Carl", { initScript: watchMedia });
+    await use(carl);
+    await carl.page.context().close();
+  },
+});
+
+/** One's own picture is the view of "localVideo", that of others the view of their user ID. */
+export async function expectToSee(viewer: Person, seen: Person): Promise<void> {
+  const viewID = viewer === seen ? "localVideo" : seen.userID;
+  const picture = viewer.page.locator(`[id="${viewID}"] video`);
+  const { color } = SURROUNDINGS[seen.nickname as Name];
+  await expect.poll(() => readColor(picture), PATIENCE).toBe(color);
+}
+
+export async function expectToHear(listener: Person, ...speakers: Person[]): Promise<void> {
+  const tones = speakers.map(({ nickname }) => SURROUNDINGS[nickname as Name].tone);
+  await expect.poll(() => listener.page.evaluate(hearTones, tones), PATIENCE).toEqual(tones);
+}
+
+/** Nothing is left of a call: no window, no tone, no camera and no microphone. */
+export async function expectToBeFree({ page }: Person): Promise<void> {
+  await expect(page.locator("#qepcallkit-id")).toHaveCount(0, PATIENCE);
+  await expect
+    .poll(() =>
+      page.evaluate(() => ({
+        playing: [...watchedMedia.players].filter((player) => !player.paused).length,
+        captured: [...watchedMedia.tracks].filter((track) => track.readyState === "live").length,
+      })),
+    )
+    .toEqual({ playing: 0, captured: 0 });
+}
+
+/** What the page has ever played or captured. */
+interface WatchedMedia {
+  readonly players: Set<HTMLMediaElement>;
+  readonly tracks: Set<MediaStreamTrack>;
+}
+declare const watchedMedia: WatchedMedia;
+
+function watchMedia(): void {
+  const watched: WatchedMedia = { players: new Set(), tracks: new Set() };
+  Object.assign(globalThis, { watchedMedia: watched });
+
+  const { play } = HTMLMediaElement.prototype;
+  HTMLMediaElement.prototype.play = function (this: HTMLMediaElement) {
+    watched.players.add(this);
+    return play.call(this);
+  };
+  const { getUserMedia } = MediaDevices.prototype;
+  MediaDevices.prototype.getUserMedia = async function (this: MediaDevices, constraints) {
+    const stream = await getUserMedia.call(this, constraints);
+    for (const track of stream.getTracks()) watched.tracks.add(track);
+    return stream;
+  };
+}
+
+/** Answers those of the tones that come from the others. */
+async function hearTones(tones: readonly number[]): Promise<readonly number[]> {
+  const HEARD_DECIBELS = -90;
+  const context = new AudioContext();
+  const analyser = new AnalyserNode(context, { fftSize: 4096 });
+  for (const { srcObject, paused, muted } of watchedMedia.players) {
+    const hasSound = srcObject instanceof MediaStream && srcObject.getAudioTracks().length > 0;
+    if (hasSound && !paused && !muted) context.createMediaStreamSource(srcObject).connect(analyser);
+  }
+  await new Promise((resolve) => setTimeout(resolve, 500));
+
+  const levels = new Float32Array(analyser.frequencyBinCount);
+  analyser.getFloatFrequencyData(levels);
+  await context.close();
+  const hertzPerBin = context.sampleRate / analyser.fftSize;
+  return tones.filter((tone) => levels[Math.round(tone / hertzPerBin)] > HEARD_DECIBELS);
+}
+
+async function readColor(picture: Locator): Promise<string | undefined> {
+  if ((await picture.count()) !== 1) return undefined;
+
+  return picture.evaluate((video: HTMLVideoElement) => {
+    const canvas = new OffscreenCanvas(1, 1).getContext("2d")!;
+    canvas.drawImage(video, 0, 0, 1, 1);
+    const [red, green, blue] = canvas.getImageData(0, 0, 1, 1).data;
+    if (Math.max(red, green, blue) < 100) return undefined;
+    return red > green && red > blue ? "red" : green > blue ? "green" : "blue";
+  });
+}
+
+function withArguments(options: LaunchOptions, args: readonly string[]): LaunchOptions {
+  return { ...options, args: [...(options.args ?? []), ...args] };
+}
+
+/** Answers what tells the browser of them. */
+async function makeDevices(folder: string, name: Name): Promise<readonly string[]> {
+  const { yuv, tone } = SURROUNDINGS[name];
+  const [picture, sound] = [join(folder, `${name}.y4m`), join(folder, `${name}.wav`)];
+  await writeFile(picture, drawPicture(yuv));
+  await writeFile(sound, recordTone(tone));
+  return [
+    `--use-file-for-fake-video-capture=${picture}`,
+    `--use-file-for-fake-audio-capture=${sound}`,
+  ];
+}
+
+/** A film of a single picture, which the browser repeats. */
+function drawPicture([y, u, v]: readonly [number, number, number]): Buffer {
+  const size = WIDTH * HEIGHT;
+  return Buffer.concat([
+    Buffer.from(`YUV4MPEG2 W${WIDTH} H${HEIGHT} F15:1 Ip A1:1 C420jpeg\nFRAME\n`),
+    Buffer.alloc(size, y),
+    Buffer.alloc(size / 4, u),
+    Buffer.alloc(size / 4, v),
+  ]);
+}
+
+/** A second, which the browser repeats. */
+function recordTone(hertz: number): Buffer {
+  const sound = Buffer.alloc(WAV_HEADER_BYTES + SOUND_RATE * 2);
+  sound.write("RIFF", 0);
+  sound.writeUInt32LE(sound.length - 8, 4);
+  sound.write("WAVEfmt ", 8);
+  // 16 bytes of format: plain samples, one channel, their rate, bytes a second, bytes and bits a sample.
+  sound.writeUInt32LE(16, 16);
+  sound.writeUInt16LE(1, 20);
+  sound.writeUInt16LE(1, 22);
+  sound.writeUInt32LE(SOUND_RATE, 24);
+  sound.writeUInt32LE(SOUND_RATE * 2, 28);
+  sound.writeUInt16LE(2, 32);
+  sound.writeUInt16LE(16, 34);
+  sound.write("data", 36);
+  sound.writeUInt32LE(SOUND_RATE * 2, 40);
+  for (let sample = 0; sample < SOUND_RATE; sample++) {
+    const level = Math.sin((2 * Math.PI * hertz * sample) / SOUND_RATE) * 8_000;
+    sound.writeInt16LE(Math.round(level), WAV_HEADER_BYTES + sample * 2);
+  }
+  return sound;
+}

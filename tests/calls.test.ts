@@ -1,0 +1,146 @@
+import type { Locator, Page } from "@playwright/test";
+
+import { expectToBeFree, expectToHear, expectToSee, test } from "./callers.ts";
+import { expect, type Person } from "./fixtures.ts";
+import type { LocalService } from "./service.ts";
+
+// Several browsers that film take their time on a busy machine.
+test.describe.configure({ timeout: 120_000 });
+
+const PATIENCE = { timeout: 20_000 };
+
+test("two people see and hear each other, and the second call is as good as the first", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openChats(service, anna, ben);
+  for (const [caller, callee] of [
+    [anna, ben],
+    [ben, anna],
+  ]) {
+    await press(caller, "视频通话");
+    await press(callee, "接听");
+    for (const person of [anna, ben]) {
+      await expectToSee(person, anna);
+      await expectToSee(person, ben);
+    }
+    await expectToHear(anna, ben);
+    await expectToHear(ben, anna);
+
+    await press(callee, "挂断");
+    await Promise.all([anna, ben].map(expectToBeFree));
+    await Promise.all([anna, ben].map((person) => expectLine(person, /^通话时长：00:/)));
+  }
+});
+
+test("a call that doesn't come about leaves a line in both chats", async ({
+  anna,
+  ben,
+  carl,
+  service,
+}) => {
+  await openChats(service, anna, ben);
+  await press(anna, "语音通话");
+  await expect(button(ben, "接听")).toBeVisible(PATIENCE);
+  await press(anna, "挂断");
+  await Promise.all([anna, ben].map(expectToBeFree));
+  await expectLine(anna, "已取消");
+  await expectLine(ben, "对方已取消");
+
+  await press(anna, "语音通话");
+  await press(ben, "拒绝");
+  await Promise.all([anna, ben].map(expectToBeFree));
+  await expectLine(anna, "对方已拒绝");
+  await expectLine(ben, "已拒绝");
+
+  await press(anna, "语音通话");
+  await press(ben, "接听");
+  await expectToHear(anna, ben);
+  await service.post("/test/befriend", { userIDs: [carl.userID, ben.userID] });
+  await service.post("/test/send-text", { from: carl.userID, to: ben.userID, text: "在吗" });
+  await openChat(carl.page);
+  await press(carl, "语音通话");
+  await expectLine(carl, "对方忙线中");
+  await expectToBeFree(carl);
+  await expectToHear(ben, anna);
+});
+
+test("two who call each other at the same moment talk at once", async ({ anna, ben, service }) => {
+  await openChats(service, anna, ben);
+  await Promise.all([press(anna, "语音通话"), press(ben, "语音通话")]);
+
+  await expectToHear(anna, ben);
+  await expectToHear(ben, anna);
+  await press(anna, "挂断");
+  await Promise.all([anna, ben].map(expectToBeFree));
+});
+
+test("a third is invited into a group call, and the last one doesn't stay alone", async ({
+  anna,
+  ben,
+  carl,
+  service,
+}) => {
+  const people = [anna, ben, carl];
+  const userIDs = people.map(({ userID }) => userID);
+  // A page that is still logging in would learn of the group late.
+  await Promise.all(people.map(({ page }) => expect(page.getByText("欢迎使用")).toBeVisible()));
+  await service.post("/test/create-group", { name: "船社", userIDs });
+  await openGroup(anna.page, "船社");
+
+  await press(anna, "视频通话");
+  await choose(anna.page.getByRole("dialog"), "Ben");
+  await press(ben, "接听");
+  await expectToSee(anna, ben);
+  await press(anna, "邀请成员");
+  await choose(anna.page.getByRole("dialog"), "Carl");
+  await press(carl, "接听");
+  for (const person of people) {
+    for (const other of people) await expectToSee(person, other);
+    await expectToHear(person, ...people.filter((other) => other !== person));
+  }
+
+  await press(anna, "挂断");
+  await expectToBeFree(anna);
+  await expectToHear(carl, ben);
+  await press(ben, "挂断");
+  await Promise.all(people.map(expectToBeFree));
+});
+
+function button({ page }: Person, name: string): Locator {
+  return page.getByRole("button", { name, exact: true });
+}
+
+/** On a button that may come a moment later. */
+async function press(person: Person, name: string): Promise<void> {
+  await button(person, name).click(PATIENCE);
+}
+
+async function choose(dialog: Locator, name: string): Promise<void> {
+  await dialog.getByRole("checkbox", { name }).click(PATIENCE);
+  await dialog.getByRole("button", { name: /完成|确定/ }).click();
+}
+
+async function expectLine({ page }: Person, text: string | RegExp): Promise<void> {
+  await expect(page.getByRole("log").getByText(text, { exact: true }).last()).toBeVisible(PATIENCE);
+}
+
+/** Each looks at the chat with the other. */
+async function openChats(service: LocalService, anna: Person, ben: Person): Promise<void> {
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });
+  await Promise.all([anna, ben].map(({ page }) => openChat(page)));
+}
+
+async function openChat(page: Page): Promise<void> {
+  await page.getByRole("listitem").getByRole("button", { name: "在吗" }).click();
+}
+
+async function openGroup(page: Page, name: string): Promise<void> {
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "我的群聊" }).click();
+  await page.getByRole("button", { name }).click();
+  await page.getByRole("button", { name: "进入群聊" }).click();
+  await expect(page.getByRole("log")).toBeVisible();
+}
