@@ -148,11 +148,15 @@ test("once the room is hidden nobody sees it again, whatever is changed, and the
   await expect.poll(() => frames.evaluate((all) => all.at(-1)!.flag)).toBeGreaterThan(4);
   const plain = await waitFor(frames, "wall", WALL);
 
-  await callPlugin(anna, "startPlugin", "VirtualBackground", { type: "color", color: "#0000ff" });
+  await callPlugin(anna, "startPlugin", "VirtualBackground", {
+    type: "color",
+    color: "#0000ff",
+    enableEffectOptimization: true,
+  });
   const hidden = await waitFor(frames, "wall", BLUE);
   expect(getDifference(hidden.cheek, plain.cheek)).toBeLessThan(COLOR_TOLERANCE);
 
-  await change({ type: "blur" });
+  await change({ type: "blur", enableEffectOptimization: false });
   const blurred = await waitFor(frames, "wall", WALL);
   expect(getDifference(blurred.cheek, plain.cheek)).toBeLessThan(COLOR_TOLERANCE);
 

@@ -48,7 +48,7 @@ for (const type of ["blur", "color"]) {
   const [median, slow] = [0.5, 0.95].map((share) => times[Math.floor(times.length * share)]);
   console.log(
     `"${type}": hidden after ${startMs} ms; then ${median.toFixed(1)} ms a frame of 640 × 480,`,
-    `${slow.toFixed(1)} ms at most for 95 of 100; ${(times.length / MEASURE_MS) * 1000} frames a second`,
+    `${slow.toFixed(1)} ms at most for 95 of 100; ${Math.round((times.length / MEASURE_MS) * 1000)} frames a second`,
   );
 }
 await browser.close();

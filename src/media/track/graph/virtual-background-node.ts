@@ -61,7 +61,9 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
     const { registry, player } = this;
     const video = player.element;
     this.tryVideoFrameCallback();
-    if (!this.program || !this.available || !video?.videoWidth) return false;
+    // Browsers tell of no new frame while the page is hidden, and a camera may be turned on then too.
+    const isShowing = video && video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA;
+    if (!this.program || !player.isPlaying || !isShowing) return false;
 
     this.takeFrame(video);
     if (registry && this.personFinder) this.tryToFindPerson(registry, this.personFinder);
