@@ -75,10 +75,13 @@ export class EngineDevices {
     this.cloud.off("onDeviceChange", this.handleChange);
   }
 
+  /** Nobody's microphone or camera opens because a device has come or gone. Each call begins with new lists. */
   private readonly handleChange = async (_: string, type: QVMRDeviceType): Promise<void> => {
     try {
       const kind = KINDS_BY_TYPE.get(type);
-      if (kind) await this.list(kind);
+      if (kind && this.permissions.granted[kind === "camera" ? "video" : "audio"]) {
+        this.lists.set(kind, await this.readList(kind));
+      }
       this.tellUpdate();
     } catch (error) {
       this.logger.warn("onDeviceChange.fail", { text: { error } });

@@ -88,11 +88,41 @@ test("a microphone that is allowed after the call has ended answers no other cal
   expect(asked).toEqual([]);
 });
 
-test("whoever can't answer for want of a microphone declines", async () => {
+test.each([
+  ["answers", () => engine.accept()],
+  ["calls somebody", () => engine.calls(call)],
+])("who %s without a microphone declines the call that rings", async (_, start) => {
   askBrowser.mockRejectedValue(new DOMException("no", "NotAllowedError"));
 
-  await expect(engine.accept()).rejects.toMatchObject({ code: -1101 });
+  await expect(start()).rejects.toMatchObject({ code: -1101 });
   expect(asked).toEqual(["reject {}"]);
+});
+
+test("a device that comes is listed without being opened", async () => {
+  const microphones = [{ deviceId: "headset" }];
+  const getMicDevicesList = vi.fn(async () => microphones);
+  const getCurrent = () => microphones[0];
+  Object.assign(engine.getQVMRCloudInstance(), {
+    getMicDevicesList,
+    getCurrentCameraDevice: getCurrent,
+    getCurrentMicDevice: getCurrent,
+    getCurrentSpeakerDevice: getCurrent,
+  });
+  const told: unknown[] = [];
+  engine.on("DEVICED_UPDATED", ({ microphoneList }) => told.push(microphoneList));
+  const plugIn = async () => {
+    const before = told.length;
+    engine.getQVMRCloudInstance().emit("onDeviceChange", "headset", 0, 0);
+    await vi.waitFor(() => expect(told.length).toBeGreaterThan(before));
+  };
+  await plugIn();
+  expect(getMicDevicesList).not.toHaveBeenCalled();
+  expect(askBrowser).not.toHaveBeenCalled();
+
+  await engine.calls(call);
+  await plugIn();
+  expect(askBrowser).toHaveBeenCalledOnce();
+  expect(told).toEqual([[], microphones]);
 });
 
 test("an operation doesn't run twice at once", async () => {

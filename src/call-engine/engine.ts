@@ -240,8 +240,7 @@ export class QEPCallEngine {
   accept(): Promise<CoreResult> {
     return avoidRepeatedCall(this, "accept", async () => {
       this.reportStart("accept", { callMediaType: this.callMediaType });
-      // Otherwise the caller rings on, for somebody who sees no call any more.
-      await this.askForMicrophone("accept", () => this.run("reject"));
+      await this.askForMicrophone("accept");
       return this.run("accept");
     });
   }
@@ -440,16 +439,14 @@ export class QEPCallEngine {
   }
 
   /** A late answer must not reach the next call. */
-  private async askForMicrophone(
-    fnName: string,
-    handleRefusal?: () => Promise<unknown>,
-  ): Promise<void> {
+  private async askForMicrophone(fnName: string): Promise<void> {
     const question = {};
     this.question = question;
     try {
       await this.permissions.check({ audio: true });
     } catch (error) {
-      if (this.question === question) await handleRefusal?.().catch(() => {});
+      // Whoever is ringing this user would ring on, for somebody who sees no call: also one who was placing a call.
+      if (this.question === question) await this.run("reject").catch(() => {});
       throw error;
     }
     if (this.question === question) return;
