@@ -94,6 +94,23 @@ test("a log-in ends without an answer when the client doesn't get ready", async 
   vi.useRealTimers();
 });
 
+test("what others have answered to an invitation that has waited is heard too", async () => {
+  const observer = { onJSEvent: vi.fn(), delete: vi.fn() };
+  bridge.bindObserver(observer);
+  const listen = messaging.client.addSignalingListener;
+  messaging.client.addSignalingListener = (name, listener, context) => {
+    listen(name, listener, context);
+    if (name !== QSignaling.NEW_INVITATION_RECEIVED) return;
+
+    messaging.tell(name, {});
+    messaging.tell(QSignaling.INVITEE_ACCEPTED, {});
+  };
+  await logIn();
+
+  const heard = observer.onJSEvent.mock.calls.map(([name]) => name);
+  expect(heard).toEqual(["onNewInvitationReceived", "onInviteeAccepted"]);
+});
+
 test("operations get their parameters, and answer in the core's form", async () => {
   await logIn();
 

@@ -34,11 +34,12 @@ const MESSAGING_EVENTS = [
 ] as const;
 
 const SIGNALING_EVENTS = {
-  [QSignaling.NEW_INVITATION_RECEIVED]: "onNewInvitationReceived",
   [QSignaling.INVITEE_ACCEPTED]: "onInviteeAccepted",
   [QSignaling.INVITEE_REJECTED]: "onInviteeRejected",
   [QSignaling.INVITATION_CANCELLED]: "onInvitationCancelled",
   [QSignaling.INVITATION_TIMEOUT]: "onInvitationTimeout",
+  // The last to be listened to: at once come the invitations that have waited, with what others have answered.
+  [QSignaling.NEW_INVITATION_RECEIVED]: "onNewInvitationReceived",
 } as const;
 const SIGNALING_EVENT_NAMES = Object.keys(SIGNALING_EVENTS) as (keyof typeof SIGNALING_EVENTS)[];
 
