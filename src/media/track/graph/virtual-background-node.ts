@@ -12,8 +12,8 @@ import type { EffectOptions, EffectProgram, MaskRefiner } from "./picture-effect
 import { VideoTrackSourceNode } from "./track-source.ts";
 import type { WebGLVideoContext } from "./webgl-context.ts";
 
-/** Where the effect program finds its pictures. */
-const TextureUnit = { CAMERA: 0, MASK: 1, BACKGROUND: 2, WATERMARK: 3, LAST_MASK: 4 } as const;
+/** Where the effect program finds its pictures. The camera's is in unit 0. */
+const TEXTURE_UNITS = { mask: 1, bg: 2, waterMark: 3 };
 
 const DEPLOY_ASSETS = "Please deploy the media client's assets again.";
 
@@ -90,10 +90,12 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
       if (this.mode === BackgroundMode.AS_IT_IS) this.settleReady();
       else await this.prepareVision();
     } catch (error) {
+      // By then the context may draw something else.
+      if (this.state === "closed") return;
+
       const reason = (error as Error | undefined)?.message ?? String(error);
       const message = `init vb node error ${reason}`;
       this.context.destroy(createGraphError(GraphFailure.EFFECT_NOT_CREATED, message));
-      this.settleReady();
     }
   }
 
@@ -117,13 +119,8 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
     this.useProgram();
     if (bg instanceof HTMLImageElement) this.backgroundTexture = this.createTexture(bg);
     if (waterMark) this.waterMarkTexture = this.createTexture(waterMark.image);
-    const samplers = {
-      mask: TextureUnit.MASK,
-      bg: TextureUnit.BACKGROUND,
-      waterMark: TextureUnit.WATERMARK,
-      lastMask: TextureUnit.LAST_MASK,
-    };
-    for (const [name, unit] of Object.entries(samplers)) gl.uniform1i(this.findUniform(name), unit);
+    for (const [name, unit] of Object.entries(TEXTURE_UNITS))
+      gl.uniform1i(this.findUniform(name), unit);
     this.useTexture();
     if (mode === BackgroundMode.BLUR)
       gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MIN_FILTER, gl.LINEAR_MIPMAP_NEAREST);
