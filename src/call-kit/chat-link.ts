@@ -121,12 +121,14 @@ export class ChatCombine implements CallableService, ExtensionProvider, KitEvent
     setTimeout(() => {
       const start = (): void => void this.startUntilReady(isLatest);
       // Not every browser says when it is idle, and a busy page never is.
-      if (globalThis.requestIdleCallback) requestIdleCallback(start, { timeout: QUIET_TIME_MS });
+      if ("requestIdleCallback" in globalThis)
+        requestIdleCallback(start, { timeout: QUIET_TIME_MS });
       else start();
     }, QUIET_TIME_MS);
   }
 
-  private async handleLogout(): Promise<void> {
+  /** Ends once the others have heard that the call is over, or can't hear it soon. */
+  async handleLogout(): Promise<void> {
     this.logins.cancel();
     this.readyService = undefined;
     try {

@@ -1,12 +1,19 @@
 import { startCallKit } from "#call-kit";
 import { h, nextTick } from "vue";
 
+import { provideCallEnd } from "../messaging-login/index.ts";
 import { callSeat } from "./call-seat.ts";
 
 /** From now on the user can call and be called. What calls need is loaded when the page has time. */
 export function startCalls(): void {
-  startCallKit(async (callKit) => {
-    const { default: CallPlace } = await import("./CallPlace.vue");
+  const leaveCalls = startCallKit(async (callKit) => {
+    const [{ default: CallPlace }, { callView }] = await Promise.all([
+      import("./CallPlace.vue"),
+      import("./call-view.ts"),
+    ]);
+    provideCallEnd(async () => {
+      if (callView.isShown) await leaveCalls();
+    });
     callSeat.value ??= () => h(CallPlace, { callKit });
     await nextTick();
   });

@@ -9,10 +9,16 @@ import {
 import { leaveMessaging } from "./login.ts";
 
 let openLoginScreen: () => unknown = () => {};
+let endCall: () => Promise<void> = async () => {};
 
 /** The app calls this once, with its way to the login screen. */
 export function provideLoginScreen(open: () => unknown): void {
   openLoginScreen = open;
+}
+
+/** The app calls this once calls can be made, with its way to end the one that runs. */
+export function provideCallEnd(end: () => Promise<void>): void {
+  endCall = end;
 }
 
 /** For users who leave by themselves: what they have written and not sent goes as well. */
@@ -38,6 +44,8 @@ export async function followLogOut(userID: string): Promise<void> {
  * sees them being emptied, and the editor can leave its draft.
  */
 async function leaveHome(forgottenUserID = ""): Promise<void> {
+  // Whoever is logged out can't tell the others any more, and they would ring on.
+  await endCall();
   try {
     await openLoginScreen();
     if (forgottenUserID) QEPConversationService.getInstance().forgetDrafts(forgottenUserID);

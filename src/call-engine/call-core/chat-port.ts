@@ -4,6 +4,7 @@ import EventEmitter from "eventemitter3";
 import type { JSKov } from "../services/chat-bridge.ts";
 import { readCallContent, type CallContent, writeCallContent } from "./call-content.ts";
 import { ask, decode } from "./edge.ts";
+import { after } from "./waiting.ts";
 
 /** Something that somebody says of an invitation. Only who may say it is heard. */
 export interface Signal {
@@ -57,6 +58,7 @@ export interface ChatPort extends Pick<EventEmitter<ChatPortEvents>, "on"> {
   close(): void;
 }
 
+const GOODBYE_MS = 1000;
 const NO_PUSH = { disablePush: true };
 
 const EVENT_ACTIONS = new Map<string, SignalAction>([
@@ -91,7 +93,9 @@ export class BridgedChat extends EventEmitter<ChatPortEvents> implements ChatPor
     this.isConnected = true;
   }
 
+  /** Whoever has just been told that a call is over hears it first, unless the service is out of reach. */
   async logout(): Promise<void> {
+    await Promise.race([this.lastAnswer, new Promise<void>((end) => after(GOODBYE_MS, end))]);
     await ask(this.bridge, "logout", {});
   }
 

@@ -7,7 +7,7 @@ import { JSQVMR } from "../services/media-bridge.ts";
 import { startEngineModule } from "../testing/engine-module.ts";
 import { writeCallContent } from "./call-content.ts";
 import { BridgedChat } from "./chat-port.ts";
-import type { CoreObserver } from "./edge.ts";
+import type { CoreCallback, CoreObserver } from "./edge.ts";
 import { BridgedMedia } from "./media-port.ts";
 
 const user = { sdkAppId: 1, userID: "anna", userSig: "signature" };
@@ -84,6 +84,30 @@ test("what is told late of the last room doesn't reach the next call", async () 
   cloud.emit("onRemoteUserLeaveRoom", "carl");
 
   expect(left.mock.calls).toEqual([["ben"]]);
+});
+
+test.each([
+  ["as soon as the cancel has arrived", 20, 20],
+  ["after a second without an answer", 9000, 1000],
+])("who logs out in a call does so %s", async (_, answerMs, expectedMs) => {
+  vi.useFakeTimers();
+  const startTime = Date.now();
+  const endTimes = new Map<string, number>();
+  const bridge = {
+    bindObserver() {},
+    async callJS(name: string, _parameters: string, callback: CoreCallback) {
+      if (name === "cancel") await new Promise((end) => setTimeout(end, answerMs));
+      endTimes.set(name, Date.now() - startTime);
+      callback.onSuccess({ response: "{}" });
+    },
+  };
+  const port = new BridgedChat(bridge as unknown as JSKov);
+  void port.answer("cancel", "1", content);
+  void port.logout();
+  await vi.runAllTimersAsync();
+
+  expect(endTimes.get("logout")).toBe(expectedMs);
+  vi.useRealTimers();
 });
 
 test.each([
