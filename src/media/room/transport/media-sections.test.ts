@@ -134,10 +134,14 @@ it("leaves somebody's sections alone when a user goes who had them on a lost con
   expect(listReceivers(sections, "ben")).toBe("receiver 4,receiver 5,receiver 6");
 });
 
-it("negotiates a start rate only when it is another one", async () => {
-  const { sections, getConnection } = createSections();
+it("negotiates a start rate only when it is another one, and the same for all pictures", async () => {
+  const { sections, getConnection, add } = createSections();
   for (const bigVideo of [900, 900, 8000]) await sections.setBandwidth({ bigVideo });
   expect(getConnection().negotiations).toBe(2);
-  const [entry] = parse(getConnection().remoteDescription.sdp).media[1].fmtp;
-  expect(entry.config).toBe("a=1;x-google-start-bitrate=5000");
+
+  await add("anna");
+  const { media } = parse(getConnection().remoteDescription.sdp);
+  const pictures = media.filter(({ type }) => type === "video");
+  const described = pictures.flatMap(({ fmtp }) => fmtp.map(({ config }) => config));
+  expect(described).toEqual(pictures.map(() => "a=1;x-google-start-bitrate=5000"));
 });

@@ -21,7 +21,7 @@ import {
 import { setSenderMaxBitrate } from "./sender-settings.ts";
 
 const MAX_START_BITRATE_KBPS = 5000;
-const START_BITRATE = /;x-google-start-bitrate=\d+/;
+const START_BITRATE = /^x-google-start-bitrate=/;
 
 /** Sound, picture and screen of one user. */
 const RECEIVED_KINDS = ["audio", "video", "video"] as const;
@@ -86,6 +86,8 @@ export class MediaSections {
   private readonly arriving = new Set<string>();
   private runningUpdate: Promise<void> | undefined;
   private nextUpdate: Promise<void> | undefined;
+  /** In kbit/s; 0 leaves the beginning to the browser. */
+  private startBitrate = 0;
   private hasLoggedFailure = false;
 
   constructor(private readonly owner: SectionsOwner) {}
@@ -123,6 +125,7 @@ export class MediaSections {
   /** Starts anew with the sections that send. */
   reset(): void {
     this.answer = undefined;
+    this.startBitrate = 0;
     this.runningUpdate = undefined;
     this.nextUpdate = undefined;
   }
@@ -256,11 +259,10 @@ export class MediaSections {
       for (const [index, limit] of limits.entries()) {
         if (limit) await setSenderMaxBitrate(senders[index], limit);
       }
-      const isChanged = [SendSection.BIG_VIDEO, SendSection.AUX_VIDEO].map((index) => {
-        const limit = limits[index];
-        return Boolean(limit && senders[index].track && this.setStartBitrate(index, limit));
-      });
-      if (isChanged.includes(true)) await this.updateSDP();
+      const startBitrates = [SendSection.BIG_VIDEO, SendSection.AUX_VIDEO].map(
+        (index) => (senders[index].track && limits[index]) || 0,
+      );
+      if (this.setStartBitrate(Math.max(...startBitrates))) await this.updateSDP();
       this.owner.log.info("setBandwidth", { audio, bigVideo, smallVideo, auxVideo });
     } catch (error) {
       this.owner.log.error("failed to set bandwidth:", error);
@@ -373,6 +375,7 @@ export class MediaSections {
     const connection = this.owner.getPeerConnection();
     if (!connection || !this.answer) return;
 
+    if (this.startBitrate) describeStartBitrate(this.answer, this.startBitrate);
     const answer = write(this.answer);
     let offer: RTCSessionDescriptionInit | undefined;
     try {
@@ -430,16 +433,24 @@ export class MediaSections {
     await this.updateSDP();
   }
 
-  /** Lets the encoder begin with the whole rate. Answers whether that is new. */
-  private setStartBitrate(index: number, kbps: number): boolean {
-    const entry = this.getAnswer()?.media[index].fmtp[0];
-    if (!entry) return false;
-
+  /** Lets the encoders begin with the whole rate. Answers whether that is new. */
+  private setStartBitrate(kbps: number): boolean {
     const rate = Math.min(kbps, MAX_START_BITRATE_KBPS);
-    const config = `${entry.config.replace(START_BITRATE, "")};x-google-start-bitrate=${rate}`;
-    const isChanged = config !== entry.config;
-    entry.config = config;
-    return isChanged;
+    if (!rate || rate === this.startBitrate || !this.getAnswer()) return false;
+
+    this.startBitrate = rate;
+    return true;
+  }
+}
+
+/** In all sections of pictures alike: they share one connection, where a codec may be described in one way only. */
+function describeStartBitrate({ media }: SessionDescription, kbps: number): void {
+  const entries = media.filter(({ type }) => type === "video").flatMap(({ fmtp }) => fmtp);
+  for (const entry of entries) {
+    if (entry.config.startsWith("apt=")) continue;
+
+    const parameters = entry.config.split(";").filter((text) => text && !START_BITRATE.test(text));
+    entry.config = [...parameters, `x-google-start-bitrate=${kbps}`].join(";");
   }
 }
 
