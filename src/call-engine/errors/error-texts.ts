@@ -19,10 +19,10 @@ type TextMaker = (params: MessageParams) => string | undefined;
 
 /** Where users read on. A page of the app's own may take their place. */
 export const helpAddresses = {
-  initialisation: "/help/calls#log-in",
-  callStates: "/help/calls#states",
-  sending: "/help/calls#sending",
-  browsers: { en: "/help/calls#browsers", "zh-CN": "/help/calls?lang=zh-CN#browsers" },
+  initialisation: "/pages/calls.html#log-in",
+  callStates: "/pages/calls.html#states",
+  sending: "/pages/calls.html#sending",
+  browsers: "/pages/calls.html#browsers",
 };
 
 const TEXTS: Readonly<Record<Language, Partial<Record<ErrorName, TextMaker>>>> = {
@@ -64,7 +64,7 @@ const TEXTS: Readonly<Record<Language, Partial<Record<ErrorName, TextMaker>>>> =
     ERROR_INVALID_SEND_FAIL: () =>
       `Failed to send message, common reasons: the called userID or groupID does not exist. To solve the problem, please go to: ${helpAddresses.sending}.`,
     ERROR_HTTP: () =>
-      `The current page is detected to be using the http protocol(or localhost). To ensure smooth access and experience of all functions of QEPCallEngine SDK for production environment users, please use the https protocol to access the audio and video application page. More Info: ${helpAddresses.browsers.en}.`,
+      `The current page is detected to be using the http protocol(or localhost). To ensure smooth access and experience of all functions of QEPCallEngine SDK for production environment users, please use the https protocol to access the audio and video application page. More Info: ${helpAddresses.browsers}.`,
   },
   "zh-CN": {
     FAILURE_SWITCH_TO_AUDIO: () => "切换语音通话失败。",
@@ -100,7 +100,7 @@ const TEXTS: Readonly<Record<Language, Partial<Record<ErrorName, TextMaker>>>> =
     ERROR_INVALID_SEND_FAIL: () =>
       `消息发送失败，常见原因：被叫用户 userID 或群 groupID 不存在。解决方案请前往: ${helpAddresses.sending}.`,
     ERROR_HTTP: () =>
-      `检测到当前页面正处于 http 协议下，为确保生产环境用户顺畅接入和体验 QEPCallEngine SDK 的全部功能，请使用 https 协议(或 localhost)访问音视频应用页面。详情请前往：${helpAddresses.browsers["zh-CN"]}。`,
+      `检测到当前页面正处于 http 协议下，为确保生产环境用户顺畅接入和体验 QEPCallEngine SDK 的全部功能，请使用 https 协议(或 localhost)访问音视频应用页面。详情请前往：${helpAddresses.browsers}。`,
   },
 };
 
