@@ -1,5 +1,6 @@
 import {
   CallAction,
+  isCallMessage,
   payloadOf,
   QEPChatEngine,
   readCallSignaling,
@@ -41,6 +42,11 @@ export function describeCall(message: ReceivedMessage, hasPreview: boolean): Cal
       console.warn("Nothing is told of this step of a call:", call.actionType);
       return NOTHING_TO_SAY;
   }
+}
+
+/** Answers and records come while the user is in the call, or has just been: a notice of them would say nothing. */
+export function isQuietCallStep(message: ReceivedMessage): boolean {
+  return isCallMessage(message) && describeCall(message, false).content === "";
 }
 
 /** Others of the same kind switch between voice and video, or record how long a call has taken. */

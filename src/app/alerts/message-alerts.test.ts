@@ -62,6 +62,9 @@ test.each<[string, Fields, boolean, boolean]>([
   ["a message of a muted chat", { conversationID: "GROUPquiet" }, false, false],
   ["an own message from another device", { flow: "out" }, false, false],
   ["a revoked message", { isRevoked: true }, false, false],
+  ["an answer to a call", call(3), false, false],
+  ["the record of an ended call", call(1, { call_end: 5 }), false, false],
+  ["the record of one that ended at once", call(1, { call_end: 0 }), false, false],
   ["a group's tip", { type: TYPES.MSG_GRP_TIP }, false, false],
   ["somebody's typing", custom({ businessID: "user_typing_status" }), false, false],
 ])("%s", async (_, fields, hasFocus, isExpected) => {
@@ -74,8 +77,6 @@ test.each<[string, Fields, string, boolean]>([
   ["a custom message that cannot be read", { ...custom([]), nick: "Bob" }, "Bob: 自定义", false],
   ["a call", call(1), "bob 发起通话", true],
   ["a call that is given up", call(2), "bob 取消通话", false],
-  ["the record of an ended call", call(1, { call_end: 5 }), "", true],
-  ["the record of one that ended at once", call(1, { call_end: 0 }), "", true],
 ])("a notice tells of %s", async (_, fields, body, stays) => {
   expect(await receive(fields)).toEqual({ isAlerted: true, body, stays });
   expect(showNotice.mock.lastCall?.[0]).toBe("Zorvik");

@@ -5,6 +5,7 @@ import { isNativeShell } from "../native/native-shell.ts";
 import { settings } from "../settings.ts";
 import { playAlertBeep, resumeSound, vibrate } from "./alert-sound.ts";
 import { isMessageNeedNotification, type ReceivedMessage } from "./alertable-message.ts";
+import { isQuietCallStep } from "./call-notice.ts";
 import { NotificationManager } from "./notification-manager.ts";
 
 /** Push notices take their place in the native shell. */
@@ -35,6 +36,7 @@ export function installMessageAlerts(): void {
 
 function alert(message: ReceivedMessage): void {
   if (message.flow === "out" || !isMessageNeedNotification(message)) return;
+  if (isQuietCallStep(message)) return;
 
   playAlertBeep();
   vibrate();
