@@ -2,16 +2,30 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { TaskTimer, type TaskKind, type TaskOptions } from "./task-timer.ts";
 
-/** Ticks as the timer's worker does, in the test's own time. */
-class TickingWorker {
-  onmessage?: (event: { data: object }) => void;
-  private readonly intervals = new Map<number, NodeJS.Timeout>();
+/** Runs the timer's own worker script in the test's time. */
+class TimerWorker {
+  /** While the page is busy, messages to it wait. */
+  static isPageBusy = false;
+  static readonly waiting: (() => void)[] = [];
 
-  postMessage({ type, taskId, delay }: { type: string; taskId: number; delay: number }): void {
-    clearInterval(this.intervals.get(taskId));
-    if (type !== "start") return;
-    const tick = () => this.onmessage?.({ data: { type: "tick", taskId } });
-    this.intervals.set(taskId, setInterval(tick, delay));
+  onmessage?: (event: { data: object }) => void;
+  private readonly receive: (event: { data: object }) => void;
+
+  constructor(script: string) {
+    const post = (data: object) => {
+      TimerWorker.waiting.push(() => this.onmessage?.({ data }));
+      if (!TimerWorker.isPageBusy) TimerWorker.deliver();
+    };
+    // oxlint-disable-next-line typescript/no-implied-eval
+    this.receive = new Function("postMessage", `let onmessage; ${script}; return onmessage;`)(post);
+  }
+
+  static deliver(): void {
+    for (const message of TimerWorker.waiting.splice(0)) message();
+  }
+
+  postMessage(data: object): void {
+    this.receive({ data });
   }
 }
 
@@ -32,7 +46,11 @@ beforeEach(() => {
   vi.stubGlobal("requestAnimationFrame", requestFrame);
   vi.stubGlobal("cancelAnimationFrame", clearInterval);
   vi.stubGlobal("document", page);
-  vi.stubGlobal("Worker", TickingWorker);
+  vi.stubGlobal("Worker", TimerWorker);
+  vi.stubGlobal("Blob", function (parts: string[]) {
+    return parts;
+  });
+  vi.spyOn(URL, "createObjectURL").mockImplementation(String);
 });
 
 afterEach(() => {
@@ -55,6 +73,19 @@ test.each<[TaskKind, TaskOptions, number]>([
   vi.advanceTimersByTime(duration);
   expect(callback).toHaveBeenCalledTimes(3);
   expect(TaskTimer.hasTask(task)).toBe(false);
+});
+
+test("a page that was busy gets one tick of its worker, and not all that it has missed", () => {
+  const callback = vi.fn();
+  const task = TaskTimer.run("intervalInWorker", callback, { delay: 100 });
+  TimerWorker.isPageBusy = true;
+  vi.advanceTimersByTime(1000);
+  TimerWorker.isPageBusy = false;
+  TimerWorker.deliver();
+  expect(callback).toHaveBeenCalledOnce();
+  vi.advanceTimersByTime(200);
+  expect(callback).toHaveBeenCalledTimes(3);
+  TaskTimer.clearTask(task);
 });
 
 test("a cleared task is over at once", () => {

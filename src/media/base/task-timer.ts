@@ -32,14 +32,24 @@ const DEFAULTS_OF_KIND: Readonly<Record<TaskKind, typeof DEFAULTS>> = {
   intervalInWorker: DEFAULTS,
 };
 
-/** Browsers slow down the timers of hidden pages, but not those of workers. */
+/**
+ * Browsers slow down the timers of hidden pages, but not those of workers. A tick waits until the page is done with the
+ * one before: in a page that is too slow they would pile up, and nothing else would ever get its turn.
+ */
 const WORKER_SCRIPT = `
   const intervals = new Map();
+  const unanswered = new Set();
+  const tick = (taskId) => {
+    if (unanswered.has(taskId)) return;
+    unanswered.add(taskId);
+    postMessage({ type: "tick", taskId });
+  };
   onmessage = ({ data: { type, taskId, delay } }) => {
+    unanswered.delete(taskId);
+    if (type === "done") return;
     clearInterval(intervals.get(taskId));
     intervals.delete(taskId);
-    if (type !== "start") return;
-    intervals.set(taskId, setInterval(() => postMessage({ type: "tick", taskId }), delay));
+    if (type === "start") intervals.set(taskId, setInterval(tick, delay, taskId));
   };
 `;
 
@@ -181,11 +191,12 @@ export class TaskTimer {
     const task = TaskTimer.workerTasks.get(taskId);
     if (!task) return;
 
-    if (TaskTimer.isBreakLoop(task)) {
-      TaskTimer.workerTasks.delete(taskId);
-      TaskTimer.sharedWorker?.postMessage({ type: "stop", taskId });
-    } else {
-      TaskTimer.runOnce(task);
+    const isOver = TaskTimer.isBreakLoop(task);
+    if (isOver) TaskTimer.workerTasks.delete(taskId);
+    try {
+      if (!isOver) TaskTimer.runOnce(task);
+    } finally {
+      TaskTimer.sharedWorker?.postMessage({ type: isOver ? "stop" : "done", taskId });
     }
   }
 }
