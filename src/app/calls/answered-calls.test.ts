@@ -1,0 +1,35 @@
+import { QEPChatEngine } from "#chat-engine";
+import { sampleLastMessage } from "#chat-engine/testing";
+import { expect, test, vi } from "vitest";
+
+import { readAnsweredCalls } from "./answered-calls.ts";
+
+const engine = QEPChatEngine.getInstance();
+
+const [INVITE, CANCEL, ACCEPT, REJECT] = [1, 2, 3, 4];
+
+test.each([
+  ["an accepted call", 1, "anna", ACCEPT, "audioCall", true],
+  ["an accepted call after a message", 2, "anna", ACCEPT, "audioCall", false],
+  ["a declined call", 1, "anna", REJECT, "audioCall", true],
+  ["the other's record of the call", 1, "ben", INVITE, "hangup", true],
+  ["the own record after a message in the call", 1, "anna", INVITE, "hangup", false],
+  ["a call that rings", 1, "ben", INVITE, "videoCall", false],
+  ["a missed call", 2, "ben", CANCEL, "videoCall", false],
+])("%s is taken as read or not", (_, unreadCount, from, actionType, cmd, isRead) => {
+  vi.spyOn(engine, "getMyUserID").mockReturnValue("anna");
+  const data = JSON.stringify({
+    businessID: 1,
+    actionType,
+    data: JSON.stringify({ data: { cmd } }),
+  });
+  const lastMessage = sampleLastMessage({
+    fromAccount: from,
+    type: engine.TYPES.MSG_CUSTOM,
+    payload: { data },
+  });
+  const setMessageRead = vi.fn(async () => ({ code: 0 as const, data: {} }));
+  readAnsweredCalls([{ unreadCount, lastMessage, setMessageRead }]);
+
+  expect(setMessageRead).toHaveBeenCalledTimes(isRead ? 1 : 0);
+});

@@ -1,0 +1,48 @@
+import {
+  CallAction,
+  payloadOf,
+  QEPChatEngine,
+  readCallSignaling,
+  type ConversationModel,
+} from "#chat-engine";
+
+type Conversation = Pick<ConversationModel, "unreadCount" | "lastMessage" | "setMessageRead">;
+
+const engine = QEPChatEngine.getInstance();
+/** What people say only while they talk. */
+const COMMANDS_OF_TALKS: readonly string[] = ["hangup", "switchToAudio", "switchToVideo"];
+
+/** Whoever has talked or declined knows of the call: its lines don't wait to be read, as those of missed calls do. */
+export function readAnsweredCalls(conversations: readonly Conversation[]): void {
+  for (const conversation of conversations) {
+    if (isAnsweredCallAllThatIsNew(conversation)) void read(conversation);
+  }
+}
+
+/** A single unread message is then the invitation that was answered, or the last message itself. */
+function isAnsweredCallAllThatIsNew({ unreadCount, lastMessage }: Conversation): boolean {
+  if (unreadCount !== 1 || !lastMessage) return false;
+
+  const call = readCallSignaling(payloadOf(lastMessage, engine.TYPES.MSG_CUSTOM)?.data);
+  if (!call) return false;
+
+  switch (call.actionType) {
+    case CallAction.ACCEPT:
+      return true;
+    case CallAction.REJECT:
+      // Nobody is asked when the line is busy.
+      return !call.isBusy;
+    default:
+      return (
+        COMMANDS_OF_TALKS.includes(call.command) && lastMessage.fromAccount !== engine.getMyUserID()
+      );
+  }
+}
+
+async function read(conversation: Conversation): Promise<void> {
+  try {
+    await conversation.setMessageRead();
+  } catch (error) {
+    console.warn("An answered call still counts as unread.", error);
+  }
+}
