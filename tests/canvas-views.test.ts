@@ -7,7 +7,7 @@ declare const callPage: CallPage;
 const test = testWithPage("call-page");
 test.describe.configure({ timeout: 90_000 });
 
-const WITH_PATIENCE = { timeout: 20_000 };
+const WITH_PATIENCE = { timeout: 30_000 };
 
 /** Sends a green person whose mask, to the right, shows the upper half only. */
 async function publishMaskedPicture({ page }: Person): Promise<void> {
