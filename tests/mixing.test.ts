@@ -81,6 +81,14 @@ function see({ page }: Person, view: "own" | "other"): Promise<string[] | undefi
   );
 }
 
+async function expectToSee(
+  person: Person,
+  view: "own" | "other",
+  ...colors: string[]
+): Promise<void> {
+  await expect.poll(() => see(person, view), { timeout: 30_000 }).toEqual(colors);
+}
+
 /** Where a place of the mix is on the page. */
 async function find({ page }: Person, [x, y]: Point): Promise<Point> {
   const view = (await page.locator("#own").boundingBox())!;
@@ -125,14 +133,12 @@ test("a camera, a screen, a picture and a text are sent as one, and follow mouse
   await openMix(anna, [camera, screen, picture, text]);
   expect(await countFiles()).toBeGreaterThan(0);
   await anna.page.evaluate(() => cloudPage.cloud.getMediaMixingManager().startPublish());
-  const expectBenToSee = (...colors: string[]) =>
-    expect.poll(() => see(ben, "other"), { timeout: 30_000 }).toEqual(colors);
-  await expectBenToSee("green", "green", "yellow", "magenta");
+  await expectToSee(ben, "other", "green", "green", "yellow", "magenta");
 
   await dragWithMouse(anna, IN_PICTURE, [320, 236]);
-  await expectBenToSee("yellow", "green", "black", "magenta");
+  await expectToSee(ben, "other", "yellow", "green", "black", "magenta");
   await dragWithFinger(anna, [640, 360], [1280, 720]);
-  await expectBenToSee("yellow", "yellow", "yellow", "magenta");
+  await expectToSee(ben, "other", "yellow", "yellow", "yellow", "magenta");
 
   await anna.page.evaluate(async () => {
     const manager = cloudPage.cloud.getMediaMixingManager();
@@ -162,7 +168,7 @@ test("sources can be refused, end by themselves, and grow with the mix", async (
     };
   });
   await openMix(anna, [screen, picture]);
-  await expect.poll(() => see(anna, "own")).toEqual(["black", "green", "yellow", "black"]);
+  await expectToSee(anna, "own", "black", "green", "yellow", "black");
 
   const add = (source: QVMRMediaSource) =>
     page.evaluate(
@@ -185,7 +191,7 @@ test("sources can be refused, end by themselves, and grow with the mix", async (
     dispatchEvent(new Event("stop-sharing"));
     return events;
   });
-  await expect.poll(() => see(anna, "own")).toEqual(["black", "black", "yellow", "black"]);
+  await expectToSee(anna, "own", "black", "black", "yellow", "black");
 
   const full = new QVMRVideoEncParam(QVMRVideoResolution.QVMRVideoResolution_1920_1080);
   await page.evaluate(
@@ -199,5 +205,5 @@ test("sources can be refused, end by themselves, and grow with the mix", async (
     "screen",
     ["picture", { left: 0, top: 540, right: 960, bottom: 1080 }],
   ]);
-  await expect.poll(() => see(anna, "own")).toEqual(["magenta", "magenta", "yellow", "magenta"]);
+  await expectToSee(anna, "own", "magenta", "magenta", "yellow", "magenta");
 });
