@@ -1,20 +1,17 @@
 import type * as contracts from "../base/contracts.ts";
 import type { PublishStateChange, RemoteVideoTrack, Room } from "../base/contracts.ts";
 import { PlayerState, RemoteStreamType } from "../base/enums.ts";
-import { INNER_EVENT, type InnerEvents } from "../base/internal-events.ts";
+import { INNER_EVENT } from "../base/internal-events.ts";
 import { DurationItem } from "./duration-item.ts";
 import { EncodeFailures } from "./encode-failures.ts";
 import { FreezeMonitorMap } from "./freeze-monitor.ts";
 import { PictureGaps } from "./picture-gaps.ts";
-import { RoomListener } from "./room-listener.ts";
+import { RoomListener, type Contents } from "./room-listener.ts";
 import { getStreamKey } from "./stream-key.ts";
 
 /** A shorter one is hardly seen. */
 const SHORTEST_FREEZE_MS = 500;
 const LONGEST_FREEZE_MS = 5000;
-
-type PlayerChange = InnerEvents[typeof INNER_EVENT.PLAYER_STATE_CHANGED][0];
-type VideoPlay = InnerEvents[typeof INNER_EVENT.REMOTE_VIDEO_PLAY_START][0];
 
 /** Notices during a call what people complain of: pictures that stand still or stay black, and devices that nobody receives. */
 export class BadCaseDetector implements contracts.BadCaseDetector {
@@ -93,7 +90,7 @@ export class BadCaseDetector implements contracts.BadCaseDetector {
     if (!this.playing.has(key)) this.playing.set(key, false);
   }
 
-  private handlePlayerState({ track, state, reason }: PlayerChange): void {
+  private handlePlayerState({ track, state, reason }: Contents<"PLAYER_STATE_CHANGED">): void {
     if (!isRemoteVideo(track)) return;
 
     const key = keyOf(track);
@@ -106,7 +103,7 @@ export class BadCaseDetector implements contracts.BadCaseDetector {
   private handleUnsubscribed({
     streamType,
     remotePublishedUser,
-  }: InnerEvents[typeof INNER_EVENT.UNSUBSCRIBE_SUCCESS][0]): void {
+  }: Contents<"UNSUBSCRIBE_SUCCESS">): void {
     this.closeDataFreeze(getStreamKey(remotePublishedUser.userId, streamType));
   }
 
@@ -126,7 +123,7 @@ export class BadCaseDetector implements contracts.BadCaseDetector {
   }
 
   /** Comes again whenever somebody asks to play what plays already. */
-  private handleVideoPlayStart({ track, player }: VideoPlay): void {
+  private handleVideoPlayStart({ track, player }: Contents<"REMOTE_VIDEO_PLAY_START">): void {
     const key = keyOf(track);
     this.pictureGaps.get(key)?.stop();
     const gaps = new PictureGaps({
@@ -137,7 +134,7 @@ export class BadCaseDetector implements contracts.BadCaseDetector {
     this.pictureGaps.set(key, gaps);
   }
 
-  private handleVideoPlayFinish({ track }: VideoPlay): void {
+  private handleVideoPlayFinish({ track }: Contents<"REMOTE_VIDEO_PLAY_FINISH">): void {
     const key = keyOf(track);
     this.pictureGaps.get(key)?.stop();
     this.pictureGaps.delete(key);

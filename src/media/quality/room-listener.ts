@@ -1,6 +1,10 @@
 import type { Room } from "../base/contracts.ts";
-import { innerEmitter, type InnerEvents } from "../base/internal-events.ts";
+import { INNER_EVENT, innerEmitter, type InnerEvents } from "../base/internal-events.ts";
 import { loggerManager } from "../base/reports/logger.ts";
+
+/** What the event of that name tells. */
+export type Contents<Name extends keyof typeof INNER_EVENT> =
+  InnerEvents[(typeof INNER_EVENT)[Name]][0];
 
 type EventName = {
   [Name in keyof InnerEvents]: InnerEvents[Name] extends [object] ? Name : never;

@@ -1,8 +1,8 @@
 import type { LocalTrack, Room } from "../../base/contracts.ts";
 import { MediaType } from "../../base/enums.ts";
-import { INNER_EVENT, type InnerEvents } from "../../base/internal-events.ts";
+import { INNER_EVENT } from "../../base/internal-events.ts";
 import { getErrorCode } from "../../base/reports/counters.ts";
-import { RoomListener } from "../room-listener.ts";
+import { RoomListener, type Contents } from "../room-listener.ts";
 import type { EnterPath, ExitPath } from "./report-record.ts";
 
 /** A time that took longer says nothing more. */
@@ -19,8 +19,6 @@ const CAPTURE_ERROR_CODES: ReadonlyMap<string, number> = new Map([
   ["SecurityError", 7],
   ["TypeError", 8],
 ]);
-
-type Contents<Event extends keyof InnerEvents> = InnerEvents[Event][0];
 
 /** Notes when each step into the room and out of it began and ended, and with which code. Most steps count once. */
 export class CallTimes {
@@ -84,7 +82,7 @@ export class CallTimes {
     this.note("uint64_start_time");
   }
 
-  private handleSchedule({ detailCost }: Contents<"22">): void {
+  private handleSchedule({ detailCost }: Contents<"JOIN_SCHEDULE_SUCCESS">): void {
     if (!detailCost) return;
 
     Object.assign(this.enter, {
@@ -102,7 +100,7 @@ export class CallTimes {
     this.note("uint64_send_request_acc_ip_cmd_start_time");
   }
 
-  private handleSignalEnd({ error }: Contents<"24">): void {
+  private handleSignalEnd({ error }: Contents<"JOIN_SIGNAL_CONNECTION_END">): void {
     this.note("uint64_send_request_acc_ip_cmd_end_time");
     if (!error) return;
 
@@ -114,7 +112,7 @@ export class CallTimes {
     this.note("uint64_send_request_enter_room_cmd_start_time");
   }
 
-  private handleJoinAnswer({ code }: Contents<"26">): void {
+  private handleJoinAnswer({ code }: Contents<"JOIN_RECEIVED_CMD_RES">): void {
     if (!this.note("uint64_send_request_enter_room_cmd_end_time")) return;
 
     this.enter.int32_send_request_enter_room_cmd_ret = code;
@@ -125,7 +123,7 @@ export class CallTimes {
     if (this.note("uint64_end_time")) this.enter.int32_end_ret = 0;
   }
 
-  private handleJoinFailed({ error }: Contents<"28">): void {
+  private handleJoinFailed({ error }: Contents<"JOIN_FAILED">): void {
     const { enter } = this;
     enter.uint64_end_time = Date.now();
     enter.int32_end_ret ||=
@@ -141,7 +139,7 @@ export class CallTimes {
     this.enter.int32_end_ret = 0;
   }
 
-  private handleSwitchFailed({ error }: Contents<"408">): void {
+  private handleSwitchFailed({ error }: Contents<"SWITCH_ROOM_FAILED">): void {
     const now = Date.now();
     this.enter.uint64_send_request_enter_room_cmd_end_time = now;
     this.enter.uint64_end_time = now;
@@ -165,22 +163,24 @@ export class CallTimes {
     this.note("uint64_recv_userlist_time");
   }
 
-  private handleConnected({ stat: { ice, dtls, peerConnection } }: Contents<"203">): void {
+  private handleConnected({
+    stat: { ice, dtls, peerConnection },
+  }: Contents<"SINGLE_CONNECTION_STAT">): void {
     this.enter.int32_ice_cost = ice;
     this.enter.int32_dtls_cost = dtls;
     this.enter.int32_peer_connection_cost = peerConnection;
   }
 
-  private handleCaptureStart({ track }: Contents<"101">): void {
+  private handleCaptureStart({ track }: Contents<"LOCAL_TRACK_CAPTURE_START">): void {
     const device = findDevice(track);
     if (device) this.note(`uint64_init_${device}_start_time`);
   }
 
-  private handleCaptured({ track }: Contents<"102">): void {
+  private handleCaptured({ track }: Contents<"LOCAL_TRACK_CAPTURE_SUCCESS">): void {
     this.endCapture(track, 0);
   }
 
-  private handleCaptureFailed({ track, error }: Contents<"103">): void {
+  private handleCaptureFailed({ track, error }: Contents<"LOCAL_TRACK_CAPTURE_FAILED">): void {
     const code = CAPTURE_ERROR_CODES.get((error as Partial<Error>).name ?? "");
     this.endCapture(track, code ?? getErrorCode(error));
   }

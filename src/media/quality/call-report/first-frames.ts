@@ -1,12 +1,10 @@
 import type { Downlink, PublishedUser, Room } from "../../base/contracts.ts";
 import { PlayerState, RemoteStreamType, UserRole, UserRoleNumber } from "../../base/enums.ts";
-import { INNER_EVENT, type InnerEvents } from "../../base/internal-events.ts";
+import { INNER_EVENT } from "../../base/internal-events.ts";
 import { MutedFlag } from "../../protocol/index.ts";
-import { RoomListener } from "../room-listener.ts";
+import { RoomListener, type Contents } from "../room-listener.ts";
 import { LONGEST_WAIT_MS, type CallTimes } from "./call-times.ts";
 import type { AudioPath, ReportUserInfo, VideoPath } from "./report-record.ts";
-
-type Contents<Event extends keyof InnerEvents> = InnerEvents[Event][0];
 
 /** Notes how soon a user who enters hears and sees those who were there before. */
 export class FirstFrames {
@@ -54,11 +52,11 @@ export class FirstFrames {
     this.listener.close();
   }
 
-  private handlePublishers({ publishedUserList }: Contents<"252">): void {
+  private handlePublishers({ publishedUserList }: Contents<"RECEIVED_PUBLISHED_USER_LIST">): void {
     this.firstPublishers ??= publishedUserList;
   }
 
-  private handleSubscribeStart(subscription: Contents<"81">): void {
+  private handleSubscribeStart(subscription: Contents<"SUBSCRIBE_START">): void {
     const { streamType, remotePublishedUser: user, subscribeState: wanted } = subscription;
     if (streamType !== RemoteStreamType.Main) return;
 
@@ -77,7 +75,7 @@ export class FirstFrames {
     }
   }
 
-  private handlePlayerState({ track, state }: Contents<"152">): void {
+  private handlePlayerState({ track, state }: Contents<"PLAYER_STATE_CHANGED">): void {
     if (!track.isRemote || state !== PlayerState.PLAYING) return;
     if (track.streamType !== RemoteStreamType.Main) return;
 
@@ -87,7 +85,7 @@ export class FirstFrames {
     if (videoPath) videoPath.uint64_render_first_frame_time ||= Date.now();
   }
 
-  private handleVideoData({ track }: Contents<"153">): void {
+  private handleVideoData({ track }: Contents<"VIDEO_LOADED_DATA">): void {
     if (!track.isRemote || track.streamType !== RemoteStreamType.Main) return;
 
     const path = this.videoPaths.get(track.userId);

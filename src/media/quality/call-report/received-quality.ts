@@ -6,19 +6,17 @@ import {
   RemoteStreamType,
   UserRoleNumber,
 } from "../../base/enums.ts";
-import { INNER_EVENT, type InnerEvents } from "../../base/internal-events.ts";
+import { INNER_EVENT } from "../../base/internal-events.ts";
 import { VideoKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import { MutedFlag } from "../../protocol/index.ts";
 import type { DownStreamAudio, DownStreamVideo } from "../heartbeat-record.ts";
-import { RoomListener } from "../room-listener.ts";
+import { RoomListener, type Contents } from "../room-listener.ts";
 import { getStreamKey } from "../stream-key.ts";
 import { LONGEST_WAIT_MS, type CallTimes } from "./call-times.ts";
 import type { FirstFrames } from "./first-frames.ts";
 import { Mean } from "./mean.ts";
 import type { StreamQuality } from "./report-record.ts";
-
-type Contents<Event extends keyof InnerEvents> = InnerEvents[Event][0];
 
 const { MULTI_DATA_BIG_IMG, MULTI_DATA_AUX_IMG } = MULTI_VIDEO_DATA_TYPE;
 const ALL_PICTURES = 1_000_000;
@@ -77,14 +75,17 @@ export class ReceivedQuality {
     this.listener.close();
   }
 
-  private handlePublishState({ prevMuteState: before, muteState: now }: Contents<"253">): void {
+  private handlePublishState({
+    prevMuteState: before,
+    muteState: now,
+  }: Contents<"REMOTE_PUBLISH_STATE_CHANGED">): void {
     const hasMain = ({ hasAudio, hasVideo, hasSmall }: typeof now) =>
       hasAudio || hasVideo || hasSmall;
     if (!hasMain(before) && hasMain(now)) this.addStream(now.userId, RemoteStreamType.Main);
     if (!before.hasAuxiliary && now.hasAuxiliary) this.addStream(now.userId, RemoteStreamType.Aux);
   }
 
-  private handlePlayerState({ track, state }: Contents<"152">): void {
+  private handlePlayerState({ track, state }: Contents<"PLAYER_STATE_CHANGED">): void {
     if (!track.isRemote || track.isAudio || state !== PlayerState.PLAYING) return;
 
     const { userId, streamType } = track;
@@ -97,7 +98,7 @@ export class ReceivedQuality {
     kvStatManager.addNumber({ key: VideoKVKey.FIRST_PICTURE_TIME, value: stream.firstPictureTime });
   }
 
-  private handleNetworkQuality({ downlinks }: Contents<"261">): void {
+  private handleNetworkQuality({ downlinks }: Contents<"NETWORK_QUALITY">): void {
     for (const { userId, loss, audioDelay, videoDelay } of downlinks) {
       const network = this.networks.get(userId) ?? new NetworkFigures();
       this.networks.set(userId, network);
@@ -107,7 +108,7 @@ export class ReceivedQuality {
     }
   }
 
-  private handleHeartbeat({ report }: Contents<"251">): void {
+  private handleHeartbeat({ report }: Contents<"HEARTBEAT_REPORT">): void {
     for (const record of report.msg_down_stream_info) {
       const { str_identifier: userId } = record.msg_user_info;
       const user = this.room.remotePublishedUserMap.get(userId);

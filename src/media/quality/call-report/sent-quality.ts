@@ -1,12 +1,10 @@
 import type { Room } from "../../base/contracts.ts";
-import { INNER_EVENT, type InnerEvents } from "../../base/internal-events.ts";
+import { INNER_EVENT } from "../../base/internal-events.ts";
 import type { UpStreamVideo } from "../heartbeat-record.ts";
-import { RoomListener } from "../room-listener.ts";
+import { RoomListener, type Contents } from "../room-listener.ts";
 import { Mean } from "./mean.ts";
 import { addLevel } from "./received-quality.ts";
 import type { LocalStatistics } from "./report-record.ts";
-
-type Contents<Event extends keyof InnerEvents> = InnerEvents[Event][0];
 
 const COSTS_IN_MEAN = 100;
 
@@ -51,12 +49,12 @@ export class SentQuality {
     this.listener.close();
   }
 
-  private handleNetworkQuality({ uplink }: Contents<"261">): void {
+  private handleNetworkQuality({ uplink }: Contents<"NETWORK_QUALITY">): void {
     this.rtt.add(uplink.rtt);
     this.loss.add(uplink.loss);
   }
 
-  private handleHeartbeat({ report }: Contents<"251">): void {
+  private handleHeartbeat({ report }: Contents<"HEARTBEAT_REPORT">): void {
     const { msg_video_status: pictures, msg_audio_status: sound } = report.msg_up_stream_info;
     const [mainPicture] = pictures as [UpStreamVideo?];
     if (mainPicture) this.addPicture(mainPicture);
