@@ -22,6 +22,7 @@ afterEach(() => {
   vi.useRealTimers();
   channels.splice(0).forEach((channel) => channel.destroy());
   service.dropConnections();
+  vi.unstubAllGlobals();
 });
 afterAll(() => service.stop());
 
@@ -33,6 +34,9 @@ function createChannel({ url = `ws://${service.host}`, isJoined = false } = {}):
     isJoining: !isJoined,
     isJoined,
     isLeft: false,
+    syncUserList: vi.fn(),
+    checkConnectionsToReconnect: vi.fn(),
+    reJoin: vi.fn(),
     getLogger: () => loggerManager.createLogger({ id: "r" }),
   };
   const channel = new SignalChannel({
@@ -85,4 +89,21 @@ it("repeats a request that got no answer, and ignores nonsense meanwhile", async
   service.push(SignalCommandCode.PEER_JOIN, undefined);
   service.answer("get_user_list", { data: { userList: [] } });
   expect((await answer).data.seq).toBe(2);
+});
+
+it("takes its place in the room again as soon as there is a new network", async () => {
+  const page = new EventTarget();
+  vi.stubGlobal("addEventListener", page.addEventListener.bind(page));
+  vi.stubGlobal("removeEventListener", page.removeEventListener.bind(page));
+  const channel = createChannel({ isJoined: true });
+  await waitForSetup(channel);
+
+  // The first new socket is lost before it has an answer.
+  service.answer("reconnect", undefined);
+  page.dispatchEvent(new Event("online"));
+  await expect.poll(() => service.commands).toEqual(["reconnect"]);
+  service.answer("reconnect", {});
+  service.dropConnections();
+  await expect.poll(() => service.commands).toEqual(["reconnect", "reconnect"]);
+  await expect.poll(() => channel.isOnline).toBe(true);
 });

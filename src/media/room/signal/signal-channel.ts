@@ -38,6 +38,8 @@ import { createSetupError, openFirstSocket } from "./first-socket.ts";
 
 const CONNECT_TIMEOUT_MS = 10_000;
 const CONNECT_PAUSE_MS = 2000;
+/** Browsers tell of a new network when it has yet to learn its ways. */
+const NEW_NETWORK = { settlingMs: 5000, connectPauseMs: 300 };
 /** After so many failed attempts the addresses may have changed. */
 const ATTEMPTS_PER_ADDRESS = 3;
 /** The service speaks every 2 s. */
@@ -115,6 +117,8 @@ export class SignalChannel
   private signalInfo = { ...NO_SIGNAL_INFO };
   private lastSeq = 0;
   private lastMessageTime = -Infinity;
+  private openTime = -Infinity;
+  private newNetworkTime = -Infinity;
   private connectStartTime = 0;
   /** Ends whatever tries to connect. */
   private connecting = new AbortController();
@@ -136,6 +140,7 @@ export class SignalChannel
       .getLogger()
       .createChild({ id: "ws", userId: this.userId, sdkAppId: this.sdkAppId });
     this.decideKeepAlive();
+    globalThis.addEventListener?.("online", this.handleNewNetwork);
   }
 
   get isConnected(): boolean {
@@ -277,13 +282,9 @@ export class SignalChannel
     return send();
   }
 
-  /** For a socket that is open and yet silent. */
+  /** For a socket that is open and yet silent. One that has just been opened gets its time. */
   async startReconnection(): Promise<void> {
-    if (!this.socket) return;
-
-    this.dropSocket(CloseCode.SILENT);
-    this.setState(ConnectionState.DISCONNECTED);
-    await this.reconnect();
+    if (Date.now() - this.openTime >= MAX_SILENCE_MS) await this.replaceSocket();
   }
 
   /** Keeps an open line for the next call; without one it closes after a while. */
@@ -327,6 +328,7 @@ export class SignalChannel
   }
 
   destroy(): void {
+    globalThis.removeEventListener?.("online", this.handleNewNetwork);
     this.close();
     this.isDestroyed = true;
   }
@@ -398,6 +400,7 @@ export class SignalChannel
 
   private takeSocket(socket: WebSocket): void {
     this.socket = socket;
+    this.openTime = Date.now();
     socket.onmessage = ({ data }) => this.handleMessage(data);
     socket.onerror = () => this.handleLoss("websocket onerror");
     socket.onclose = ({ code, reason, wasClean }) => {
@@ -416,7 +419,21 @@ export class SignalChannel
 
   private handleLoss(message: string): void {
     this.failJoin(message);
-    void this.startReconnection();
+    void this.replaceSocket();
+  }
+
+  /** The socket hangs on the old network, and it may take long until anybody says so. */
+  private readonly handleNewNetwork = (): void => {
+    this.newNetworkTime = Date.now();
+    if (!this.room.isJoining) void this.replaceSocket();
+  };
+
+  private async replaceSocket(): Promise<void> {
+    if (!this.socket) return;
+
+    this.dropSocket(CloseCode.SILENT);
+    this.setState(ConnectionState.DISCONNECTED);
+    await this.reconnect();
   }
 
   private failJoin(message: string): void {
@@ -443,7 +460,9 @@ export class SignalChannel
         globalThis.removeEventListener?.("online", end);
         resolve();
       };
-      const timer = setTimeout(end, CONNECT_PAUSE_MS);
+      const isSettling = Date.now() - this.newNetworkTime < NEW_NETWORK.settlingMs;
+      const pause = isSettling ? NEW_NETWORK.connectPauseMs : CONNECT_PAUSE_MS;
+      const timer = setTimeout(end, pause);
       signal.addEventListener("abort", end);
       globalThis.addEventListener?.("online", end);
       if (signal.aborted) end();
@@ -476,7 +495,7 @@ export class SignalChannel
     this.isReconnecting = true;
     const { signal } = this.connecting;
     this.log.warn("reconnect");
-    const isBack = await this.resume();
+    const isBack = await this.resume(signal);
     if (signal.aborted) return;
 
     if (isBack) {
@@ -488,23 +507,16 @@ export class SignalChannel
     }
   }
 
-  private async resume(): Promise<boolean> {
-    const { roomId, useStringRoomId } = this.room;
-    const { relayInnerIp, relayIp: relayOuterIp, relayPort } = this.signalInfo;
-    const data: ReconnectRequest = {
-      roomId,
-      useStringRoomId,
-      relayInnerIp,
-      relayOuterIp,
-      relayPort,
-    };
+  private async resume(signal: AbortSignal): Promise<boolean> {
     try {
       await this.connect();
-      const answer = await this.sendWaitForResponse({
-        command: SignalCommand.RECONNECT,
-        data,
-        responseCommand: SignalResponseEvent.CHANNEL_RECONNECT_RESULT,
-      });
+      let answer = await this.askForPlace();
+      while (!answer) {
+        await this.pause(signal);
+        if (signal.aborted) return false;
+        await this.connect();
+        answer = await this.askForPlace();
+      }
       const { code, message } = answer.data;
       const isBack = code === AnswerCode.OK;
       this.log.warn(isBack ? "reconnect success" : `reconnect failed, ${code} ${message}`);
@@ -517,6 +529,28 @@ export class SignalChannel
       this.log.error("reconnect failed", error);
       return false;
     }
+  }
+
+  /** Answers nothing when the new socket is lost, too, before the service has spoken. */
+  private askForPlace(): Promise<SignalResponse<"channel-reconnect-result"> | undefined> {
+    const { roomId, useStringRoomId } = this.room;
+    const { relayInnerIp, relayIp: relayOuterIp, relayPort } = this.signalInfo;
+    const data: ReconnectRequest = {
+      roomId,
+      useStringRoomId,
+      relayInnerIp,
+      relayOuterIp,
+      relayPort,
+    };
+    const answer = this.sendWaitForResponse({
+      command: SignalCommand.RECONNECT,
+      data,
+      responseCommand: SignalResponseEvent.CHANNEL_RECONNECT_RESULT,
+    });
+    const loss = new Promise<undefined>((resolve) => {
+      this.once(SignalChannelEvent.DISCONNECTED, () => resolve(undefined));
+    });
+    return Promise.race([answer, loss]);
   }
 
   private handleMessage(text: unknown): void {
