@@ -155,7 +155,11 @@ test.each([
 ] as const)("a failed %s (%s) tells why and frees the page", async (operation, error, text) => {
   const toasts: unknown[] = [];
   store.watch("call", { toastInfo: ({ content }) => toasts.push(content) });
-  fake.answers[operation] = () => Promise.reject(error);
+  fake.answers[operation] = async () => {
+    if (operation === "accept")
+      await fake.tell("ON_CALL_NOT_CONNECTED", { callId: "call", reason: "rejected" });
+    throw error;
+  };
 
   if (operation === "calls") {
     await expect(service.calls({ userIDList: ["ben"], type: 1 })).rejects.toBe(error);

@@ -127,11 +127,12 @@ export class CallService extends CallSettings {
         this.startTimer();
         await this.startOwnMedia();
       } catch (error) {
-        if (!isPresent() || isRepeatedCallError(error)) return;
+        if (isRepeatedCallError(error)) return;
 
         console.warn(`${LOG_PREFIX}accept failed, error: `, error);
+        // Without a microphone the engine has declined by now, so the call is over. The user still wants to know why.
         handleDevicePermissionError(error, CallMediaType.AUDIO, engine);
-        this.endCall();
+        if (isPresent()) this.endCall();
       }
     });
   }
