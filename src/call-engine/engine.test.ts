@@ -77,16 +77,24 @@ test("the others hear of a hang-up although the devices don't close", async () =
   expect(asked).toContain("hangup {}");
 });
 
-test("a microphone that is allowed after the call has ended answers no other call", async () => {
-  let allow!: (stream: unknown) => void;
-  askBrowser.mockReturnValueOnce(new Promise((resolve) => (allow = resolve)));
-  const accepting = engine.accept();
-  tell("ON_CALL_NOT_CONNECTED", '{"callId":"1","reason":"cancelled"}');
-  allow({ getTracks: () => [] });
+test.each([
+  ["microphone", () => engine.accept(), "accept {}"],
+  ["camera", () => engine.openCamera("localVideo"), 'openCamera [-1,"localVideo"]'],
+])(
+  "a late yes to the %s reaches no other call, and none waits for it",
+  async (_, start, request) => {
+    let allow!: (stream: unknown) => void;
+    askBrowser.mockReturnValueOnce(new Promise((resolve) => (allow = resolve)));
+    const early = start();
+    tell("ON_CALL_NOT_CONNECTED", '{"callId":"1","reason":"cancelled"}');
+    await start();
+    expect(asked).toEqual([request]);
 
-  await expect(accepting).rejects.toMatchObject({ code: -1203 });
-  expect(asked).toEqual([]);
-});
+    allow({ getTracks: () => [] });
+    await expect(early).rejects.toMatchObject({ code: -1203 });
+    expect(asked).toEqual([request]);
+  },
+);
 
 test.each([
   ["answers", () => engine.accept()],

@@ -1,4 +1,11 @@
-import { hideSecrets, isRecord, type JsonRecord, parseRecord, readNumber } from "#common";
+import {
+  hideSecrets,
+  isRecord,
+  type JsonRecord,
+  LatestCall,
+  parseRecord,
+  readNumber,
+} from "#common";
 import { type QVMRCloud, type QVMRDeviceInfo, QVMRVideoFillMode } from "#media-cloud";
 import type { ChatInstance } from "#messaging";
 import EventEmitter from "eventemitter3";
@@ -14,7 +21,7 @@ import {
 import { callEngineLogger } from "./console-logger.ts";
 import { type DeviceUpdateInfo, EngineDevices } from "./devices.ts";
 import { type BeautyLevels, EngineEffects } from "./effects.ts";
-import { avoidRepeatedCall } from "./errors/avoid-repeated-call.ts";
+import { avoidRepeatedCall, forgetRunning } from "./errors/avoid-repeated-call.ts";
 import { QEPCallEngineError } from "./errors/call-engine-error.ts";
 import { CallEngineErrorCode } from "./errors/error-codes.ts";
 import type { CallEngineModule, ReportLog } from "./module.ts";
@@ -125,8 +132,8 @@ export class QEPCallEngine {
   private callMediaType: CallMediaType | 0 = 0;
   private localFillMode: QVMRVideoFillMode | undefined = QVMRVideoFillMode.QVMRVideoFillMode_Fill;
   private remoteFillMode: QVMRVideoFillMode | undefined = QVMRVideoFillMode.QVMRVideoFillMode_Fill;
-  /** Stands for the question for the microphone, until the call that it is for has ended. */
-  private question: object | undefined;
+  /** What the user allows after the call has ended must not reach the next one. */
+  private readonly presentCall = new LatestCall();
 
   /** The first call makes the engine. Later ones still set the application. */
   static createInstance(options: EngineOptions): QEPCallEngine {
@@ -256,7 +263,7 @@ export class QEPCallEngine {
   hangup(): Promise<CoreResult> {
     return avoidRepeatedCall(this, "hangup", () => {
       this.reportStart("hangup");
-      this.question = undefined;
+      this.forgetCall();
       for (const closing of [this.closeCamera(), this.closeMicrophone()]) {
         closing.catch((error: unknown) => callEngineLogger.warn("hangup:", error));
       }
@@ -298,7 +305,9 @@ export class QEPCallEngine {
   /** The core hears of a refused camera when it opens it. */
   async openCamera(viewID: string, isFrontCamera?: boolean): Promise<void> {
     this.reportStart("openCamera", { viewID, isFrontCamera });
+    const isPresent = this.presentCall.join();
     await this.permissions.check({ video: true });
+    if (!isPresent()) throw createRefusal("openCamera");
     await this.run("openCamera", isFrontCamera === undefined ? -1 : Number(isFrontCamera), viewID);
   }
 
@@ -438,21 +447,22 @@ export class QEPCallEngine {
     });
   }
 
-  /** A late answer must not reach the next call. */
   private async askForMicrophone(fnName: string): Promise<void> {
-    const question = {};
-    this.question = question;
+    const isPresent = this.presentCall.join();
     try {
       await this.permissions.check({ audio: true });
     } catch (error) {
       // Whoever is ringing this user would ring on, for somebody who sees no call: also one who was placing a call.
-      if (this.question === question) await this.run("reject").catch(() => {});
+      if (isPresent()) await this.run("reject").catch(() => {});
       throw error;
     }
-    if (this.question === question) return;
+    if (!isPresent()) throw createRefusal(fnName);
+  }
 
-    const code = CallEngineErrorCode.ERROR_REQUEST_REFUSED;
-    throw new QEPCallEngineError({ code, fnName, messageParams: { value: "idle" } });
+  /** The next call waits for nothing that the last one has left open. */
+  private forgetCall(): void {
+    this.presentCall.cancel();
+    forgetRunning(this);
   }
 
   /** What is missing travels as null. */
@@ -484,7 +494,7 @@ export class QEPCallEngine {
   private handleCoreEvent(event: string, text: string): void {
     const decoded = decode(text);
     const contents: JsonRecord = isRecord(decoded) ? decoded : {};
-    if (END_EVENTS.includes(event)) this.question = undefined;
+    if (END_EVENTS.includes(event)) this.forgetCall();
     if (Object.keys(contents).length === 0) {
       emitter.emit(event);
       return;
@@ -539,6 +549,11 @@ export class QEPCallEngine {
       isfromchat: String(this.isExternalKov),
     };
   }
+}
+
+function createRefusal(fnName: string): QEPCallEngineError {
+  const code = CallEngineErrorCode.ERROR_REQUEST_REFUSED;
+  return new QEPCallEngineError({ code, fnName, messageParams: { value: "idle" } });
 }
 
 function toRoomId({ roomID = 0, strRoomID = "" }: Pick<CallOptions, "roomID" | "strRoomID">) {

@@ -29,6 +29,11 @@ export async function avoidRepeatedCall<Result>(
   }
 }
 
+/** From now on each operation can begin anew, whatever still waits for the user or the network. */
+export function forgetRunning(engine: object): void {
+  running.delete(engine);
+}
+
 function reportFailure(error: unknown): void {
   getEngineModule().logger.error("avoidRepeatedCall.fail", { text: { error } });
 }
