@@ -22,7 +22,8 @@ import { RepeatedCalls } from "./repeated-calls.ts";
 export abstract class CallMedia {
   protected abstract readonly login: EngineLogin;
   protected readonly store = CallStore.getInstance();
-  protected readonly repeatedCalls = new RepeatedCalls();
+  /** Each call has its own: what the last one has left open, such as a question to the user, stops nobody. */
+  protected repeatedCalls = new RepeatedCalls();
   /** What an operation brings after its call has ended comes too late. */
   protected readonly presentCall = new LatestCall();
 

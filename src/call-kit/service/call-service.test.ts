@@ -187,6 +187,18 @@ test("what an operation brings after its call has ended changes nothing", async 
   expect(state()).toMatchObject({ callRole: "callee", isClickable: false });
 });
 
+test("whoever has hung up can call again, whatever the last call still waits for", async () => {
+  fake.answers.calls = openAnswer().answer;
+  void service.calls({ userIDList: ["ben"], type: 1 });
+  await settle();
+  await service.hangup();
+
+  fake.answers.calls = async () => ({ code: 0 });
+  await service.calls({ userIDList: ["carl"], type: 1 });
+  expect(state()).toMatchObject({ callStatus: "calling", isClickable: true });
+  expect(namesOfOthers()).toEqual(["Carl"]);
+});
+
 test("an invitation leaves a call alone that is being placed, and so does its end", async () => {
   const question = openAnswer();
   fake.answers.calls = question.answer;

@@ -18,6 +18,7 @@ import { type CreateCallEngine, EngineLogin, type LoginParams } from "./engine-l
 import { addPageUnloadHook } from "./page-unload.ts";
 import { changeLocalUser, getRemoteUserProfile, writeRemoteUsers } from "./participants.ts";
 import { handleDevicePermissionError, isRepeatedCallError } from "./permissions.ts";
+import { RepeatedCalls } from "./repeated-calls.ts";
 import { dialingName, getCallStatusName } from "./status-name.ts";
 
 /** Back to their defaults when a call ends. Their watchers hear of it from the status. */
@@ -245,6 +246,7 @@ export class CallService extends CallSettings {
   /** Clears the screen of the call, whoever has ended it. */
   endCall(): void {
     this.presentCall.cancel();
+    this.repeatedCalls = new RepeatedCalls();
     this.executeExternalAfterCalling();
 
     const oldStatus = getCallStatusName(this.store.getData("call"));
