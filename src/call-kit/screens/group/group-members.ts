@@ -1,3 +1,4 @@
+import { findAvatar } from "#chat-engine";
 import { type Choosable } from "#common";
 import { uniqBy } from "es-toolkit";
 import { computed, ref, type Ref, shallowRef } from "vue";
@@ -48,7 +49,11 @@ export function useGroupMembers(): GroupMembers {
     isLoading.value = true;
     const page = await service.getGroupMemberList(PAGE_SIZE, offset);
     offset += page.length;
-    const added = page.map(({ userID, nick = "", avatar = "" }) => ({ userID, nick, avatar }));
+    const added = page.map(({ userID, nick = "", avatar = "" }) => ({
+      userID,
+      nick,
+      avatar: findAvatar(avatar),
+    }));
     // Whoever joins meanwhile moves others to the next page.
     loaded.value = uniqBy([...loaded.value, ...added], ({ userID }) => userID);
     isLoading.value = false;

@@ -1,0 +1,27 @@
+import { type Ref, watch } from "vue";
+
+/**
+ * Gives the focus to the call view itself when it opens, not to one of its buttons: whoever types at that moment must
+ * not answer or end the call. Afterwards the focus goes back to where it was.
+ */
+export function useCallFocus(
+  view: Readonly<Ref<HTMLElement | null>>,
+  isInSight: () => boolean,
+): void {
+  let focusedBefore: Element | null = null;
+
+  watch(
+    isInSight,
+    (isShown) => {
+      const { activeElement, body } = document;
+      if (isShown) {
+        focusedBefore = activeElement;
+        view.value?.focus({ preventScroll: true });
+        return;
+      }
+      const isFocusLost = activeElement === body || view.value?.contains(activeElement);
+      if (isFocusLost && focusedBefore instanceof HTMLElement) focusedBefore.focus();
+    },
+    { flush: "post" },
+  );
+}
