@@ -70,9 +70,6 @@ export type CallKitComponent = ValueOf<typeof CallKitComponent>;
 export const CallRoomIdType = { UNKNOWN: 0, NUMBER_ROOM_ID: 1, STRING_ROOM_ID: 2 } as const;
 export type CallRoomIdType = ValueOf<typeof CallRoomIdType>;
 
-export const CallDesktopSystem = { MAC: "mac", WIN: "win" } as const;
-export type CallDesktopSystem = ValueOf<typeof CallDesktopSystem>;
-
 /** The failures of the call engine that the user is told of. */
 export const CallKitErrorCode = {
   SWITCH_TO_AUDIO_CALL_FAILED: 60001,

@@ -18,7 +18,6 @@ export interface CallInfo {
   readonly callRole: Shared<CallRole>;
   readonly callType: Shared<CallMediaType>;
   readonly isGroupCall: Shared<boolean>;
-  readonly isEarPhone: Shared<boolean>;
   readonly isMuteSpeaker: Shared<boolean>;
   /** Whether the host lets the call fill the screen. */
   readonly allowedFullScreen: boolean;
@@ -45,7 +44,6 @@ export function provideCallContexts({ allowedFullScreen = false } = {}): void {
     "callMediaType",
     "isGroup",
     "isMinimized",
-    "isEarPhone",
     "isMuteSpeaker",
     "enableVirtualBackground",
     "isShowEnableVirtualBackground",
@@ -60,7 +58,6 @@ export function provideCallContexts({ allowedFullScreen = false } = {}): void {
     callRole: state.callRole,
     callType: state.callMediaType,
     isGroupCall: state.isGroup,
-    isEarPhone: state.isEarPhone,
     isMuteSpeaker: state.isMuteSpeaker,
     allowedFullScreen,
     enableVirtualBackground: state.enableVirtualBackground,

@@ -31,9 +31,6 @@ const KEYS_OF_ONE_CALL: readonly CallStoreKey[] = [
   "toastInfo",
   "bigScreenUserId",
   "isClickable",
-  "pusher",
-  "player",
-  "pusherId",
   "SHOW_PERMISSION_TIP",
   "NetWorkStatus",
   "groupID",
@@ -44,7 +41,6 @@ const KEYS_OF_ONE_CALL: readonly CallStoreKey[] = [
 /** The same for switches, which tell their watchers themselves. */
 const SWITCHES_OF_ONE_CALL: readonly CallStoreKey[] = [
   "isMinimized",
-  "isEarPhone",
   "enableVirtualBackground",
   "isMuteSpeaker",
 ];

@@ -42,10 +42,6 @@ export interface CallState {
   isClickable: boolean;
   displayMode: CallVideoDisplayMode;
   videoResolution: CallVideoResolution;
-  /** This, `player` and `pusherId` are the streams of hosts that play them by themselves. */
-  pusher: Readonly<Record<string, unknown>>;
-  player: readonly Readonly<Record<string, unknown>>[];
-  isEarPhone: boolean;
   isMuteSpeaker: boolean;
   /** Shows how to allow camera and microphone. */
   SHOW_PERMISSION_TIP: boolean;
@@ -58,7 +54,6 @@ export interface CallState {
   /** Whether the button that blurs the background is offered. */
   isShowEnableVirtualBackground: boolean;
   enableVirtualBackground: boolean;
-  pusherId: string;
   isForceUseV2API: boolean;
   deviceList: CallDevices;
   cameraPosition: CallCameraPosition;
@@ -136,9 +131,6 @@ export function createCallState(language: CallKitLanguage, translate: Translate)
     isClickable: false,
     displayMode: CallVideoDisplayMode.COVER,
     videoResolution: CallVideoResolution.RESOLUTION_720P,
-    pusher: {},
-    player: [],
-    isEarPhone: false,
     isMuteSpeaker: false,
     SHOW_PERMISSION_TIP: false,
     NetWorkStatus: [],
@@ -148,7 +140,6 @@ export function createCallState(language: CallKitLanguage, translate: Translate)
     showSelectUser: false,
     isShowEnableVirtualBackground: false,
     enableVirtualBackground: false,
-    pusherId: "initialPusher",
     isForceUseV2API: false,
     deviceList: { cameraList: [], microphoneList: [], currentCamera: {}, currentMicrophone: {} },
     cameraPosition: CallCameraPosition.FRONT,
