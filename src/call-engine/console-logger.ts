@@ -7,7 +7,7 @@ const DROPPED_LINES = 100;
 const BADGE_STYLE = "padding: 1px 4px; border-radius: 3px; color: #fff; background: #444";
 
 /** The call engine's lines on the console, which can also be read back. */
-export class CallEngineLogger {
+class CallEngineLogger {
   private level = 0;
   private readonly lines: string[] = [];
   private readonly startTimes = new Map<string, number>();

@@ -14,6 +14,7 @@ import { type CallCoreEdge, decode } from "./call-core/edge.ts";
 import { type CallEventContents, QEPCallEvent } from "./call-core/events.ts";
 import {
   type CallMediaType,
+  DEFAULT_TIMEOUT_SECONDS,
   QEPCallCameraPosition,
   QEPErrorCode,
   QEPVideoQuality,
@@ -27,7 +28,7 @@ import { CallEngineErrorCode } from "./errors/error-codes.ts";
 import type { CallEngineModule, ReportLog } from "./module.ts";
 import { DevicePermissions } from "./permissions.ts";
 
-export const VIDEO_ENCODER_MAP: Readonly<Record<string, QEPVideoQuality | undefined>> = {
+const VIDEO_ENCODER_MAP: Readonly<Record<string, QEPVideoQuality | undefined>> = {
   // There is none so small.
   "480p": QEPVideoQuality.kVideoQuality_540p,
   "720p": QEPVideoQuality.kVideoQuality_720p,
@@ -40,7 +41,6 @@ const FILL_MODES: Readonly<Record<string, QVMRVideoFillMode | undefined>> = {
   contain: QVMRVideoFillMode.QVMRVideoFillMode_Fit,
 };
 
-const DEFAULT_TIMEOUT_SECONDS = 30;
 const REPORT_PATH = "/v4/imopenstat/kweb_qvmrcalling_report";
 const REPORT_TABLE = "kovweb-qvmrcalling";
 export const ENGINE_VERSION = "1.0.0";

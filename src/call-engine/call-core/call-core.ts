@@ -13,7 +13,7 @@ import { BridgedChat, type CallUser, type ChatPort, type Signal } from "./chat-p
 import { type CallCoreEdge, decode } from "./edge.ts";
 import type { CallEventContents, CoreEventName } from "./events.ts";
 import { BridgedMedia, type MediaPort } from "./media-port.ts";
-import { type CallMediaType, QEPCallType } from "./values.ts";
+import { type CallMediaType, DEFAULT_TIMEOUT_SECONDS, QEPCallType } from "./values.ts";
 import { after } from "./waiting.ts";
 
 const {
@@ -27,7 +27,6 @@ const {
 } = CallEngineErrorCode;
 
 const REMEMBERED_INVITATIONS = 50;
-const DEFAULT_TIMEOUT_SECONDS = 30;
 const HIGHEST_ROOM_NUMBER = 4_294_967_294;
 
 type Observer = (event: string, payload: string) => void;

@@ -10,7 +10,7 @@ import type { Signal } from "./chat-port.ts";
 import type { CallEventContents, CoreEventName, EndReason, ReceivedCall } from "./events.ts";
 import type { MediaPort } from "./media-port.ts";
 import { People, type Whereabouts } from "./people.ts";
-import { type CallMediaType, QEPCallType } from "./values.ts";
+import { type CallMediaType, DEFAULT_TIMEOUT_SECONDS, QEPCallType } from "./values.ts";
 import { after } from "./waiting.ts";
 
 /** What a call needs of the core that holds it. */
@@ -39,7 +39,6 @@ const { NO_NETWORK, ERROR_REQUEST_REFUSED, ERROR_INVALID_INVITE_ID } = CallEngin
 
 /** The messaging client tells sooner that the time is up; this helps when it can't. */
 const PATIENCE_BEYOND_TIMEOUT_SECONDS = 5;
-const DEFAULT_TIMEOUT_SECONDS = 30;
 /** A client that changes its connection leaves the room for a moment. */
 const LONGEST_ALONE_MS = 3000;
 /** By then the others have finished. */

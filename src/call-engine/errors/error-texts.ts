@@ -17,8 +17,8 @@ type ErrorName = keyof typeof CallEngineErrorCode;
 /** The texts of one error in one language. Without a text there is nothing to say. */
 type TextMaker = (params: MessageParams) => string | undefined;
 
-/** Where users read on. A page of the app's own may take their place. */
-export const helpAddresses = {
+/** Where users read on. */
+const helpAddresses = {
   initialisation: "/pages/calls.html#log-in",
   callStates: "/pages/calls.html#states",
   sending: "/pages/calls.html#sending",

@@ -61,8 +61,6 @@ type Operation = (...args: unknown[]) => unknown;
 
 /** The call core's way to the messaging client. */
 export class JSKov {
-  static readonly logPrefix = "[JSKov]";
-
   private kov: ChatInstance | undefined;
   /** Whether the client was there before the engine, which then leaves it logged in. */
   private isExternalIncomingKov = false;

@@ -24,7 +24,7 @@ export function formatESLog(table: string, records: readonly ReportRecord[]): ob
 }
 
 /** Errors keep their text, and what was told before isn't told again. */
-export function stringifyPlus(value: unknown): string {
+function stringifyPlus(value: unknown): string {
   if (typeof value === "string") return value;
 
   const seen = new Set<unknown>();
