@@ -11,7 +11,7 @@ export type ChatInstance = NonNullable<ReturnType<QEPLogin["getContext"]>["chat"
 export interface CallEngine {
   on<Name extends EngineEventName>(event: Name, handler: EngineEventHandlerOf<Name>): unknown;
   off<Name extends EngineEventName>(event: Name, handler: EngineEventHandlerOf<Name>): unknown;
-  login(user: { userID: string; userSig: string; assetsPath: string }): Promise<unknown>;
+  login(user: { userID: string; userSig: string }): Promise<unknown>;
   destroyInstance(): Promise<unknown>;
 
   calls(params: CallsParams): Promise<CallAnswer | undefined>;

@@ -209,13 +209,13 @@ export class CallService extends CallSettings {
     }
 
     await this.attempt("switchCallMediaType", async (engine, isPresent) => {
-      const oldStatus = getCallStatusName(this.store.getData("call"));
+      const oldStatus = this.statusName;
       await engine.switchCallMediaType(CallMediaType.AUDIO);
       if (!isPresent()) return;
 
       this.store.update("call", "callMediaType", CallMediaType.AUDIO);
       changeLocalUser({ isVideoAvailable: false });
-      this.tellStatus(oldStatus, getCallStatusName(this.store.getData("call")));
+      this.tellStatus(oldStatus, this.statusName);
     });
   }
 
@@ -245,7 +245,7 @@ export class CallService extends CallSettings {
     this.repeatedCalls = new RepeatedCalls();
     this.executeExternalAfterCalling();
 
-    const oldStatus = getCallStatusName(this.store.getData("call"));
+    const oldStatus = this.statusName;
     this.timer.stop();
     this.store.reset("call", [...KEYS_OF_ONE_CALL, ...SWITCHES_OF_ONE_CALL]);
     if (this.store.getData("call", "callStatus") !== CallStatus.IDLE) {
@@ -256,7 +256,7 @@ export class CallService extends CallSettings {
     writeRemoteUsers([]);
     this.store.update("call", "cameraPosition", CallCameraPosition.FRONT);
 
-    const newStatus = getCallStatusName(this.store.getData("call"));
+    const newStatus = this.statusName;
     if (newStatus !== oldStatus) this.tellStatus(oldStatus, newStatus);
   }
 
@@ -266,6 +266,10 @@ export class CallService extends CallSettings {
       roomID: isText ? strRoomID : roomID,
       roomIdType: isText ? CallRoomIdType.STRING_ROOM_ID : CallRoomIdType.NUMBER_ROOM_ID,
     });
+  }
+
+  private get statusName(): CallStatusName {
+    return getCallStatusName(this.store.getData("call"));
   }
 
   private showOutgoingCall({ userIDList, type, chatGroupID = "" }: CallsParams): void {
@@ -348,7 +352,7 @@ export class CallService extends CallSettings {
     if (callStatus !== CallStatus.CONNECTED) return;
 
     this.store.update("call", "callTips", "");
-    this.tellStatus(dialingName(isGroup), getCallStatusName(this.store.getData("call")));
+    this.tellStatus(dialingName(isGroup), this.statusName);
     if (!isGroup && callMediaType === CallMediaType.VIDEO) {
       this.switchScreen(remoteUserInfoList[0]?.domId ?? "");
     }

@@ -55,7 +55,7 @@ export class EngineLogin {
       try {
         await this.prepareEngine(params);
         showLocalUser(userID);
-        await this.engine?.login({ userID, userSig, assetsPath: "" });
+        await this.engine?.login({ userID, userSig });
         this.user = { userID, userSig };
       } catch (error) {
         console.error(`${LOG_PREFIX}init failed, error: `, error);

@@ -25,7 +25,7 @@ export function handleDevicePermissionError(
   console.warn(`${LOG_PREFIX}call failed, error: `, error);
 }
 
-export function isPermissionDeniedError(error: unknown): boolean {
+function isPermissionDeniedError(error: unknown): boolean {
   return codeOf(error) === CallEngineErrorCode.ERROR_PERMISSION_DENIED;
 }
 
