@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
-import { createApp, defineComponent, h, nextTick } from "vue";
+import { type App, nextTick } from "vue";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { provideCallContexts } from "../bindings/view-contexts.ts";
 import type { ChatInstance } from "../service/call-engine.ts";
 import { CallService } from "../service/call-service.ts";
 import { CallStore } from "../store/call-store.ts";
+import { openCallView } from "../testing/call-view.ts";
 import { FakeCallEngine, settle } from "../testing/fake-call-engine.ts";
 import ButtonPanel from "./ButtonPanel.vue";
 
@@ -15,24 +15,17 @@ const chat = {
   getMyProfile: async () => ({ code: 0, data: { userID: "anna", nick: "Anna", avatar: "" } }),
 } as unknown as ChatInstance;
 
-let unmount: () => void;
+let app: App;
 
 beforeEach(async () => {
   const service = CallService.getInstance(async () => fake.engine);
   await service.init({ userID: "anna", userSig: "signature", sdkAppID: 1, kov: chat });
   store.reset("call", [], true);
   fake.asked.length = 0;
-
-  const view = defineComponent(() => {
-    provideCallContexts();
-    return () => h(ButtonPanel);
-  });
-  const app = createApp(view);
-  app.mount(document.body.appendChild(document.createElement("main")));
-  unmount = () => app.unmount();
+  app = openCallView(ButtonPanel);
 });
 afterEach(() => {
-  unmount();
+  app.unmount();
   document.body.replaceChildren();
 });
 

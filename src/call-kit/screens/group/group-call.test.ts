@@ -1,8 +1,7 @@
 // @vitest-environment happy-dom
-import { type App, createApp, defineComponent, h, nextTick } from "vue";
+import { type App, nextTick } from "vue";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { provideCallContexts } from "../../bindings/view-contexts.ts";
 import type { ChatInstance } from "../../service/call-engine.ts";
 import { CallService } from "../../service/call-service.ts";
 import {
@@ -12,6 +11,7 @@ import {
 } from "../../service/participants.ts";
 import { CallStore } from "../../store/call-store.ts";
 import { createUserInfo } from "../../store/call-user-info.ts";
+import { openCallView } from "../../testing/call-view.ts";
 import { FakeCallEngine, settle } from "../../testing/fake-call-engine.ts";
 import GroupCall from "./GroupCall.vue";
 
@@ -64,12 +64,7 @@ async function openCall(): Promise<void> {
     callStatus: "connected",
   });
   writeRemoteUsers([createUserInfo("ben"), createUserInfo("chen")]);
-  const view = defineComponent(() => {
-    provideCallContexts();
-    return () => h(GroupCall);
-  });
-  app = createApp(view);
-  app.mount(document.body.appendChild(document.createElement("main")));
+  app = openCallView(GroupCall);
   await nextTick();
 }
 

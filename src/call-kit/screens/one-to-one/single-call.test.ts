@@ -1,36 +1,29 @@
 // @vitest-environment happy-dom
-import { createApp, defineComponent, h, nextTick } from "vue";
+import { type App, nextTick } from "vue";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { provideCallContexts } from "../../bindings/view-contexts.ts";
 import { CallService } from "../../service/call-service.ts";
 import { changeLocalUser, changeRemoteUser, writeRemoteUsers } from "../../service/participants.ts";
 import { CallViewConfig } from "../../service/view-config.ts";
 import { CallStore } from "../../store/call-store.ts";
 import { createUserInfo } from "../../store/call-user-info.ts";
+import { openCallView } from "../../testing/call-view.ts";
 import { FakeCallEngine } from "../../testing/fake-call-engine.ts";
 import SingleCall from "./SingleCall.vue";
 
 const store = CallStore.getInstance();
 
-let unmount: () => void;
+let app: App;
 
 beforeEach(async () => {
   CallService.getInstance(async () => new FakeCallEngine().engine);
   store.reset("call", [], true);
   store.updateStore({ callMediaType: 2, callRole: "caller", callStatus: "calling" });
   writeRemoteUsers([createUserInfo("ben")]);
-
-  const view = defineComponent(() => {
-    provideCallContexts();
-    return () => h(SingleCall);
-  });
-  const app = createApp(view);
-  app.mount(document.body.appendChild(document.createElement("main")));
-  unmount = () => app.unmount();
+  app = openCallView(SingleCall);
 });
 afterEach(() => {
-  unmount();
+  app.unmount();
   document.body.replaceChildren();
   vi.useRealTimers();
 });
