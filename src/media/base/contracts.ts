@@ -345,6 +345,14 @@ export interface Room extends Emits<RoomEvents> {
   sendAbilityStatus(flags: Record<string, unknown>): Promise<void>;
   sendSignalMessage(request: SignalRequest): Promise<SignalResponse>;
   sendCustomMessage(message: { cmdId: number; data: ArrayBuffer }): void;
+  /** What services answer that relay and mix. Nothing comes when the room is left meanwhile. */
+  sendStartPublishCDN(data: object, isOwn?: boolean): Promise<SignalResponse | undefined>;
+  sendStopPublishCDN(data: object, isOwn?: boolean): Promise<SignalResponse | undefined>;
+  sendStartMixTranscode(data: object): Promise<SignalResponse | undefined>;
+  sendStopMixTranscode(data: object): Promise<SignalResponse | undefined>;
+  sendStartPushStreamToRoom(data: object): Promise<SignalResponse | undefined>;
+  sendUpdatePushStreamToRoom(data: object): Promise<SignalResponse | undefined>;
+  sendStopPushStreamToRoom(data: object): Promise<SignalResponse | undefined>;
 
   getLocalAudioStats(): Promise<unknown>;
   getLocalVideoStats(): Promise<unknown>;

@@ -114,3 +114,17 @@ it("ends a join when it is destroyed, but not a call", async () => {
   await call.leave();
   call.destroy();
 });
+
+it("asks the service to relay and hands its answer on, but none of a room that was left", async () => {
+  const room = createRoom();
+  await expect(room.sendStartMixTranscode({})).rejects.toThrow("not join");
+  await join(room);
+  service.begin({ start_push_user_cdn: { code: 70114 }, start_mcu_mix: undefined });
+  const answer = await room.sendStartPublishCDN({ url: "rtmp://elsewhere" }, false);
+  expect(answer?.data.code).toBe(70114);
+  expect(service.commands).toContain("start_push_user_cdn");
+
+  const mixing = room.sendStartMixTranscode({});
+  await room.leave();
+  expect(await mixing).toBeUndefined();
+});

@@ -24,6 +24,7 @@ import { People } from "./people.ts";
 import { LocalPublishing } from "./publishing/local-publishing.ts";
 import { Subscriptions } from "./publishing/subscriptions.ts";
 import { Rejoining } from "./rejoining.ts";
+import { askToRelay } from "./relaying.ts";
 import { askForRole } from "./role.ts";
 import { createMisuseError, JOINED, LEFT, RoomBase } from "./room-base.ts";
 import type { RoomParts } from "./room-parts.ts";
@@ -463,6 +464,37 @@ export class Room extends RoomBase implements contracts.Room {
         commandDesc: "ability status report",
       })
       .catch(() => undefined);
+  }
+
+  /** To the service's own network, or to one that the data name. */
+  sendStartPublishCDN(data: object, isOwn = true): Promise<SignalResponse | undefined> {
+    const { START_PUBLISHING, START_PUSH_USER_CDN } = SignalCommand;
+    return askToRelay(this, isOwn ? START_PUBLISHING : START_PUSH_USER_CDN, data);
+  }
+
+  sendStopPublishCDN(data: object, isOwn = true): Promise<SignalResponse | undefined> {
+    const { STOP_PUBLISHING, STOP_PUSH_USER_CDN } = SignalCommand;
+    return askToRelay(this, isOwn ? STOP_PUBLISHING : STOP_PUSH_USER_CDN, data);
+  }
+
+  sendStartMixTranscode(data: object): Promise<SignalResponse | undefined> {
+    return askToRelay(this, SignalCommand.START_MCU_MIX, data);
+  }
+
+  sendStopMixTranscode(data: object): Promise<SignalResponse | undefined> {
+    return askToRelay(this, SignalCommand.STOP_MCU_MIX, data);
+  }
+
+  sendStartPushStreamToRoom(data: object): Promise<SignalResponse | undefined> {
+    return askToRelay(this, SignalCommand.START_PUBLISH_CDN_STREAM, data);
+  }
+
+  sendUpdatePushStreamToRoom(data: object): Promise<SignalResponse | undefined> {
+    return askToRelay(this, SignalCommand.UPDATE_PUBLISH_CDN_STREAM, data);
+  }
+
+  sendStopPushStreamToRoom(data: object): Promise<SignalResponse | undefined> {
+    return askToRelay(this, SignalCommand.STOP_PUBLISH_CDN_STREAM, data);
   }
 
   async getLocalAudioStats(): Promise<unknown> {
