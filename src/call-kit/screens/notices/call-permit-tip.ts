@@ -5,7 +5,7 @@ import PermitTip from "./PermitTip.vue";
 /** Holds the guide while it is open. */
 let place: HTMLElement | undefined;
 
-/** The guide to the system's settings, in a corner of the page. It stays until the user closes it. */
+/** The guide to the system's settings, in a corner of the page. It stays until the user closes it or the next call begins. */
 export const CallPermitTip = {
   show(): void {
     close();

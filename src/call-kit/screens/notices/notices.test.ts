@@ -2,6 +2,7 @@
 import { nextTick } from "vue";
 import { afterEach, expect, test, vi } from "vitest";
 
+import { CallStatus } from "../../constants.ts";
 import { CallStore } from "../../store/call-store.ts";
 import { CallPermitTip } from "./call-permit-tip.ts";
 import { CallToast } from "./call-toast.ts";
@@ -29,7 +30,7 @@ test("toasts stand below each other, and each goes after its time", async () => 
   expect(readToasts()).toEqual([]);
 });
 
-test("there is one guide to the permissions, in the language in use, until it is closed", async () => {
+test("there is one guide to the permissions, in the language in use, until it is closed or a call begins", async () => {
   const store = CallStore.getInstance();
   const findGuides = () => [...document.querySelectorAll("aside")];
   const readPicture = () => document.querySelector<HTMLImageElement>("aside > img")?.src;
@@ -46,5 +47,10 @@ test("there is one guide to the permissions, in the language in use, until it is
   expect(readPicture()).not.toBe(englishPicture);
 
   findGuides()[0].querySelector("button")?.click();
+  expect(findGuides()).toEqual([]);
+
+  CallPermitTip.show();
+  store.update("call", "callStatus", CallStatus.CALLING);
+  await nextTick();
   expect(findGuides()).toEqual([]);
 });
