@@ -8,7 +8,7 @@ import { defineConfig } from "vite";
 
 import project from "./package.json" with { type: "json" };
 import { PAGE_FILES } from "./tools/page-files.ts";
-import { runTimeModules } from "./tools/run-time-modules.ts";
+import { runTimeModules } from "./tools/run-time-modules/build-plugin.ts";
 
 /** Kept outside this file, which is loaded once for the page and once for the service. */
 const BUILD_ID = (process.env.BUILD_ID ??= Date.now().toString(36));

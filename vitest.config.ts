@@ -1,7 +1,7 @@
 import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vitest/config";
 
-import { runTimeModules } from "./tools/run-time-modules.ts";
+import { runTimeModules } from "./tools/run-time-modules/build-plugin.ts";
 
 export default defineConfig({
   plugins: [vue(), runTimeModules()],

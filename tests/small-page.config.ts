@@ -1,6 +1,6 @@
 import { defineConfig } from "vite";
 
-import { runTimeModules } from "../tools/run-time-modules.ts";
+import { runTimeModules } from "../tools/run-time-modules/build-plugin.ts";
 
 /** Builds a page of the tests. Callers say which, and where to. */
 export default defineConfig({

@@ -4,14 +4,14 @@ import { extname } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build, type Plugin, type Rolldown } from "vite";
 
-import { FILES, SCRIPTS } from "../src/media/plugins/run-time-modules/modules.ts";
-import { SCRIPT_ENDING } from "../src/media/plugins/run-time-modules/script-address.ts";
+import { SCRIPT_ENDING } from "../../src/media/plugins/run-time-modules/script-address.ts";
+import { FILES, SCRIPTS } from "./modules.ts";
 
 /** Tells the page where the files are. Whoever doesn't import it gets no such files. */
 const FOLDER_MODULE = "virtual:run-time-modules";
 const DEV_FOLDER = "/run-time-modules";
 
-const PROJECT = fileURLToPath(new URL("..", import.meta.url));
+const PROJECT = fileURLToPath(new URL("../..", import.meta.url));
 const SOURCES = `${PROJECT}src/media/plugins/run-time-modules/`;
 
 const MAKERS = new Map<string, () => Promise<Uint8Array | string>>([

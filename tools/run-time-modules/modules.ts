@@ -1,17 +1,18 @@
 /**
  * What plug-ins load while the page runs, as files beside the page: sound processors, and what is too big for everybody.
- * Only the build reads this list (tools/run-time-modules.ts); `npm run dev` makes each file when it is asked for.
+ * A build makes them all, and `npm run dev` each one when it is asked for.
  *
- * To add a script, write it in a folder of its own here and give it a line in `SCRIPTS`. With all that it imports it
- * becomes one file without imports, that runs as a classic script and as a worklet. What the page should find, it puts
- * on `globalThis`. A plug-in gets its address from `scriptAddress(core.assetsPath, "debug-dialog")`.
+ * To add a script, write it in a folder of its own in `src/media/plugins/run-time-modules` and give it a line in
+ * `SCRIPTS`. With all that it imports it becomes one file without imports, that runs as a classic script and as a
+ * worklet. What the page should find, it puts on `globalThis`. A plug-in gets its address from
+ * `scriptAddress(core.assetsPath, "debug-dialog")`.
  *
  * To add a file that is only copied, such as a compiled module, give it a line in `FILES`; a function makes one that
  * has to be changed first. Its address is the name here, behind `core.assetsPath` and a slash.
  */
-import { makeFaceModel, makePersonModel } from "./vision/models.ts";
+import { makeFaceModel, makePersonModel } from "./vision-models.ts";
 
-/** By the name that plug-ins know: the script's source in this folder. */
+/** By the name that plug-ins know: the script's source in that folder. */
 export const SCRIPTS: Readonly<Record<string, string>> = {
   "audioProcessor-wasm": "echo-canceller/audio-processor.ts",
   "denoiser-wasm": "denoiser/denoiser.ts",
