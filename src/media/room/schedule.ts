@@ -197,3 +197,14 @@ innerEmitter.on(INNER_EVENT.PUBLISH_FAILED, forgetLastResult);
 innerEmitter.on(INNER_EVENT.SUBSCRIBE_FAILED, forgetLastResult);
 innerEmitter.on(INNER_EVENT.SIGNAL_CONNECTION_STATE_CHANGED, forgetWhenReconnecting);
 innerEmitter.on(INNER_EVENT.PEER_CONNECTION_STATE_CHANGED, forgetWhenReconnecting);
+
+/** By the time of the first call, the browser knows where a service elsewhere is. */
+function lookUpHosts(): void {
+  for (const host of new Set(Object.values(SCHEDULE_DOMAIN))) {
+    const hint = document.createElement("link");
+    hint.rel = "dns-prefetch";
+    hint.href = `//${host}`;
+    document.head.append(hint);
+  }
+}
+if (globalThis.document?.head) lookUpHosts();
