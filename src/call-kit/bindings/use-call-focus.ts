@@ -1,4 +1,4 @@
-import { type Ref, watch } from "vue";
+import { nextTick, type Ref, watch } from "vue";
 
 /**
  * Gives the focus to the call view itself when it opens, not to one of its buttons: whoever types at that moment must
@@ -10,18 +10,16 @@ export function useCallFocus(
 ): void {
   let focusedBefore: Element | null = null;
 
-  watch(
-    isInSight,
-    (isShown) => {
-      const { activeElement, body } = document;
-      if (isShown) {
-        focusedBefore = activeElement;
-        view.value?.focus({ preventScroll: true });
-        return;
-      }
-      const isFocusLost = activeElement === body || view.value?.contains(activeElement);
-      if (isFocusLost && focusedBefore instanceof HTMLElement) focusedBefore.focus();
-    },
-    { flush: "post" },
-  );
+  watch(isInSight, async (isShown) => {
+    // Until then, the place of the view may be hidden.
+    await nextTick();
+    const { activeElement, body } = document;
+    if (isShown) {
+      focusedBefore = activeElement;
+      view.value?.focus({ preventScroll: true });
+      return;
+    }
+    const isFocusLost = activeElement === body || view.value?.contains(activeElement);
+    if (isFocusLost && focusedBefore instanceof HTMLElement) focusedBefore.focus();
+  });
 }

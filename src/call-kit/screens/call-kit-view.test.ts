@@ -70,6 +70,20 @@ function findButton(name: string, place = "body"): HTMLButtonElement | null {
   return document.querySelector(`${place} button[aria-label="${name}"]`);
 }
 
+test("whoever types while a call comes in doesn't answer it, and types on after the call", async () => {
+  openPage();
+  const message = document.body.appendChild(document.createElement("textarea"));
+  message.focus();
+
+  await beginCall({ callRole: "callee" });
+  await nextTick();
+  expect(document.activeElement).toBe(callView());
+
+  service.endCall();
+  await settle();
+  expect(document.activeElement).toBe(message);
+});
+
 test("a call is in view from its first ring to its end", async () => {
   openPage();
   expect(callView()).toBeNull();
