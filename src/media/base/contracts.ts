@@ -34,7 +34,7 @@ import type {
   MaskRefiner,
   MatrixFunctions,
   VirtualBackgroundOptions,
-} from "../track/graph/picture-effects.ts";
+} from "../track/graph/effect-contract.ts";
 import type { QVMR } from "./client/media-client.ts";
 import type { Emits } from "./emitter.ts";
 import type {

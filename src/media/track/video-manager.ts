@@ -17,7 +17,7 @@ import type {
   MaskRefiner,
   MatrixFunctions,
   VirtualBackgroundOptions,
-} from "./graph/picture-effects.ts";
+} from "./graph/effect-contract.ts";
 import type { SmallStream } from "./graph/small-stream.ts";
 import type { Watermarks } from "./graph/watermarks.ts";
 

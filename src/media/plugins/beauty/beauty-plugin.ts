@@ -1,6 +1,6 @@
 import type { ParameterRule } from "../../base/calls/argument-check.ts";
 import type { Plugin, PluginCore } from "../../base/contracts.ts";
-import type { BeautyParams } from "../../track/graph/picture-effects.ts";
+import type { BeautyParams } from "../../track/graph/effect-contract.ts";
 import { AllIn1 } from "../picture-effects/effect-program.ts";
 
 const MIDDLE = 0.5;

@@ -1,5 +1,5 @@
 import { createPictureProgram } from "../../track/graph/gl-program.ts";
-import type { EffectProgram } from "../../track/graph/picture-effects.ts";
+import { BackgroundMode, type EffectProgram } from "../../track/graph/effect-contract.ts";
 import { EFFECT_SHADER } from "./effect-shader.ts";
 
 /** One program for everything that can be done to the camera's picture. What is set counts from `init` on. */
@@ -7,7 +7,7 @@ export class AllIn1 implements EffectProgram {
   blurRadius = 3;
   mirror = false;
   rotation = 0;
-  vbMode = 0;
+  vbMode: BackgroundMode = BackgroundMode.AS_IT_IS;
 
   private waterMarkArea = [0, 0, 0, 0];
   private beauty = { smoothness: 0, brightness: 0, rosiness: 0 };

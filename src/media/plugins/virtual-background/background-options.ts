@@ -1,7 +1,7 @@
 import type { ParameterRule } from "../../base/calls/argument-check.ts";
 import { ErrorCode } from "../../base/errors/error-codes.ts";
 import { RtcError } from "../../base/errors/public-error.ts";
-import type { Color } from "../../track/graph/picture-effects.ts";
+import type { Color } from "../../track/graph/effect-contract.ts";
 
 export interface BackgroundOptions {
   type?: "blur" | "image" | "color";

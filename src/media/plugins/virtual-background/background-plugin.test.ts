@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest";
 import type { PluginCore } from "../../base/contracts.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
-import type { VirtualBackgroundOptions } from "../../track/graph/picture-effects.ts";
+import type { VirtualBackgroundOptions } from "../../track/graph/effect-contract.ts";
 import { readColor } from "./background-options.ts";
 import { VirtualBackground } from "./background-plugin.ts";
 

@@ -1,4 +1,4 @@
-import type { MatrixFunctions } from "../../track/graph/picture-effects.ts";
+import type { MatrixFunctions } from "../../track/graph/effect-contract.ts";
 
 /** For matrices of 4 by 4 numbers, column by column. Each result goes into `out`, which may be the matrix itself. */
 export const mat4: MatrixFunctions = {

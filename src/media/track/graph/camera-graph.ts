@@ -1,4 +1,4 @@
-import type { EffectOptions, WatermarkPicture } from "./picture-effects.ts";
+import type { EffectOptions, WatermarkPicture } from "./effect-contract.ts";
 
 export interface CapturedPicture {
   track: MediaStreamTrack;

@@ -5,7 +5,7 @@ import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { delay } from "../../base/waiting.ts";
 import type { CameraGraph, CameraLook, EffectLook } from "./camera-graph.ts";
 import { CanvasCopyDestinationNode } from "./canvas-copy-destination.ts";
-import type { EffectOptions } from "./picture-effects.ts";
+import type { EffectOptions } from "./effect-contract.ts";
 import { waitForPicture } from "./picture-source.ts";
 import { VirtualBackgroundNode } from "./virtual-background-node.ts";
 import { WebGLVideoContext } from "./webgl-context.ts";

@@ -8,7 +8,7 @@ import type {
   MaskRefiner,
   MatrixFunctions,
   VirtualBackgroundOptions,
-} from "./picture-effects.ts";
+} from "./effect-contract.ts";
 
 const DEFAULT_BLUR_RADIUS = 3;
 const GREEN = [0, 1, 0] as const;

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { loggerManager } from "../../base/reports/logger.ts";
 import type { FaceBox, FaceFinder } from "../../plugins/run-time-modules/vision/face-finder.ts";
 import type { VisionTaskRegistry } from "../../plugins/run-time-modules/vision/vision-task-registry.ts";
-import { BackgroundMode } from "./background-mode.ts";
+import { BackgroundMode } from "./effect-contract.ts";
 import { FaceCentering } from "./face-centering.ts";
 
 const FRAME = { width: 640, height: 480 };

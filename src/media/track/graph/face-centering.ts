@@ -2,7 +2,7 @@ import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import type { FaceBox, FaceFinder } from "../../plugins/run-time-modules/vision/face-finder.ts";
 import type { VisionTaskRegistry } from "../../plugins/run-time-modules/vision/vision-task-registry.ts";
-import { BackgroundMode } from "./background-mode.ts";
+import { BackgroundMode } from "./effect-contract.ts";
 
 /** In pixels of the camera's picture. */
 export interface CropPosition {

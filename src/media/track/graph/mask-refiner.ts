@@ -1,6 +1,6 @@
+import type { MaskRefiner } from "./effect-contract.ts";
 import { createPictureProgram, createTexture } from "./gl-program.ts";
 import { MASK_STEPS } from "./mask-shaders.ts";
-import type { MaskRefiner } from "./picture-effects.ts";
 
 type Step = keyof typeof MASK_STEPS;
 

@@ -1,11 +1,11 @@
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import type { CameraGraph, CameraLook, CapturedPicture } from "./camera-graph.ts";
 import { Canvas2dVideoContext } from "./canvas-2d-context.ts";
+import type { WatermarkPicture } from "./effect-contract.ts";
 import type { ImageSourceNode } from "./image-source.ts";
 import { MixNode } from "./mix-node.ts";
 import { createPictureSource, waitForPicture } from "./picture-source.ts";
 import type { TrackDestinationNode } from "./track-destination.ts";
-import type { WatermarkPicture } from "./picture-effects.ts";
 import { TransformNode } from "./transform-node.ts";
 import type { Picture, VideoNode } from "./video-node.ts";
 

@@ -5,10 +5,14 @@ import type {
   PersonResult,
 } from "../../plugins/run-time-modules/vision/person-finder.ts";
 import type { VisionTaskRegistry } from "../../plugins/run-time-modules/vision/vision-task-registry.ts";
-import { BackgroundMode } from "./background-mode.ts";
+import {
+  BackgroundMode,
+  type EffectOptions,
+  type EffectProgram,
+  type MaskRefiner,
+} from "./effect-contract.ts";
 import { FaceCentering } from "./face-centering.ts";
 import { createGraphError, GraphFailure } from "./graph-error.ts";
-import type { EffectOptions, EffectProgram, MaskRefiner } from "./picture-effects.ts";
 import { VideoTrackSourceNode } from "./track-source.ts";
 import type { WebGLVideoContext } from "./webgl-context.ts";
 

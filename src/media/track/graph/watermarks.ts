@@ -2,7 +2,7 @@ import type { WatermarkOptions } from "../../base/contracts.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { loadImage } from "../../base/pictures.ts";
-import type { WatermarkPicture } from "./picture-effects.ts";
+import type { WatermarkPicture } from "./effect-contract.ts";
 
 /** In pixels of the camera's picture. */
 interface Watermark {
