@@ -42,6 +42,24 @@ function lookAtCanvas({ page }: Person) {
   });
 }
 
+/** Moves the friend, who floats over the page, by so much. */
+async function drag({ page }: Person, { x, y }: { x: number; y: number }): Promise<void> {
+  const view = (await page.locator("#seat canvas").boundingBox())!;
+  const [left, top] = [view.x + 20, view.y + 20];
+  await page.mouse.move(left, top);
+  await page.mouse.down();
+  await page.mouse.move(left + x, top + y);
+  await page.mouse.up();
+}
+
+/** In pixels; NaN when the page alone decides where the friend is. */
+function getPlace({ page }: Person): Promise<{ left: number; top: number }> {
+  return page.locator("#seat canvas").evaluate(({ parentElement }) => {
+    const { left, top } = parentElement!.style;
+    return { left: parseFloat(left), top: parseFloat(top) };
+  });
+}
+
 test("a friend is shown in a canvas, and without the room when the friend's client cuts it out", async ({
   anna,
   ben,
@@ -76,6 +94,19 @@ test("a friend is shown in a canvas, and without the room when the friend's clie
   await expect
     .poll(lookAfterMessage, WITH_PATIENCE)
     .toEqual({ shape: 320 / 240, upper: "the person", lower: "nothing" });
+
+  await drag(ben, { x: 100, y: 60 });
+  // Phones scale the page, and tell places in whole pixels.
+  const { left, top } = await getPlace(ben);
+  expect(left).toBeCloseTo(100, -1);
+  expect(top).toBeCloseTo(60, -1);
+
+  await ben.page.evaluate(
+    (shown) => callPage.client.updateRemoteVideo({ ...shown, option: { draggable: false } }),
+    video,
+  );
+  await drag(ben, { x: 10, y: 10 });
+  expect(await getPlace(ben)).toEqual({ left: NaN, top: NaN });
 
   await ben.page.evaluate((shown) => callPage.client.stopRemoteVideo(shown), video);
   expect(await lookAtCanvas(ben)).toBeUndefined();
