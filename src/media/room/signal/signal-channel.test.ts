@@ -65,6 +65,14 @@ it("doesn't wait for ever for a service that opens and says nothing", async () =
   await refused;
 });
 
+it("leaves a new socket alone until it has had time to speak", async () => {
+  service.greets = false;
+  const channel = createChannel({ isJoined: true });
+  await channel.connect();
+  await channel.startReconnection();
+  expect(channel.isConnected).toBe(true);
+});
+
 it("gives each request its own answer, and none of them one after the end", async () => {
   const channel = createChannel({ isJoined: true });
   await channel.connect();
