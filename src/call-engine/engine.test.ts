@@ -96,6 +96,17 @@ test.each([
   },
 );
 
+test("a call that waits for the microphone is placed, unless the user hangs up", async () => {
+  const placing = engine.calls(call);
+  tell("ON_CALL_NOT_CONNECTED", '{"callId":"other","reason":"cancelled"}');
+  await placing;
+  expect(asked).toHaveLength(1);
+
+  const unwanted = engine.calls(call);
+  await engine.hangup();
+  await expect(unwanted).rejects.toMatchObject({ code: -1203 });
+});
+
 test.each([
   ["answers", () => engine.accept()],
   ["calls somebody", () => engine.calls(call)],

@@ -134,6 +134,8 @@ export class QEPCallEngine {
   private remoteFillMode: QVMRVideoFillMode | undefined = QVMRVideoFillMode.QVMRVideoFillMode_Fill;
   /** What the user allows after the call has ended must not reach the next one. */
   private readonly presentCall = new LatestCall();
+  /** While a call is being placed, only a hang-up ends it: any other end is that of somebody's invitation. */
+  private readonly hangUps = new LatestCall();
 
   /** The first call makes the engine. Later ones still set the application. */
   static createInstance(options: EngineOptions): QEPCallEngine {
@@ -263,6 +265,7 @@ export class QEPCallEngine {
   hangup(): Promise<CoreResult> {
     return avoidRepeatedCall(this, "hangup", () => {
       this.reportStart("hangup");
+      this.hangUps.cancel();
       this.forgetCall();
       for (const closing of [this.closeCamera(), this.closeMicrophone()]) {
         closing.catch((error: unknown) => callEngineLogger.warn("hangup:", error));
@@ -441,14 +444,16 @@ export class QEPCallEngine {
     return avoidRepeatedCall(this, operation, async () => {
       this.reportStart(operation, options);
       this.callMediaType = options.type;
-      await this.askForMicrophone(operation);
+      await this.askForMicrophone(operation, this.hangUps.join());
       const room = { room_id: toRoomId(options) };
       return this.run(operation, ...args, { ...room, ...toInviteOptions(options) });
     });
   }
 
-  private async askForMicrophone(fnName: string): Promise<void> {
-    const isPresent = this.presentCall.join();
+  private async askForMicrophone(
+    fnName: string,
+    isPresent = this.presentCall.join(),
+  ): Promise<void> {
     try {
       await this.permissions.check({ audio: true });
     } catch (error) {
