@@ -107,6 +107,7 @@ function createPlugin(Name: string, alias: string) {
     start = (options: unknown) => deeds.push(`start ${this.getGroup(options)}`);
     update = () => {};
     stop = (options: unknown) => deeds.push(`stop ${this.getGroup(options)}`);
+    destroy = () => deeds.push("destroy");
   }
   return { Plugin: TestPlugin as PluginClass, deeds };
 }
@@ -198,6 +199,17 @@ test("stopping all uses of a plug-in leaves everything else with a similar name 
     code: 5998,
     message: "plugin Nothing is not found",
   });
+});
+
+test("what a plug-in begins while its client ends is ended, too", async () => {
+  const { client } = createClient();
+  const { Plugin, deeds } = createPlugin("Music", "a");
+  const load = async () => deeds.push("file loaded");
+  Object.assign(client.use({ plugin: Plugin }), { start: () => Promise.resolve().then(load) });
+  const start = client.startPlugin("Music");
+  client.destroy();
+  await start;
+  expect(deeds).toEqual(["destroy", "file loaded", "destroy"]);
 });
 
 test("the client's own plug-ins are loaded when they are called, and find the page's own files", async () => {

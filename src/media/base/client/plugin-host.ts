@@ -80,9 +80,14 @@ export class PluginHost {
     const plugin = this.find(name, `${phase}Plugin`);
     const rules = plugin.getValidateRule(phase) as ArgumentRules;
     validateArgs(this.client, rules, [options], `${phase}Plugin`);
-    const result: unknown = await this[`${phase}Plugin`](plugin, options);
-    if (phase === "start") plugin.afterStart?.(options);
-    return result;
+    try {
+      const result: unknown = await this[`${phase}Plugin`](plugin, options);
+      if (phase === "start") plugin.afterStart?.(options);
+      return result;
+    } finally {
+      // What a plug-in has begun while the client ended would go on for ever.
+      if (this.isDestroyed) plugin.destroy?.();
+    }
   }
 
   async startPlugin(plugin: Plugin, options?: unknown): Promise<unknown> {
