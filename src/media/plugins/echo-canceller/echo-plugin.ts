@@ -1,11 +1,10 @@
 import type { ParameterRule } from "../../base/calls/argument-check.ts";
 import type { AudioReference, Plugin, PluginCore } from "../../base/contracts.ts";
-import { ErrorCode, ErrorCodeDictionary } from "../../base/errors/error-codes.ts";
-import { RtcError } from "../../base/errors/public-error.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { requireAudioContext } from "../../track/audio/audio-context.ts";
 import type { EchoSettings } from "../run-time-modules/sound/messages.ts";
+import { createSoundStartRule } from "../sound-rules.ts";
 import { loadSoundModule, SoundWorklet } from "../sound-worklet.ts";
 
 export interface UpdateEchoCancellerOptions {
@@ -54,18 +53,10 @@ export class AudioProcessor implements Plugin {
 
   getValidateRule(phase: "start" | "update" | "stop"): ParameterRule {
     if (phase !== "start") return { type: "object" };
-    return {
-      name: "options",
-      required: true,
-      type: "object",
-      validate: (_options, _key, fnName) => {
-        const { hasAudioTrack, hasScreenAudioTrack } = this.core.room.audioManager;
-        if (hasAudioTrack || hasScreenAudioTrack) return;
-
-        const extraCode = ErrorCodeDictionary.INVALID_OPERATION_NEED_AUDIO;
-        throw new RtcError({ code: ErrorCode.INVALID_OPERATION, extraCode, fnName });
-      },
-    };
+    const { audioManager } = this.core.room;
+    return createSoundStartRule(
+      () => audioManager.hasAudioTrack || audioManager.hasScreenAudioTrack,
+    );
   }
 
   async start(options: StartEchoCancellerOptions): Promise<void> {

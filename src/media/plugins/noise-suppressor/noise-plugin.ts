@@ -1,10 +1,9 @@
 import type { ParameterRule } from "../../base/calls/argument-check.ts";
 import type { Plugin, PluginCore } from "../../base/contracts.ts";
-import { ErrorCode, ErrorCodeDictionary } from "../../base/errors/error-codes.ts";
-import { RtcError } from "../../base/errors/public-error.ts";
 import { isSIMDSupported } from "../../base/platform/features.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import type { DenoiserSettings } from "../run-time-modules/sound/messages.ts";
+import { createSoundStartRule } from "../sound-rules.ts";
 import { loadSoundModule, SoundWorklet } from "../sound-worklet.ts";
 
 export interface UpdateDenoiserOptions {
@@ -58,17 +57,8 @@ export class AIDenoiser implements Plugin {
   getValidateRule(phase: "start" | "update" | "stop"): ParameterRule {
     if (phase === "stop") return { type: "object" };
     if (phase === "update") return updateRule;
-    return {
-      ...updateRule,
-      name: "options",
-      required: true,
-      validate: (_options, _key, fnName) => {
-        if (this.core.room.audioManager.hasAudioTrack) return;
-
-        const extraCode = ErrorCodeDictionary.INVALID_OPERATION_NEED_AUDIO;
-        throw new RtcError({ code: ErrorCode.INVALID_OPERATION, extraCode, fnName });
-      },
-    };
+    const { audioManager } = this.core.room;
+    return { ...updateRule, ...createSoundStartRule(() => audioManager.hasAudioTrack) };
   }
 
   async start(options: StartDenoiserOptions): Promise<void> {
