@@ -65,13 +65,24 @@ function encode(unit: number, timestamp: number, startCode = [0, 0, 0, 1]): Enco
 }
 
 test("a decoder that never works is replaced, and given up after six attempts", async () => {
+  let decoder: FakeDecoder | undefined;
   const { context, states, attempts } = startContext(() => {
+    if (decoder) return decoder;
     throw new Error("there is no such decoder");
   });
   await vi.waitFor(() => expect(states).toEqual(["STARTING", "FAILED"]));
   expect(attempts).toEqual(["webCodecs", "wasm in parts", "wasm", "wasm", "wasm", "wasm"]);
   expect(context.failedReason).toBe(6);
   expect(context.decode(encode(KEY, 1))).toBeUndefined();
+
+  decoder = new FakeDecoder();
+  context.mock(10);
+  await vi.waitFor(() => expect(context.decode(encode(KEY, 2))).toBeUndefined());
+  expect(decoder.decoded).toContain(2);
+
+  context.close("test");
+  context.mock(10);
+  expect(attempts).toHaveLength(7);
 });
 
 test("a decoder that has worked gets another try, but not for ever", async () => {

@@ -131,10 +131,15 @@ export class VideoDecodeContext {
     return undefined;
   }
 
-  /** Lets the decoder fail, to see what happens then. */
+  /** Lets the decoder fail, to see what happens then. After the last failure it begins anew. */
   mock(code: number): void {
-    if (this.attempt) this.attempt.fail(code, new Error("mocked"));
-    else this.start();
+    if (this.isClosed) return;
+    if (this.attempt) {
+      this.attempt.fail(code, new Error("mocked"));
+      return;
+    }
+    this.failedReason = undefined;
+    this.start();
   }
 
   close(reason: string): void {
