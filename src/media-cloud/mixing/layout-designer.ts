@@ -1,9 +1,13 @@
 import { Emitter } from "#media";
 
-import { QVMRVideoResolutionMode } from "../types/enumerations.ts";
+import type { QVMRVideoResolutionMode } from "../types/enumerations.ts";
 import type { QVMRMediaSource } from "../types/mixing.ts";
 import type { Rect } from "../types/records.ts";
-import { type QVMRVideoResolution, sizeOfResolution } from "../types/video-resolution.ts";
+import {
+  orientSize,
+  type QVMRVideoResolution,
+  sizeOfResolution,
+} from "../types/video-resolution.ts";
 import { Movable } from "./movable.ts";
 import { followPointer, isDrag } from "./pointer-gestures.ts";
 import { Resizable } from "./resizable.ts";
@@ -96,10 +100,8 @@ export class QVMRMediaMixingDesigner extends Emitter<DesignerEvents> {
   }
 
   updateOptions({ videoResolution, resMode }: CanvasOptions): void {
-    const { width, height } = sizeOfResolution(videoResolution);
-    const isPortrait = resMode === QVMRVideoResolutionMode.QVMRVideoResolutionModePortrait;
-    const size = isPortrait ? { width: height, height: width } : { width, height };
-    this.canvas = width > 0 ? size : USUAL_CANVAS;
+    const size = orientSize(sizeOfResolution(videoResolution), resMode);
+    this.canvas = size.width > 0 ? size : USUAL_CANVAS;
     this.arrange();
   }
 

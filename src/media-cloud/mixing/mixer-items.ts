@@ -1,11 +1,7 @@
 import type { MixItems } from "#media";
 
 import { toObjectFit } from "../cloud/picture-settings.ts";
-import {
-  QVMRVideoMirrorType,
-  QVMRVideoResolutionMode,
-  QVMRVideoRotation,
-} from "../types/enumerations.ts";
+import { QVMRVideoMirrorType, QVMRVideoRotation } from "../types/enumerations.ts";
 import {
   type CaptureSettings,
   type MixPublishParams,
@@ -14,6 +10,7 @@ import {
 } from "../types/mixing.ts";
 import type { Rect } from "../types/records.ts";
 import {
+  orientSize,
   QVMRVideoResolution,
   sizeOfResolution,
   type VideoSize,
@@ -82,9 +79,7 @@ export function getSize(resolution: QVMRVideoResolution): VideoSize {
 
 export function getCanvas({ videoEncoderParams, canvasColor }: MixPublishParams) {
   const { videoResolution, resMode } = videoEncoderParams;
-  const { width, height } = getSize(videoResolution);
-  const isPortrait = resMode === QVMRVideoResolutionMode.QVMRVideoResolutionModePortrait;
-  const size = isPortrait ? { width: height, height: width } : { width, height };
+  const size = orientSize(getSize(videoResolution), resMode);
   return { ...size, canvasColor: String(canvasColor) };
 }
 

@@ -20,7 +20,12 @@ export class QVMRMediaMixingManager extends EventEmitter<MixingEvents> {
   }
 
   static handleCloudEnded(cloud: QVMRCloud): void {
-    if (this.shared?.cloud === cloud) void this.shared.destroy();
+    const { shared } = this;
+    if (shared?.cloud !== cloud) return;
+
+    // The next cloud may ask for a mix of its own while this one still ends.
+    this.shared = undefined;
+    void shared.destroy();
   }
 
   private mixing: Promise<MediaMixing> | undefined;

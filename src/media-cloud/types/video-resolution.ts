@@ -1,3 +1,5 @@
+import { QVMRVideoResolutionMode } from "./enumerations.ts";
+
 /** Named after width and height, in pixels and always landscape. */
 export enum QVMRVideoResolution {
   QVMRVideoResolution_120_120 = 1,
@@ -25,6 +27,12 @@ export enum QVMRVideoResolution {
 export interface VideoSize {
   readonly width: number;
   readonly height: number;
+}
+
+/** As a picture lies that is held in this mode. */
+export function orientSize({ width, height }: VideoSize, mode: QVMRVideoResolutionMode): VideoSize {
+  const isPortrait = mode === QVMRVideoResolutionMode.QVMRVideoResolutionModePortrait;
+  return isPortrait ? { width: height, height: width } : { width, height };
 }
 
 /** A number that is no resolution has no size: 0 by 0. */
