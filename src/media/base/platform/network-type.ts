@@ -13,7 +13,7 @@ let fallbackType: NetworkType = "unknown";
 let isWatching = false;
 
 export function getNetworkType(): NetworkType {
-  const { connection } = (globalThis.navigator ?? {}) as { connection?: Connection };
+  const connection = getConnection();
   if (connection && !isWatching) {
     isWatching = true;
     connection.addEventListener("typechange", () =>
@@ -23,12 +23,30 @@ export function getNetworkType(): NetworkType {
   return connection?.type ? toNetworkType(connection.type, connection.effectiveType) : fallbackType;
 }
 
+/** Phones change from one network to the next without ever being offline. Answers what ends the listening. */
+export function listenForNewNetwork(handleNews: () => void): () => void {
+  const connection = getConnection();
+  const handleType = () => {
+    if (connection?.type !== "none") handleNews();
+  };
+  globalThis.addEventListener?.("online", handleNews);
+  connection?.addEventListener("typechange", handleType);
+  return () => {
+    globalThis.removeEventListener?.("online", handleNews);
+    connection?.removeEventListener("typechange", handleType);
+  };
+}
+
 export function getNumNetworkType(): number {
   return NETWORK_TYPE[getNetworkType()];
 }
 
 export function setNetworkTypeFromWebRTC(type: string): void {
   fallbackType = toNetworkType(type);
+}
+
+function getConnection(): Connection | undefined {
+  return (globalThis.navigator as { connection?: Connection } | undefined)?.connection;
 }
 
 function toNetworkType(type: string, effectiveType?: string): NetworkType {

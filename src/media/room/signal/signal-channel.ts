@@ -8,6 +8,7 @@ import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../base/errors/error-message.ts";
 import { runWithRetry } from "../../base/calls/retry.ts";
 import { setServerTimeOffset } from "../../base/network-clock.ts";
+import { listenForNewNetwork } from "../../base/platform/network-type.ts";
 import { ConnectionKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
@@ -126,6 +127,8 @@ export class SignalChannel
   private isFirstConnectionCounted = false;
   private isDestroyed = false;
   private idleTimer: ReturnType<typeof setTimeout> | undefined;
+  private endPause: (() => void) | undefined;
+  private readonly stopListening: () => void;
 
   constructor(options: SignalChannelOptions) {
     super();
@@ -140,7 +143,7 @@ export class SignalChannel
       .getLogger()
       .createChild({ id: "ws", userId: this.userId, sdkAppId: this.sdkAppId });
     this.decideKeepAlive();
-    globalThis.addEventListener?.("online", this.handleNewNetwork);
+    this.stopListening = listenForNewNetwork(() => this.handleNewNetwork());
   }
 
   get isConnected(): boolean {
@@ -328,7 +331,7 @@ export class SignalChannel
   }
 
   destroy(): void {
-    globalThis.removeEventListener?.("online", this.handleNewNetwork);
+    this.stopListening();
     this.close();
     this.isDestroyed = true;
   }
@@ -423,10 +426,11 @@ export class SignalChannel
   }
 
   /** The socket hangs on the old network, and it may take long until anybody says so. */
-  private readonly handleNewNetwork = (): void => {
+  private handleNewNetwork(): void {
     this.newNetworkTime = Date.now();
+    this.endPause?.();
     if (!this.room.isJoining) void this.replaceSocket();
-  };
+  }
 
   private async replaceSocket(): Promise<void> {
     if (!this.socket) return;
@@ -451,20 +455,20 @@ export class SignalChannel
     socket.close(code);
   }
 
-  /** The browser's notice of a new network ends the pause: somebody may be waiting in a call. */
+  /** A new network ends the pause: somebody may be waiting in a call. */
   private pause(signal: AbortSignal): Promise<void> {
     return new Promise((resolve) => {
       const end = () => {
         clearTimeout(timer);
         signal.removeEventListener("abort", end);
-        globalThis.removeEventListener?.("online", end);
+        this.endPause = undefined;
         resolve();
       };
       const isSettling = Date.now() - this.newNetworkTime < NEW_NETWORK.settlingMs;
       const pause = isSettling ? NEW_NETWORK.connectPauseMs : CONNECT_PAUSE_MS;
       const timer = setTimeout(end, pause);
       signal.addEventListener("abort", end);
-      globalThis.addEventListener?.("online", end);
+      this.endPause = end;
       if (signal.aborted) end();
     });
   }
