@@ -15,7 +15,8 @@ export function useCallFocus(
     await nextTick();
     const { activeElement, body } = document;
     if (isShown) {
-      focusedBefore = activeElement;
+      // The button that brings a minimised call back is gone by now.
+      if (activeElement !== body) focusedBefore = activeElement;
       view.value?.focus({ preventScroll: true });
       return;
     }

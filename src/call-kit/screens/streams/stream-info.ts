@@ -6,7 +6,7 @@ export interface StreamInfo {
   readonly isMuted?: boolean;
   readonly volume?: number;
   readonly showNetWorkStatus?: boolean;
-  /** Phones have room for the name in large views only. Desktops always show it. */
+  /** On phones, the name covers much of a small picture. Desktops always show it. */
   readonly showNickName?: boolean;
   /** On phones. */
   readonly showSwitchCameraButton?: boolean;
