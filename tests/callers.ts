@@ -1,9 +1,10 @@
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { Browser, LaunchOptions, Locator } from "@playwright/test";
+import type { Browser, LaunchOptions, Locator, Page } from "@playwright/test";
 
 import { expect, openPerson, type Person, test as base } from "./fixtures.ts";
+import type { LocalService } from "./service.ts";
 
 /** What each one's camera shows and the microphone hears, so that the others can tell who it is. */
 const SURROUNDINGS = {
@@ -18,14 +19,20 @@ const HEIGHT = 480;
 const SOUND_RATE = 48_000;
 const WAV_HEADER_BYTES = 44;
 /** Beginning a call takes its time on a busy machine. */
-const PATIENCE = { timeout: 20_000 };
+export const PATIENCE = { timeout: 20_000 };
 
 interface Browsers {
   browsers: Record<Name, Browser>;
 }
 
+interface Callers {
+  carl: Person;
+  /** Her browser refuses camera and microphone. */
+  dora: Person;
+}
+
 /** People who can call each other, each in a browser with a camera and a microphone of their own. */
-export const test = base.extend<{ carl: Person }, Browsers>({
+export const test = base.extend<Callers, Browsers>({
   browsers: [
     async ({ playwright, launchOptions }, use) => {
       const folder = await mkdtemp(join(tmpdir(), "zorvik-devices-"));
@@ -56,7 +63,38 @@ export const test = base.extend<{ carl: Person }, Browsers>({
     await use(carl);
     await carl.page.context().close();
   },
+  dora: async ({ playwright, launchOptions, service }, use) => {
+    const refusal = ["--use-fake-ui-for-media-stream=deny"];
+    const browser = await playwright.chromium.launch(withArguments(launchOptions, refusal));
+    await use(await openPerson(browser, service, "Dora", { initScript: watchMedia }));
+    await browser.close();
+  },
 });
+
+export function button({ page }: Person, name: string): Locator {
+  return page.getByRole("button", { name, exact: true });
+}
+
+/** On a button that may come a moment later. */
+export async function press(person: Person, name: string): Promise<void> {
+  await button(person, name).click(PATIENCE);
+}
+
+export async function expectLine({ page }: Person, text: string | RegExp): Promise<void> {
+  await expect(page.getByRole("log").getByText(text, { exact: true }).last()).toBeVisible(PATIENCE);
+}
+
+/** Each looks at the chat with the other. */
+export async function openChats(service: LocalService, anna: Person, ben: Person): Promise<void> {
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });
+  await Promise.all([anna, ben].map(({ page }) => openChat(page)));
+}
+
+/** The newest one. */
+export async function openChat(page: Page): Promise<void> {
+  await page.getByRole("listitem").first().getByRole("button").first().click();
+}
 
 /** One's own picture is the view of "localVideo", that of others the view of their user ID. */
 export async function expectToSee(viewer: Person, seen: Person): Promise<void> {

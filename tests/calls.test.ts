@@ -1,13 +1,21 @@
 import type { Locator, Page } from "@playwright/test";
 
-import { expectToBeFree, expectToHear, expectToSee, test } from "./callers.ts";
-import { expect, type Person } from "./fixtures.ts";
-import type { LocalService } from "./service.ts";
+import {
+  button,
+  expectLine,
+  expectToBeFree,
+  expectToHear,
+  expectToSee,
+  openChat,
+  openChats,
+  PATIENCE,
+  press,
+  test,
+} from "./callers.ts";
+import { expect } from "./fixtures.ts";
 
 // Several browsers that film take their time on a busy machine.
 test.describe.configure({ timeout: 120_000 });
-
-const PATIENCE = { timeout: 20_000 };
 
 test("two people see and hear each other, and the second call is as good as the first", async ({
   anna,
@@ -108,33 +116,9 @@ test("a third is invited into a group call, and the last one doesn't stay alone"
   await Promise.all(people.map(expectToBeFree));
 });
 
-function button({ page }: Person, name: string): Locator {
-  return page.getByRole("button", { name, exact: true });
-}
-
-/** On a button that may come a moment later. */
-async function press(person: Person, name: string): Promise<void> {
-  await button(person, name).click(PATIENCE);
-}
-
 async function choose(dialog: Locator, name: string): Promise<void> {
   await dialog.getByRole("checkbox", { name }).click(PATIENCE);
   await dialog.getByRole("button", { name: /完成|确定/ }).click();
-}
-
-async function expectLine({ page }: Person, text: string | RegExp): Promise<void> {
-  await expect(page.getByRole("log").getByText(text, { exact: true }).last()).toBeVisible(PATIENCE);
-}
-
-/** Each looks at the chat with the other. */
-async function openChats(service: LocalService, anna: Person, ben: Person): Promise<void> {
-  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
-  await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });
-  await Promise.all([anna, ben].map(({ page }) => openChat(page)));
-}
-
-async function openChat(page: Page): Promise<void> {
-  await page.getByRole("listitem").getByRole("button", { name: "在吗" }).click();
 }
 
 async function openGroup(page: Page, name: string): Promise<void> {

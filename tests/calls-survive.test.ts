@@ -1,0 +1,197 @@
+import type { Page } from "@playwright/test";
+
+import {
+  button,
+  expectLine,
+  expectToBeFree,
+  expectToHear,
+  expectToSee,
+  openChat,
+  openChats,
+  PATIENCE,
+  press,
+  test,
+} from "./callers.ts";
+import { expect, type Person } from "./fixtures.ts";
+import type { LocalService } from "./service.ts";
+
+// Several browsers that film take their time on a busy machine.
+test.describe.configure({ timeout: 120_000 });
+
+/** Long enough for page and service to notice that the other one is silent. */
+const OUTAGE_MS = 12_000;
+const RESTART_MS = 2000;
+/** By then a callee is on the way into the room. */
+const ACCEPTING_MS = 300;
+
+type Accident = (anna: Person, ben: Person, service: LocalService) => Promise<void>;
+
+const ACCIDENTS_TO_OUTLIVE: Record<string, Accident> = {
+  "Anna has no network for a while": async ({ page }, _, service) => {
+    await page.context().setOffline(true);
+    await service.post("/test/disturb-media", { lostPercent: 100 });
+    await page.waitForTimeout(OUTAGE_MS);
+    await service.post("/test/disturb-media", {});
+    await page.context().setOffline(false);
+  },
+  "the service starts again, and Ben's log-in has ended meanwhile": async (_, ben, service) => {
+    const renewal = ben.page.waitForResponse("**/api/auth/usersig");
+    await service.post("/test/expire-signature", { userID: ben.userID });
+    await service.pause();
+    await ben.page.waitForTimeout(RESTART_MS);
+    await service.resume();
+    await renewal;
+  },
+  "Anna chooses another language": async ({ page }) => {
+    await page.getByRole("button", { name: "简体中文" }).click();
+    await page.getByText("English").click();
+    await expect(page.getByRole("button", { name: "Settings" })).toBeVisible();
+  },
+};
+
+const WAYS_TO_VANISH: Record<string, Accident> = {
+  "Anna reloads the page": async ({ page }) => {
+    await page.reload();
+    await openChat(page);
+  },
+  "Anna logs out": async ({ page, userID }) => {
+    await logOut(page);
+    await logIn(page, userID);
+    await openChat(page);
+  },
+  "Anna closes the page": ({ page }) => page.close(),
+};
+
+test("whatever happens to network, service and page, two who talk go on", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openChats(service, anna, ben);
+  await press(anna, "视频通话");
+  await press(ben, "接听");
+  await expectToTalk(anna, ben);
+  for (const [name, happen] of Object.entries(ACCIDENTS_TO_OUTLIVE)) {
+    await test.step(name, async () => {
+      await happen(anna, ben, service);
+      await expectToTalk(anna, ben);
+      await Promise.all([expectToSee(anna, ben), expectToSee(ben, anna)]);
+    });
+  }
+  await press(ben, "挂断");
+  await Promise.all([anna, ben].map(expectToBeFree));
+});
+
+test("whoever vanishes from a call sets the other one free, and can be called again", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openChats(service, anna, ben);
+  for (const [name, vanish] of Object.entries(WAYS_TO_VANISH)) {
+    await test.step(name, async () => {
+      await press(ben, "语音通话");
+      await press(anna, "接听");
+      await expectToTalk(anna, ben);
+      await vanish(anna, ben, service);
+      await expectToBeFree(ben);
+      await expectLine(ben, /^通话时长：00:/);
+    });
+  }
+});
+
+test("a call rings again after a reload, and waits for a caller whose network has failed", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openChats(service, anna, ben);
+  await press(anna, "语音通话");
+  await expect(button(ben, "接听")).toBeVisible(PATIENCE);
+  await ben.page.reload();
+  await expect(button(ben, "接听")).toBeVisible(PATIENCE);
+
+  await anna.page.context().setOffline(true);
+  await press(ben, "接听");
+  await expect(button(ben, "接听")).toBeHidden(PATIENCE);
+  await anna.page.context().setOffline(false);
+  await expectToTalk(anna, ben);
+});
+
+test("whoever refuses the microphone learns how to allow it, and nobody waits for them", async ({
+  ben,
+  dora,
+  service,
+}) => {
+  await openChats(service, dora, ben);
+  const guide = dora.page.getByRole("complementary", { name: "请允许浏览器使用摄像头和麦克风" });
+  await press(dora, "语音通话");
+  await expect(guide).toBeVisible(PATIENCE);
+  await expectToBeFree(dora);
+  await expect(button(ben, "接听")).toHaveCount(0);
+
+  await press(ben, "语音通话");
+  await press(dora, "接听");
+  await expect(guide).toBeVisible(PATIENCE);
+  await Promise.all([dora, ben].map(expectToBeFree));
+  await expectLine(ben, "对方已拒绝");
+});
+
+test("a call rings on all devices of a user, and only the one that answers keeps it", async ({
+  anna,
+  ben,
+  carl,
+  service,
+}) => {
+  await openChats(service, anna, ben);
+  await logOut(carl.page);
+  await logIn(carl.page, ben.userID);
+  const tablet: Person = { ...carl, userID: ben.userID };
+
+  await press(anna, "语音通话");
+  await expect(button(ben, "接听")).toBeVisible(PATIENCE);
+  await press(tablet, "接听");
+  await expectToBeFree(ben);
+  await expectToTalk(anna, tablet);
+  await press(anna, "挂断");
+  await expectToBeFree(tablet);
+
+  await press(anna, "语音通话");
+  await expect(button(tablet, "接听")).toBeVisible(PATIENCE);
+  await press(ben, "拒绝");
+  await Promise.all([anna, tablet].map(expectToBeFree));
+});
+
+test("a caller who hangs up while the other one answers leaves nobody in a call", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openChats(service, anna, ben);
+  for (const delay of [0, ACCEPTING_MS]) {
+    await press(anna, "语音通话");
+    await expect(button(ben, "接听")).toBeVisible(PATIENCE);
+    await button(ben, "接听").evaluate((accept: HTMLElement) => accept.click());
+    await anna.page.waitForTimeout(delay);
+    await button(anna, "挂断").evaluate((hangUp: HTMLElement) => hangUp.click());
+    await Promise.all([anna, ben].map(expectToBeFree));
+  }
+  await press(ben, "语音通话");
+  await press(anna, "接听");
+  await expectToTalk(anna, ben);
+});
+
+async function expectToTalk(one: Person, other: Person): Promise<void> {
+  await Promise.all([expectToHear(one, other), expectToHear(other, one)]);
+}
+
+async function logOut(page: Page): Promise<void> {
+  await page.getByRole("button", { name: "设置" }).click();
+  await page.getByText("退出登录").click();
+}
+
+async function logIn(page: Page, userID: string): Promise<void> {
+  await page.getByRole("textbox", { name: "请输入用户名" }).fill(userID);
+  await page.getByRole("textbox", { name: "请输入密码" }).fill("correct horse");
+  await page.getByRole("button", { name: "登录", exact: true }).click();
+}
