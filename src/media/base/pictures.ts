@@ -2,6 +2,12 @@ import { CoreRtcError } from "./errors/core-rtc-error.ts";
 import { CoreErrorCode } from "./errors/error-codes.ts";
 import type { VideoProfile } from "./profiles.ts";
 
+/** In pixels. */
+export interface Size {
+  width: number;
+  height: number;
+}
+
 export async function loadImage(source: string | HTMLImageElement): Promise<HTMLImageElement> {
   const image = typeof source === "string" ? new Image() : source;
   if (image.complete && image.naturalWidth > 0) return image;
@@ -41,6 +47,11 @@ export async function loadVideo(address: string): Promise<HTMLVideoElement> {
 
 export function isRotate90Or270(degrees: number): boolean {
   return degrees === 90 || degrees === 270;
+}
+
+/** How large a picture is once it has been turned. */
+export function turnSize({ width, height }: Size, degrees: number): Size {
+  return isRotate90Or270(degrees) ? { width: height, height: width } : { width, height };
 }
 
 /** Whether the device is held upright. */

@@ -1,5 +1,6 @@
 import type { DeviceRecord, VideoManager } from "../base/contracts.ts";
 import { MediaType } from "../base/enums.ts";
+import type { Size } from "../base/pictures.ts";
 import { environment } from "../base/platform/environment.ts";
 import { defaultBigVideoProfile, type VideoProfile } from "../base/profiles.ts";
 import type { LocalVideoTrack } from "./camera-track.ts";
@@ -19,11 +20,6 @@ import type { LocalScreenTrack } from "./screen-track.ts";
 export interface TextSource extends TextOptions {
   id: string;
   layout: MixLayout;
-}
-
-interface Size {
-  width: number;
-  height: number;
 }
 
 /** A camera or a screen, with its picture in the mix. */
@@ -100,7 +96,7 @@ export class LocalMixVideoTrack extends LocalTrack {
   }
 
   addCameraSource(id: string, track: LocalVideoTrack, layout: MixLayout): void {
-    refuseTwin(this.cameras, "camera", id);
+    this.refuseUnfit(this.cameras, "camera", id);
     const camera = this.addCapture(track, layout, "cover");
     this.cameras.set(id, camera);
     track.recaptureMode = RecaptureMode.WAIT_CURRENT_DEVICE;
@@ -136,7 +132,7 @@ export class LocalMixVideoTrack extends LocalTrack {
   }
 
   addScreenSource(id: string, track: LocalScreenTrack, layout: MixLayout): void {
-    refuseTwin(this.screens, "screen", id);
+    this.refuseUnfit(this.screens, "screen", id);
     this.screens.set(id, this.addCapture(track, layout, "contain"));
     this.choosePace();
   }
@@ -150,7 +146,7 @@ export class LocalMixVideoTrack extends LocalTrack {
   }
 
   addTextSource({ id, layout, ...text }: TextSource): void {
-    refuseTwin(this.texts, "text", id);
+    this.refuseUnfit(this.texts, "text", id);
     const node = this.graph.context.createTextSource(text);
     node.resize(layout.width ?? 0, layout.height ?? 0);
     this.texts.set(id, this.graph.add(node, layout, "contain"));
@@ -172,7 +168,7 @@ export class LocalMixVideoTrack extends LocalTrack {
   }
 
   addImageSource(id: string, image: HTMLImageElement, layout: MixLayout): void {
-    refuseTwin(this.images, "image", id);
+    this.refuseUnfit(this.images, "image", id);
     this.images.set(id, this.addElement(image, image, layout));
   }
 
@@ -191,7 +187,7 @@ export class LocalMixVideoTrack extends LocalTrack {
 
   /** The element plays already, and goes on until the source is removed. */
   addVideoSource(id: string, video: HTMLVideoElement, layout: MixLayout): void {
-    refuseTwin(this.videos, "video", id);
+    this.refuseUnfit(this.videos, "video", id);
     const source = this.addElement(video, getVideoSize(video), layout);
     source.node.shouldUpdate = false;
     this.videos.set(id, source);
@@ -238,6 +234,14 @@ export class LocalMixVideoTrack extends LocalTrack {
 
   private get captures(): Capture[] {
     return [...this.cameras.values(), ...this.screens.values()];
+  }
+
+  /** Cameras take time to open, and files to load: by then the mix may be over. */
+  private refuseUnfit(sources: ReadonlyMap<string, unknown>, kind: string, id: string): void {
+    if (!this.graph.context.available)
+      throw new Error(`the mix has ended before its ${kind}Source ${id} was there`);
+    if (sources.has(id))
+      throw new Error(`There is already a ${kind}Source with the same ID: ${id}`);
   }
 
   private addCapture(track: LocalVideoTrack, layout: MixLayout, defaultFit: FillMode): Capture {
@@ -310,10 +314,6 @@ export class LocalMixVideoTrack extends LocalTrack {
     destination.start(context.frameRate);
     this.log.info(`fallback to timer, fps: ${context.frameRate}`);
   }
-}
-
-function refuseTwin(sources: ReadonlyMap<string, unknown>, kind: string, id: string): void {
-  if (sources.has(id)) throw new Error(`There is already a ${kind}Source with the same ID: ${id}`);
 }
 
 function listTracks(captures: ReadonlyMap<string, Capture>): ReadonlyMap<string, LocalVideoTrack> {

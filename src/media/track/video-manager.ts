@@ -3,7 +3,7 @@ import type { RenderMode, Room, WatermarkOptions } from "../base/contracts.ts";
 import { SMALL_MODE, type SmallMode } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
-import { isRotate90Or270 } from "../base/pictures.ts";
+import { turnSize } from "../base/pictures.ts";
 import { environment } from "../base/platform/environment.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
 import type { LocalVideoTrack } from "./camera-track.ts";
@@ -249,15 +249,12 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     const picture = describePicture(camera);
     if (!picture) return undefined;
 
-    const { width, height } = picture;
-    const isTurned = isRotate90Or270(this.degrees);
-    const outputSize = isTurned ? { width: height, height: width } : { width, height };
     return {
       camera: picture,
       frameRate: camera.profile.frameRate,
       mirror: this.isMirrored,
       rotation: this.degrees,
-      watermark: this.watermarks?.compose(outputSize),
+      watermark: this.watermarks?.compose(turnSize(picture, this.degrees)),
       screen: this.isScreenMixed && this.screen ? describePicture(this.screen) : undefined,
       effects: this.effects.areDrawn(this.wantedRenderMode) ? this.effects.describe() : undefined,
     };

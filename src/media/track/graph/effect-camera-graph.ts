@@ -1,6 +1,6 @@
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
-import { isRotate90Or270 } from "../../base/pictures.ts";
+import { turnSize } from "../../base/pictures.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { delay } from "../../base/waiting.ts";
 import type { CameraGraph, CameraLook, EffectLook } from "./camera-graph.ts";
@@ -80,9 +80,8 @@ export class EffectCameraGraph implements CameraGraph {
 
 function describeEffects(look: CameraLook, effects: EffectLook): EffectOptions {
   const { mirror, rotation, watermark, camera } = look;
-  const { track, width, height } = camera;
-  const size = isRotate90Or270(rotation) ? { width: height, height: width } : { width, height };
-  return { ...effects, ...size, input: track, mirror, rotation, waterMark: watermark };
+  const size = turnSize(camera, rotation);
+  return { ...effects, ...size, input: camera.track, mirror, rotation, waterMark: watermark };
 }
 
 function differOnlyInInput(one: EffectOptions, other: EffectOptions): boolean {

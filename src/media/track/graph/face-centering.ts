@@ -1,3 +1,4 @@
+import type { Size } from "../../base/pictures.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import type { FaceBox, FaceFinder } from "../../plugins/run-time-modules/vision/face-finder.ts";
@@ -15,11 +16,6 @@ export interface CropPosition {
   scaleRatio: number;
   scaleOffsetX: number;
   scaleOffsetY: number;
-}
-
-interface Size {
-  width: number;
-  height: number;
 }
 
 const USAGE_KEYS = { [BackgroundMode.BLUR]: 570704, [BackgroundMode.PICTURE]: 570705 } as const;

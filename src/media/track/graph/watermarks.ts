@@ -1,7 +1,7 @@
 import type { WatermarkOptions } from "../../base/contracts.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
-import { loadImage } from "../../base/pictures.ts";
+import { loadImage, type Size } from "../../base/pictures.ts";
 import type { WatermarkPicture } from "./effect-contract.ts";
 
 /** In pixels of the camera's picture. */
@@ -15,11 +15,6 @@ interface Watermark {
   zIndex: number;
   /** Stretched over the whole picture. */
   fillVideo: boolean;
-}
-
-interface Size {
-  width: number;
-  height: number;
 }
 
 const DEFAULTS = { x: 0, y: 0, zIndex: 2, fillVideo: false };
