@@ -119,6 +119,10 @@ export class AlphaNode extends VideoNode {
   }
 
   private followDrag(event: MouseEvent): void {
+    event.preventDefault();
+    // Other buttons may open a menu, and then nobody tells when they are released.
+    if (event.button !== PRIMARY_BUTTON) return;
+
     this.startDrag(event);
     const end = new AbortController();
     const { signal } = end;
@@ -127,9 +131,6 @@ export class AlphaNode extends VideoNode {
   }
 
   private startDrag(event: MouseEvent): void {
-    event.preventDefault();
-    if (event.button !== PRIMARY_BUTTON) return;
-
     this.startDragX = event.clientX - this.left;
     this.startDragY = event.clientY - this.top;
   }
