@@ -34,7 +34,7 @@ function createWebGLOutput(
 ): PictureOutput {
   const context = new WebGLVideoContext(describeContext(track));
   context.create();
-  context.on(WebGLVideoContext.UNAVAILABLE, onLost);
+  context.on("unavailable", onLost);
   const source = new YuvSourceNode(context);
   showCanvas(track, context);
   return {

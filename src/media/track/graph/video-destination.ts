@@ -21,7 +21,7 @@ export class VideoDestinationNode extends VideoNode {
 
   private _intervalId = 0;
   private _sequence = 0;
-  /** Stands for the one who waits for the page to be hidden in the registry. */
+  /** Stands for whoever waits for the page to be hidden in the registry. */
   private readonly checkVisibilityChange = {};
 
   constructor(context: VideoContext, { mirrorUpAndDown, ...options }: DestinationOptions = {}) {
@@ -37,13 +37,10 @@ export class VideoDestinationNode extends VideoNode {
 
   start(fps: number): void {
     this.log.info(`${this.name} start render ${fps} fps`);
-    this.stopTimer();
-    const { frameRate } = this.context;
-    this._intervalId = TaskTimer.run(
-      TIMER_TYPE.INTERVAL_IN_WORKER,
-      () => this.handleTick(frameRate),
-      { fps: frameRate },
-    );
+    this.endPace();
+    this._intervalId = TaskTimer.run(TIMER_TYPE.INTERVAL_IN_WORKER, () => this.handleTick(fps), {
+      fps,
+    });
   }
 
   override addInput(node: VideoNode): void {
@@ -53,14 +50,14 @@ export class VideoDestinationNode extends VideoNode {
 
   override removeInput(node: VideoNode): void {
     super.removeInput(node);
-    this.stopTimer();
+    this.endPace();
   }
 
   override update(kind: number = FramePush.SOURCE_EVENT): void {
     if (this.state === "closed") return;
 
     if (this._intervalId) {
-      this.stopTimer();
+      this.endPace();
       if (kind === FramePush.VIDEO_CALLBACK) this.followVideoCallbacks();
     }
     this.requestFrame(this._sequence++);
@@ -84,8 +81,7 @@ export class VideoDestinationNode extends VideoNode {
 
   override close(): void {
     super.close();
-    this.stopTimer();
-    listenerRegistry.remove(this.checkVisibilityChange);
+    this.endPace();
   }
 
   private handleTick(fps: number): void {
@@ -103,19 +99,19 @@ export class VideoDestinationNode extends VideoNode {
     this.context.destroy(createGraphError(GraphFailure.FRAME_NOT_DRAWN, message));
   }
 
-  private stopTimer(): void {
+  /** Also the wait for a hidden page, which would begin a new timer. */
+  private endPace(): void {
     if (this._intervalId) TaskTimer.clearTask(this._intervalId);
     this._intervalId = 0;
+    listenerRegistry.remove(this.checkVisibilityChange);
   }
 
   private followVideoCallbacks(): void {
     const { log, name } = this;
     log.info(`${name} use requestVideoFrameCallback`);
-    listenerRegistry.remove(this.checkVisibilityChange);
     listenerRegistry.create(this.checkVisibilityChange, document).add("visibilitychange", () => {
       if (!document.hidden) return;
 
-      listenerRegistry.remove(this.checkVisibilityChange);
       this.start(this.context.frameRate);
       log.info(`${name} use timer`);
     });
