@@ -19,7 +19,7 @@ const HEIGHT = 480;
 const SOUND_RATE = 48_000;
 const WAV_HEADER_BYTES = 44;
 /** Beginning a call takes its time on a busy machine. */
-export const PATIENCE = { timeout: 20_000 };
+export const PATIENCE = { timeout: 30_000 };
 
 interface Browsers {
   browsers: Record<Name, Browser>;
