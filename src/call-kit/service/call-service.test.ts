@@ -151,6 +151,7 @@ test("when both call each other, the call begins before it is placed, with an op
 test.each([
   ["calls", refused, "no microphone access"],
   ["calls", Object.assign(new Error("none"), { code: 60003 }), "microphone-unavailable"],
+  ["calls", Object.assign(new Error("odd"), { code: 65535 }), "call-error"],
   ["accept", refused, "no microphone access"],
 ] as const)("a failed %s (%s) tells why and frees the page", async (operation, error, text) => {
   const toasts: unknown[] = [];

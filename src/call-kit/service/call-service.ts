@@ -17,7 +17,7 @@ import { EngineEventHandler } from "./engine-events.ts";
 import { type CreateCallEngine, EngineLogin, type LoginParams } from "./engine-login.ts";
 import { addPageUnloadHook } from "./page-unload.ts";
 import { changeLocalUser, getRemoteUserProfile, writeRemoteUsers } from "./participants.ts";
-import { handleDevicePermissionError, isRepeatedCallError } from "./permissions.ts";
+import { isRepeatedCallError, tellFailedCall } from "./permissions.ts";
 import { RepeatedCalls } from "./repeated-calls.ts";
 import { dialingName, getCallStatusName } from "./status-name.ts";
 
@@ -128,7 +128,7 @@ export class CallService extends CallSettings {
 
         console.warn(`${LOG_PREFIX}accept failed, error: `, error);
         // Without a microphone the engine has declined by now, so the call is over. The user still wants to know why.
-        handleDevicePermissionError(error, CallMediaType.AUDIO, engine);
+        tellFailedCall(error, "accept-error", engine);
         if (isPresent()) this.endCall();
       }
     });
@@ -333,7 +333,7 @@ export class CallService extends CallSettings {
   private handleCallError(operation: string, error: unknown): void {
     if (isRepeatedCallError(error)) return;
 
-    handleDevicePermissionError(error, CallMediaType.AUDIO, this.engine);
+    tellFailedCall(error, "call-error", this.engine);
     console.warn(`${LOG_PREFIX}${operation} failed, error: `, error);
     this.endCall();
     throw error;

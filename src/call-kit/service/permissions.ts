@@ -25,6 +25,18 @@ export function handleDevicePermissionError(
   console.warn(`${LOG_PREFIX}call failed, error: `, error);
 }
 
+/** Tells the user why a call hasn't begun, unless an event of the engine does. */
+export function tellFailedCall(
+  error: unknown,
+  text: "call-error" | "accept-error",
+  engine: CallEngine | undefined,
+): void {
+  handleDevicePermissionError(error, CallMediaType.AUDIO, engine);
+  const { UNKNOWN, ERROR_HTTP } = CallEngineErrorCode;
+  if (codeOf(error) !== UNKNOWN && codeOf(error) !== ERROR_HTTP) return;
+  CallStore.getInstance().update("call", "toastInfo", { content: text, type: "error" });
+}
+
 function isPermissionDeniedError(error: unknown): boolean {
   return codeOf(error) === CallEngineErrorCode.ERROR_PERMISSION_DENIED;
 }
