@@ -2,7 +2,6 @@
 export const WHOLE_SURFACE = [-1, -1, 1, -1, -1, 1, 1, 1];
 export const UPRIGHT_PICTURE = [0, 0, 1, 0, 0, 1, 1, 1];
 export const UPSIDE_DOWN_PICTURE = [0, 1, 1, 1, 0, 0, 1, 0];
-export const MIRRORED_PICTURE = [1, 0, 0, 0, 1, 1, 0, 1];
 
 /** Every program of the graph reads these two at these locations. */
 export const DEFAULT_VERTEX_SHADER = `#version 300 es
@@ -72,6 +71,29 @@ export function createPictureProgram(
   const reason = gl.getProgramInfoLog(program);
   gl.deleteProgram(program);
   throw new Error(`${name} can't be drawn: ${reason}`);
+}
+
+/** Each buffer is read by the attribute of its place in the list. */
+export function setAttributes(
+  gl: WebGL2RenderingContext,
+  buffers: readonly (WebGLBuffer | undefined)[],
+): void {
+  for (const [attribute, buffer] of buffers.entries()) {
+    gl.bindBuffer(gl.ARRAY_BUFFER, buffer ?? null);
+    gl.enableVertexAttribArray(attribute);
+    gl.vertexAttribPointer(attribute, 2, gl.FLOAT, false, 0, 0);
+  }
+}
+
+/** What is drawn next goes into the texture. */
+export function createFramebuffer(
+  gl: WebGL2RenderingContext,
+  texture: WebGLTexture,
+): WebGLFramebuffer {
+  const framebuffer = gl.createFramebuffer();
+  gl.bindFramebuffer(gl.FRAMEBUFFER, framebuffer);
+  gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, texture, 0);
+  return framebuffer;
 }
 
 /** A picture that is smaller or larger than its place is smoothed, and its edges don't come in from the other side. */

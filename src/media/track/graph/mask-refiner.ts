@@ -1,5 +1,10 @@
 import type { MaskRefiner } from "./effect-contract.ts";
-import { createPictureProgram, createTexture } from "./gl-program.ts";
+import {
+  createFramebuffer,
+  createPictureProgram,
+  createTexture,
+  setAttributes,
+} from "./gl-program.ts";
 import { MASK_STEPS } from "./mask-shaders.ts";
 
 type Step = keyof typeof MASK_STEPS;
@@ -69,18 +74,12 @@ export class MaskPostProcessing implements MaskRefiner {
     const height = WIDTH / (this.ratio === WIDE_RATIO ? WIDE_RATIO : 4 / 3);
     const output = createTexture(gl);
     gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, WIDTH, height, 0, gl.RGBA, gl.UNSIGNED_BYTE, null);
-    const framebuffer = gl.createFramebuffer();
-    gl.bindFramebuffer(gl.FRAMEBUFFER, framebuffer);
-    gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, output, 0);
+    const framebuffer = createFramebuffer(gl, output);
     for (const [index, input] of inputs.entries()) {
       gl.activeTexture(gl.TEXTURE0 + FIRST_UNIT + index);
       gl.bindTexture(gl.TEXTURE_2D, input ?? null);
     }
-    for (const [attribute, buffer] of [positionBuffer, texCoordBuffer].entries()) {
-      gl.bindBuffer(gl.ARRAY_BUFFER, buffer);
-      gl.enableVertexAttribArray(attribute);
-      gl.vertexAttribPointer(attribute, 2, gl.FLOAT, false, 0, 0);
-    }
+    setAttributes(gl, [positionBuffer, texCoordBuffer]);
     gl.useProgram(programs.get(step) ?? null);
     gl.viewport(0, 0, WIDTH, height);
     gl.drawArrays(gl.TRIANGLE_STRIP, 0, 4);

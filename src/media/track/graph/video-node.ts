@@ -4,9 +4,11 @@ import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { INIT, StateMachine, type StateEvents } from "../../base/state-machine.ts";
 import {
   compileShader,
+  createFramebuffer,
   createTexture,
   isProgramLinked,
   linkProgram,
+  setAttributes,
   UPRIGHT_PICTURE,
   WHOLE_SURFACE,
 } from "./gl-program.ts";
@@ -314,12 +316,7 @@ export abstract class VideoNode extends StateMachine<VideoNodeEvents> {
 
   /** Each is read by the attribute of its place in the list. */
   setAttributes(...buffers: (WebGLBuffer | undefined)[]): void {
-    const { gl } = this;
-    for (const [attribute, buffer] of buffers.entries()) {
-      gl.bindBuffer(gl.ARRAY_BUFFER, buffer ?? null);
-      gl.enableVertexAttribArray(attribute);
-      gl.vertexAttribPointer(attribute, 2, gl.FLOAT, false, 0, 0);
-    }
+    setAttributes(this.gl, buffers);
   }
 
   draw(positions = this.positionBuffer, textureCoordinates = this.texCoordBuffer): void {
@@ -336,11 +333,7 @@ export abstract class VideoNode extends StateMachine<VideoNodeEvents> {
 
   /** What is drawn next goes into the texture. */
   createFramebuffer(texture: WebGLTexture): WebGLFramebuffer {
-    const { gl } = this;
-    const framebuffer = gl.createFramebuffer();
-    gl.bindFramebuffer(gl.FRAMEBUFFER, framebuffer);
-    gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, texture, 0);
-    return framebuffer;
+    return createFramebuffer(this.gl, texture);
   }
 
   /** A pixel of this node as the place that a vertex takes. */
