@@ -13,7 +13,7 @@ function createClient() {
   const listen = (name: string, listener: Listener, context: unknown) =>
     void listeners.set(name, listener.bind(context));
   const forget = (name: string) => void listeners.delete(name);
-  let user = "";
+  let user = "anna";
   const client = {
     use: vi.fn(),
     on: listen,
@@ -65,23 +65,30 @@ function logIn(userId = "anna"): Promise<unknown> {
   return ask("login", { sdkAppId: 1, userId, userSig: "secret signature", testEnv: false });
 }
 
-test("a log-in uses the client that is there, for the user who is wanted", async () => {
-  await logIn();
-  await logIn();
-  expect(messaging.client.login).toHaveBeenCalledOnce();
-
+test("a client of the engine's own is logged in as the user who is wanted", async () => {
+  engine = startEngineModule();
+  engine.module.KOV.create = () => messaging.kov;
   await logIn("ben");
+  await logIn("ben");
+
+  expect(messaging.client.login).toHaveBeenCalledOnce();
   expect(messaging.client.logout).toHaveBeenCalledOnce();
   expect(bridge.getLoginUser()).toBe("ben");
   expect(JSON.stringify(engine.logger.debug.mock.calls)).not.toContain("secret signature");
 });
 
-test("who had the client before the engine stays logged in after it", async () => {
+test("who had the client before the engine alone logs it in and out", async () => {
+  vi.useFakeTimers();
   await logIn();
+  const login = logIn("ben");
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(await login).toEqual([-1, "login timeout"]);
   await ask("logout", {});
 
+  expect(messaging.client.login).not.toHaveBeenCalled();
   expect(messaging.client.logout).not.toHaveBeenCalled();
   expect(await ask("getUserStatus", {})).toEqual([2024, "please login firstly"]);
+  vi.useRealTimers();
 });
 
 test("a log-in ends without an answer when the client doesn't get ready", async () => {

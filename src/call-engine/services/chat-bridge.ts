@@ -130,7 +130,12 @@ export class JSKov {
 
   private async login({ sdkAppId, userId, userSig, testEnv }: LoginParameters): Promise<null> {
     this.kov ??= this.findOrCreateClient(sdkAppId, testEnv);
-    await this.chatLoginManager.login({ userId, userSig, chat: this.kov });
+    await this.chatLoginManager.login({
+      userId,
+      userSig,
+      chat: this.kov,
+      isForeign: this.isExternalIncomingKov,
+    });
     return null;
   }
 

@@ -10,6 +10,8 @@ interface LoginRequest {
   readonly userId: string;
   readonly userSig: string;
   readonly chat: ChatInstance;
+  /** Somebody else logs this client in and out, and calls follow. */
+  readonly isForeign: boolean;
 }
 
 interface Waiter {
@@ -31,19 +33,19 @@ export class ChatLoginManager {
     return (ChatLoginManager.chatLoginManager ??= new ChatLoginManager(logger));
   }
 
-  async login({ userId, userSig, chat }: LoginRequest): Promise<void> {
+  async login({ userId, userSig, chat, isForeign }: LoginRequest): Promise<void> {
     if (isOutdated(chat)) throw new Error("Current chat version is not supported, please use v3.");
 
     ChatLoginManager.chat = chat;
     this.bindKOVEvent(chat);
     const loggedInUser = chat.getLoginUser();
-    if (loggedInUser === userId) {
-      if (!chat.isReady()) await this.waitUntilReady(userId);
-      return;
-    }
+    if (loggedInUser === userId && chat.isReady()) return;
 
-    if (loggedInUser) await this.doLogout();
-    await this.doLogin({ userId, userSig, chat });
+    if (loggedInUser !== userId && !isForeign) {
+      if (loggedInUser) await this.doLogout();
+      await this.doLogin({ userId, userSig, chat });
+    }
+    if (chat.getLoginUser() !== userId || !chat.isReady()) await this.waitUntilReady(userId);
   }
 
   async logout(): Promise<void> {
@@ -51,7 +53,7 @@ export class ChatLoginManager {
     ChatLoginManager.chat = undefined;
   }
 
-  private async doLogin({ userId, userSig, chat }: LoginRequest): Promise<void> {
+  private async doLogin({ userId, userSig, chat }: Omit<LoginRequest, "isForeign">): Promise<void> {
     this.logger.debug(`[kov] chat.login with userId: ${userId}`);
     try {
       await chat.login({ userID: userId, userSig });
@@ -60,7 +62,6 @@ export class ChatLoginManager {
       this.logger.debug("[kov] chat.login error: ", { error });
       if ((error as { code?: number }).code !== LOGIN_UNDER_WAY) throw error;
     }
-    if (!chat.isReady()) await this.waitUntilReady(userId);
   }
 
   private async doLogout(): Promise<void> {
