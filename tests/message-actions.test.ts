@@ -72,6 +72,8 @@ test("what is marked is copied; by keyboard a message is translated, and several
 
   await openMenu(page, "週末去划船");
   await page.getByRole("menuitem", { name: "多选" }).click();
+  // The messages move up for these buttons.
+  await page.getByRole("button", { name: "逐条转发" }).click({ trial: true });
   await list(page).getByText("週末去划船").click({ force: true });
   await expect(list(page).getByRole("checkbox", { name: "週末去划船" })).toBeChecked();
 });
