@@ -95,11 +95,14 @@ test("a friend is shown in a canvas, and without the room when the friend's clie
     .poll(lookAfterMessage, WITH_PATIENCE)
     .toEqual({ shape: 320 / 240, upper: "the person", lower: "nothing" });
 
-  await drag(ben, { x: 100, y: 60 });
-  // Phones scale the page, and tell places in whole pixels.
-  const { left, top } = await getPlace(ben);
-  expect(left).toBeCloseTo(100, -1);
-  expect(top).toBeCloseTo(60, -1);
+  // The friend can be moved a moment after the room has gone.
+  await expect(async () => {
+    await drag(ben, { x: 100, y: 60 });
+    // Phones scale the page, and tell places in whole pixels.
+    const { left, top } = await getPlace(ben);
+    expect(left).toBeCloseTo(100, -1);
+    expect(top).toBeCloseTo(60, -1);
+  }).toPass(WITH_PATIENCE);
 
   await ben.page.evaluate(
     (shown) => callPage.client.updateRemoteVideo({ ...shown, option: { draggable: false } }),
