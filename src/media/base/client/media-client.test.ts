@@ -163,6 +163,18 @@ test("people are heard as soon as they speak, unless they were muted here", asyn
   expect(laterVoice.play).not.toHaveBeenCalled();
 });
 
+test("whoever can't be heard again keeps nobody else silent", async () => {
+  const { client, room } = createClient();
+  await client.enterRoom(entrance);
+  room.publish("anna", 0, SPEAKS);
+  const voice = room.publish("carl", 0, SPEAKS);
+  await client.muteRemoteAudio("*", true);
+  voice.setAudioVolume.mockClear();
+  vi.spyOn(room, "subscribe").mockRejectedValueOnce(new Error("anna has left"));
+  await expect(client.muteRemoteAudio("*", false)).rejects.toThrow("anna has left");
+  await vi.waitFor(() => expect(voice.setAudioVolume).toHaveBeenCalledWith(1));
+});
+
 test("a voice that can't be decoded starts one decoder, however often it was muted", async () => {
   const { Plugin, deeds } = createPlugin("QVMRAudioDecoder", "decoder");
   const { client, room } = createClient([Plugin]);

@@ -31,9 +31,9 @@ export class RemoteAudio {
       if (isMuted) await this.client._stopRemoteAudio({ userId });
       else if (userId !== EVERYBODY) await this.startUnlessStarted(userId);
       else {
-        for (const { userId: id, muteState } of this.publishers) {
-          if (muteState.hasAudio) await this.startUnlessStarted(id);
-        }
+        // At once: whoever leaves at this moment must not keep the others silent.
+        const speakers = this.publishers.filter(({ muteState }) => muteState.hasAudio);
+        await Promise.all(speakers.map((speaker) => this.startUnlessStarted(speaker.userId)));
       }
     } catch (error) {
       const isRefused = error instanceof RtcError && error.code === ErrorCode.OPERATION_ABORT;
