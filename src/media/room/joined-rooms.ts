@@ -19,7 +19,7 @@ export function takeSeat(member: Member, roomId: string): boolean {
 }
 
 export function leaveSeat(member: Member, roomId: string): void {
-  takenSeats.delete(getSeat(member, roomId));
+  if (member.scene !== Scene.RTC) takenSeats.delete(getSeat(member, roomId));
 }
 
 function getSeat({ sdkAppId, userId, useStringRoomId }: Member, roomId: string): string {

@@ -1,6 +1,13 @@
 import { afterAll, beforeEach, expect, it, vi } from "vitest";
 
-import type { JoinParameters, Scene } from "../base/contracts.ts";
+import type {
+  JoinParameters,
+  Scene,
+  SharedConnection,
+  SharedConnectionEvents,
+  SignalChannel,
+} from "../base/contracts.ts";
+import { Emitter } from "../base/emitter.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import { SignalCommandCode } from "../protocol/index.ts";
 import { Room } from "./room.ts";
@@ -90,6 +97,9 @@ it("gives up with an error when nobody lets it in again", async () => {
 it("lets nobody into the same live room twice, and the first one stays in it", async () => {
   const [first, second] = [createRoom(), createRoom()];
   await join(first, { scene: "live" });
+  const call = createRoom();
+  await join(call);
+  await call.leave();
   for (let attempt = 0; attempt < 2; attempt++) {
     await expect(join(second, { scene: "live" })).rejects.toThrow("avoid repeated join");
   }
@@ -113,6 +123,17 @@ it("ends a join when it is destroyed, but not a call", async () => {
   expect(call.signalChannel?.isConnected).toBe(true);
   await call.leave();
   call.destroy();
+});
+
+it("tells when a firewall seems to stop the media that all share", () => {
+  const connection = new Emitter<SharedConnectionEvents>();
+  const createSharedConnection = () => connection as unknown as SharedConnection;
+  const room = new Room({}, createFakeParts({ createSharedConnection }));
+  const handleFirewall = vi.fn();
+  room.on("firewall-restriction", handleFirewall);
+  room.createSharedConnection({} as SignalChannel);
+  connection.emit("firewall-restriction");
+  expect(handleFirewall).toHaveBeenCalledOnce();
 });
 
 it("asks the service to relay and hands its answer on, but none of a room that was left", async () => {

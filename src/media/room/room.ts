@@ -296,6 +296,7 @@ export class Room extends RoomBase implements contracts.Room {
     const connection = this.parts.createSharedConnection({ room: this, signalChannel });
     connection.on("sei-message", (message) => this.emit("sei-message", message));
     connection.on("dump", (frame) => this.emit("dump", frame));
+    connection.on("firewall-restriction", () => this.emit("firewall-restriction"));
     connection.once("error", () => void this.rejoining.fallBack());
     this.singlePC = connection;
     return connection;
