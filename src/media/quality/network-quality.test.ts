@@ -47,6 +47,7 @@ function createCall() {
     remotePublishedUserMap: users,
     tinyIdToUserIdMap: new Map([["7", "ben"]]),
     scheduleResult: {},
+    singlePC: { detectTCPAndUDP: vi.fn() },
     uplinkConnection: { on: () => {}, getPeerConnection: () => connection },
   };
   const signalChannel = Object.assign(new Emitter<Record<string, unknown[]>>(), { rtt: 0 });
@@ -62,7 +63,7 @@ function createCall() {
 }
 
 it("tells what got lost to several people who share a connection", async () => {
-  const { counts, users, monitor, told } = createCall();
+  const { counts, users, room, monitor, told } = createCall();
   await vi.advanceTimersByTimeAsync(2100);
   Object.assign(counts, { packetsLost: 30, packetsReceived: 70 });
   await vi.advanceTimersByTimeAsync(4100);
@@ -70,6 +71,8 @@ it("tells what got lost to several people who share a connection", async () => {
 
   await vi.advanceTimersByTimeAsync(2000);
   expect(told.at(-1)).toMatchObject({ downlinkNetworkQuality: 1, downlinkRTT: 20 });
+  // A relay may be quicker.
+  expect(room.singlePC.detectTCPAndUDP).toHaveBeenLastCalledWith({ uplinkRTT: 0, downlinkRTT: 20 });
   users.clear();
   await vi.advanceTimersByTimeAsync(2000);
   expect(told.at(-1)).toMatchObject({ downlinkNetworkQuality: 0, downlinkRTT: 0 });

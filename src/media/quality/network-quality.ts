@@ -138,6 +138,7 @@ export class NetworkQualityMonitor
       uplink: { rtt: uplinkRTT, loss: uplinkLoss },
       downlinks: this.downlinks,
     });
+    room.singlePC?.detectTCPAndUDP({ uplinkRTT, downlinkRTT });
 
     const pingSettings = room.scheduleResult.config?.pingDomainInfo;
     const isSlow = Math.max(uplinkRTT, downlinkRTT) > (pingSettings?.rttThreshold ?? Infinity);
