@@ -27,7 +27,9 @@ export class Heartbeat {
   constructor(private readonly room: Room) {}
 
   start(): void {
-    this.task ??= TaskTimer.run(TIMER_TYPE.RIC, () => void this.beat(), { delay: INTERVAL_MS });
+    this.task ??= TaskTimer.run(TIMER_TYPE.RIC, () => void this.beatOrSkip(), {
+      delay: INTERVAL_MS,
+    });
   }
 
   stop(): void {
@@ -55,6 +57,15 @@ export class Heartbeat {
     if (!this.isRelayChanged && this.isRelayMaybeFailed()) {
       this.isRelayChanged = true;
       void room.reJoin();
+    }
+  }
+
+  /** A connection that closes meanwhile may refuse its figures. */
+  private async beatOrSkip(): Promise<void> {
+    try {
+      await this.beat();
+    } catch (error) {
+      this.room.getLogger().warn("heartbeat failed", error);
     }
   }
 
