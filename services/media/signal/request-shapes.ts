@@ -8,7 +8,6 @@ import {
   type HeaderExtension,
   type JoinRequest,
   type MuteState,
-  type NetworkTimeRequest,
   type PublishRequest,
   type PublishState,
   type ReconnectRequest,
@@ -101,8 +100,6 @@ export const isReconnectRequest = isRecordOf<Pick<ReconnectRequest, "roomId" | "
 });
 
 export const isRoleRequest = isRecordOf({ role: isRole });
-
-export const isNetworkTimeRequest = isRecordOf<NetworkTimeRequest>({ clientSendTime: isText });
 
 export const isPublishState = isRecordOf<PublishState>({
   audio: isSwitch,
