@@ -16,7 +16,12 @@ import { CallTimer } from "./call-timer.ts";
 import { EngineEventHandler } from "./engine-events.ts";
 import { type CreateCallEngine, EngineLogin, type LoginParams } from "./engine-login.ts";
 import { addPageUnloadHook } from "./page-unload.ts";
-import { changeLocalUser, getRemoteUserProfile, writeRemoteUsers } from "./participants.ts";
+import {
+  changeLocalUser,
+  getRemoteUserProfile,
+  showProfiles,
+  writeRemoteUsers,
+} from "./participants.ts";
 import { isRepeatedCallError, tellFailedCall } from "./permissions.ts";
 import { RepeatedCalls } from "./repeated-calls.ts";
 import { dialingName, getCallStatusName } from "./status-name.ts";
@@ -96,7 +101,7 @@ export class CallService extends CallSettings {
       const engine = this.requireEngine();
       const isPresent = this.beginCall();
       this.showOutgoingCall(params);
-      void this.showProfiles(params.userIDList, isPresent);
+      void showProfiles(params.userIDList, this.getKov(), isPresent);
       this.executeExternalBeforeCalling();
 
       try {
@@ -288,20 +293,6 @@ export class CallService extends CallSettings {
       callStatus: CallStatus.CALLING,
     });
     this.tellStatus(CallStatusName.IDLE, dialingName(isGroup));
-  }
-
-  /** Names and pictures come while the call is being placed, so that it rings sooner. */
-  private async showProfiles(
-    userIDList: readonly string[],
-    isPresent: () => boolean,
-  ): Promise<void> {
-    const profiles = await getRemoteUserProfile(userIDList, this.getKov());
-    if (!isPresent()) return;
-
-    const users = this.store.getData("call", "remoteUserInfoList");
-    writeRemoteUsers(
-      users.map((user) => profiles.find(({ userId }) => userId === user.userId) ?? user),
-    );
   }
 
   private async handleCallPlaced(answer: CallAnswer | undefined): Promise<void> {

@@ -45,6 +45,22 @@ export async function getRemoteUserProfile(
   }));
 }
 
+/** Names and pictures come while the call goes on. Whoever has left it by then doesn't come back. */
+export async function showProfiles(
+  userIDList: readonly string[],
+  chat: ChatInstance | undefined,
+  isPresent: () => boolean,
+): Promise<readonly CallUserInfo[] | undefined> {
+  const profiles = await getRemoteUserProfile(userIDList, chat);
+  if (!isPresent()) return undefined;
+
+  const users = store.getData("call", "remoteUserInfoList");
+  writeRemoteUsers(
+    users.map((user) => profiles.find(({ userId }) => userId === user.userId) ?? user),
+  );
+  return profiles;
+}
+
 /** Everybody else in the call, for those who watch volumes and for those who don't. */
 export function writeRemoteUsers(users: readonly CallUserInfo[]): void {
   store.updateStore({ remoteUserInfoList: users, remoteUserInfoExcludeVolumeList: users });
