@@ -55,15 +55,16 @@ export class AudioMixer implements Plugin {
     if (mixedMusic.has(id)) return;
 
     const music = this.findSource(id);
+    mixedMusic.set(id, music);
     try {
       music.open(options);
       music.apply(options);
-      await this.play(music);
+      await this.play(id, music);
     } catch (error) {
+      mixedMusic.delete(id);
       music.stop();
       throw error;
     }
-    mixedMusic.set(id, music);
     if (music.node) {
       const update = {
         type: "add",
@@ -113,7 +114,7 @@ export class AudioMixer implements Plugin {
     return music;
   }
 
-  private async play(music: MusicSource): Promise<void> {
+  private async play(id: string, music: MusicSource): Promise<void> {
     try {
       await music.play();
     } catch (error) {
@@ -122,15 +123,17 @@ export class AudioMixer implements Plugin {
         this.log.error("play failed, try to reload source. error:", error);
         await music.reload();
         await music.play();
-      } else if (name === "NotAllowedError") this.playAfterTouch(music);
+      } else if (name === "NotAllowedError") this.playAfterTouch(id, music);
       else throw error;
     }
   }
 
-  /** Browsers play nothing before the user has touched the page. */
-  private playAfterTouch(music: MusicSource): void {
+  /** Browsers play nothing before the user has touched the page. By then the music may have been stopped. */
+  private playAfterTouch(id: string, music: MusicSource): void {
     const { qvmr, room } = this.core;
-    const resume = () => music.play();
+    const resume = async () => {
+      if (this.mixedMusic.has(id)) await music.play();
+    };
     if (!room.enableAutoPlayDialog) {
       qvmr.emit("autoplay-failed", { userId: "", mediaType: "audio", resume });
       return;
