@@ -1,5 +1,10 @@
 import { parse, write, type MediaDescription, type SessionDescription } from "sdp-transform";
 
+import {
+  clearPendingPromiseTimeouts,
+  LateCall,
+  pendingPromiseTimeout,
+} from "../../base/calls/call-limits.ts";
 import { environment } from "../../base/platform/environment.ts";
 import { ConnectionKVKey } from "../../base/reports/counter-keys.ts";
 import { countOutcome } from "../../base/reports/counters.ts";
@@ -19,6 +24,9 @@ import {
   setCodecs,
 } from "./sdp.ts";
 import { setSenderMaxBitrate } from "./sender-settings.ts";
+
+/** A browser that doesn't take a description says nothing: at least the log tells of it. */
+const DESCRIPTION_WATCH = { seconds: 10, mode: LateCall.LOG };
 
 const MAX_START_BITRATE_KBPS = 5000;
 const START_BITRATE = /^x-google-start-bitrate=/;
@@ -90,6 +98,32 @@ export class MediaSections {
   private startBitrate = 0;
   private hasLoggedFailure = false;
 
+  readonly setOffer = pendingPromiseTimeout(
+    "setOffer",
+    async (connection: RTCPeerConnection, { sdp }: RTCSessionDescriptionInit): Promise<void> => {
+      const { clientAbility, serverAbility, log } = this.owner;
+      if (!sdp || !clientAbility) return;
+
+      log.info("setting offer");
+      const text = rewriteLocalOffer(sdp, clientAbility, serverAbility);
+      await countOutcome(ConnectionKVKey.OFFER, () =>
+        connection.setLocalDescription({ type: "offer", sdp: text }),
+      );
+    },
+    DESCRIPTION_WATCH,
+  );
+
+  readonly setAnswer = pendingPromiseTimeout(
+    "setAnswer",
+    async (connection: RTCPeerConnection, sdp: string): Promise<void> => {
+      this.owner.log.info("setting answer");
+      await countOutcome(ConnectionKVKey.ANSWER, () =>
+        connection.setRemoteDescription({ type: "answer", sdp }),
+      );
+    },
+    DESCRIPTION_WATCH,
+  );
+
   constructor(private readonly owner: SectionsOwner) {}
 
   /** The codec that the pictures are sent with. */
@@ -124,6 +158,7 @@ export class MediaSections {
 
   /** Starts anew with the sections that send. */
   reset(): void {
+    clearPendingPromiseTimeouts(this);
     this.answer = undefined;
     this.startBitrate = 0;
     this.runningUpdate = undefined;
@@ -190,24 +225,6 @@ export class MediaSections {
     });
     this.runningUpdate = update;
     return update;
-  }
-
-  async setOffer(connection: RTCPeerConnection, { sdp }: RTCSessionDescriptionInit): Promise<void> {
-    const { clientAbility, serverAbility, log } = this.owner;
-    if (!sdp || !clientAbility) return;
-
-    log.info("setting offer");
-    const text = rewriteLocalOffer(sdp, clientAbility, serverAbility);
-    await countOutcome(ConnectionKVKey.OFFER, () =>
-      connection.setLocalDescription({ type: "offer", sdp: text }),
-    );
-  }
-
-  async setAnswer(connection: RTCPeerConnection, sdp: string): Promise<void> {
-    this.owner.log.info("setting answer");
-    await countOutcome(ConnectionKVKey.ANSWER, () =>
-      connection.setRemoteDescription({ type: "answer", sdp }),
-    );
   }
 
   /** Only Firefox needs to be told which sections are in use. */
