@@ -80,8 +80,8 @@ export async function ignoreAbort(operation: Promise<unknown>): Promise<void> {
 
 /** What runs already only gets the new settings. Fails with an abort when it is being stopped. */
 export async function startOrUpdate(
-  start: () => Promise<void>,
-  update: () => Promise<void>,
+  start: () => Promise<unknown>,
+  update: () => Promise<unknown>,
 ): Promise<void> {
   try {
     await start();

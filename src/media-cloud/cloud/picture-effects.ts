@@ -1,6 +1,6 @@
 import type { QVMR } from "#media";
 
-import { ignoreAbort } from "./failures.ts";
+import { ignoreAbort, startOrUpdate } from "./failures.ts";
 
 export interface BackgroundParams {
   readonly enable?: boolean;
@@ -18,8 +18,11 @@ const HIGHEST_LEVEL = 9;
 
 /** What is done to the camera's picture of one media client. */
 export class PictureEffects {
-  private isBackgroundReplaced = false;
-  private isBeautified = false;
+  /**
+   * The plug-ins that run, from the moment that they are asked to: one that still loads when a call ends would
+   * otherwise work in the next one.
+   */
+  private readonly running = new Set<string>();
 
   constructor(
     private readonly client: QVMR,
@@ -28,8 +31,8 @@ export class PictureEffects {
   ) {}
 
   async setBackground(params: BackgroundParams): Promise<void> {
-    if (!params.enable) await this.endBackground();
-    else if (this.isBackgroundReplaced) await this.updateBackground(params);
+    if (!params.enable) await this.stop(BACKGROUND_PLUGIN);
+    else if (this.running.has(BACKGROUND_PLUGIN)) await this.updateBackground(params);
     else await this.startBackground(params);
   }
 
@@ -40,7 +43,7 @@ export class PictureEffects {
       if (!isInRange) throw new RangeError(`${name} must be between 0 and ${HIGHEST_LEVEL}`);
     }
     if (beautyLevel + whitenessLevel + ruddinessLevel === 0) {
-      await this.endBeauty();
+      await this.stop(BEAUTY_PLUGIN);
       return;
     }
 
@@ -49,29 +52,26 @@ export class PictureEffects {
       brightness: whitenessLevel / HIGHEST_LEVEL,
       ruddy: ruddinessLevel / HIGHEST_LEVEL,
     };
-    if (this.isBeautified) await this.client.updatePlugin(BEAUTY_PLUGIN, options);
-    else await this.client.startPlugin(BEAUTY_PLUGIN, options);
-    this.isBeautified = true;
+    const update = () => this.client.updatePlugin(BEAUTY_PLUGIN, options);
+    if (this.running.has(BEAUTY_PLUGIN)) await update();
+    else await this.start(BEAUTY_PLUGIN, options, update);
   }
 
   /** The next call begins with the plain picture. */
   async end(): Promise<void> {
-    await Promise.all([
-      this.isBackgroundReplaced && this.endBackground(),
-      this.isBeautified && this.endBeauty(),
-    ]);
+    await Promise.all([...this.running].map((plugin) => this.stop(plugin)));
   }
 
   private async startBackground(params: BackgroundParams): Promise<void> {
-    await this.client.startPlugin(BACKGROUND_PLUGIN, {
+    const options = {
       ...params,
       src: params.imagePath,
       onAbort: (error: unknown) => {
-        this.isBackgroundReplaced = false;
+        this.running.delete(BACKGROUND_PLUGIN);
         this.handleBackgroundError(error);
       },
-    });
-    this.isBackgroundReplaced = true;
+    };
+    await this.start(BACKGROUND_PLUGIN, options, () => this.updateBackground(params));
   }
 
   private async updateBackground(params: BackgroundParams): Promise<void> {
@@ -80,13 +80,22 @@ export class PictureEffects {
     if (type === "image") await this.client.updatePlugin(BACKGROUND_PLUGIN, { type, src });
   }
 
-  private async endBackground(): Promise<void> {
-    this.isBackgroundReplaced = false;
-    await ignoreAbort(this.client.stopPlugin(BACKGROUND_PLUGIN));
+  private async start(
+    plugin: string,
+    options: object,
+    update: () => Promise<unknown>,
+  ): Promise<void> {
+    this.running.add(plugin);
+    try {
+      await startOrUpdate(() => this.client.startPlugin(plugin, options), update);
+    } catch (error) {
+      this.running.delete(plugin);
+      throw error;
+    }
   }
 
-  private async endBeauty(): Promise<void> {
-    await ignoreAbort(this.client.stopPlugin(BEAUTY_PLUGIN));
-    this.isBeautified = false;
+  private async stop(plugin: string): Promise<void> {
+    this.running.delete(plugin);
+    await ignoreAbort(this.client.stopPlugin(plugin));
   }
 }

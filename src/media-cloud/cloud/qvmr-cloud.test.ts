@@ -328,6 +328,22 @@ test("an effect that gives up can be started again; levels have a range", async 
   );
 });
 
+test("an effect that still loads when the call ends is not in the next one", async () => {
+  const { cloud, room } = createCloud();
+  const loads: (() => void)[] = [];
+  const startPlugin = vi.fn(() => new Promise<void>((resolve) => loads.push(resolve)));
+  Object.assign(room.events, { startPlugin });
+  const blur = () => cloud.setVirtualBackground({ enable: true, type: "blur", blurLevel: 3 });
+  const early = blur();
+  await cloud.exitRoom();
+  expect(room.calls).toContainEqual(["stopPlugin", "VirtualBackground"]);
+
+  loads[0]();
+  await early;
+  void blur();
+  expect(startPlugin).toHaveBeenCalledTimes(2);
+});
+
 test("secrets stay out of the log", async () => {
   const { cloud } = createCloud();
   const write = vi.spyOn(QVMR._loggerManager, "log");
