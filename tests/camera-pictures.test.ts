@@ -238,3 +238,34 @@ test("a camera and a picture are sent as one, and each can change or go", async 
   await mix.evaluate(({ mixTrack }) => mixTrack.removeCameraSource("anna"));
   await expect.poll(() => see(ben, anna)).toEqual(["blue blue", "blue yellow"]);
 });
+
+test("a mix keeps the pace that it was given, also when a screen moves after a while", async ({
+  anna: { page },
+}) => {
+  const pictures = await page.evaluate(async () => {
+    const { mixTrack, camera } = await callPage.createMix();
+    const canvas = Object.assign(document.createElement("canvas"), { width: 320, height: 240 });
+    const surface = canvas.getContext("2d")!;
+    const [customSource] = canvas.captureStream().getVideoTracks();
+    const move = () => surface.fillRect(0, 0, 320, 240);
+    const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+    move();
+    await camera.capture({ customSource });
+    mixTrack.addCameraSource("screen", camera, { zIndex: 1 });
+    await mixTrack.startMix();
+    await pause(500);
+    move();
+    await pause(500);
+
+    mixTrack.setFps(10);
+    await pause(1000);
+    move();
+    await pause(500);
+    let count = 0;
+    mixTrack.on("render", () => count++);
+    await pause(2000);
+    mixTrack.close();
+    return count;
+  });
+  expect(pictures).toBeGreaterThan(2);
+});

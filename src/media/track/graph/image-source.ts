@@ -84,7 +84,8 @@ export class ImageSourceNode extends VideoNode {
   private handleVideoFrame(): void {
     this.videoCallbackId = 0;
     if (this.waitingFirstFrame) this.onFirstFrame();
-    if (!document.hidden) this.update(FramePush.VIDEO_CALLBACK);
+    // Another one may set the pace by now, or a timer, which this would end.
+    if (this.shouldUpdate && !document.hidden) this.update(FramePush.VIDEO_CALLBACK);
   }
 
   /** On iOS 16 a canvas can't be captured and played: its owner tells of each new picture. */
