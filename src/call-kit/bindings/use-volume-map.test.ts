@@ -1,7 +1,6 @@
 import { effectScope, nextTick, watchEffect } from "vue";
 import { expect, test } from "vitest";
 
-import { LOCAL_VIDEO } from "../constants.ts";
 import { CallStore } from "../store/call-store.ts";
 import { createUserInfo } from "../store/call-user-info.ts";
 import { useVolumeMap } from "./use-volume-map.ts";
@@ -22,7 +21,7 @@ test("a new volume is told to those who show that person, and stays when the mic
   scope.run(() => {
     const volumes = useVolumeMap();
     watchEffect(() => shown.push(volumes.get("ben")));
-    expect(volumes.has(LOCAL_VIDEO)).toBe(false);
+    expect(volumes.size).toBe(0);
   });
 
   await report(10, 0);

@@ -3,7 +3,7 @@ import { shallowReactive, watch } from "vue";
 import { useCallStore } from "./use-call-store.ts";
 
 /**
- * How loudly people speak, by the ID of their view. Whoever asks for one person is told of that person's changes only.
+ * How loudly people speak, by user ID. Whoever asks for one person is told of that person's changes only.
  * Those who are muted keep their last volume.
  */
 export function useVolumeMap(): ReadonlyMap<string, number> {
@@ -14,7 +14,7 @@ export function useVolumeMap(): ReadonlyMap<string, number> {
     [localUserInfo, remoteUserInfoList],
     () => {
       for (const user of [localUserInfo.value, ...remoteUserInfoList.value]) {
-        if (user.isAudioAvailable) volumes.set(user.domId, user.volume ?? 0);
+        if (user.isAudioAvailable) volumes.set(user.userId, user.volume ?? 0);
       }
     },
     { immediate: true },
