@@ -143,7 +143,7 @@ export abstract class CallMedia {
     if (isPresent() && callMediaType === CallMediaType.VIDEO && isCameraWanted) {
       await this.openCamera(LOCAL_VIDEO);
     }
-    // Listing devices opens them for a moment. Here that delays nothing, and asks the user nothing twice.
+    // Listing devices may open them for a moment. Here that delays nothing, and asks the user nothing twice.
     if (isPresent()) updateDeviceList(this.requireEngine());
   }
 

@@ -173,6 +173,22 @@ test.each([
   expect(state().callStatus).toBe("idle");
 });
 
+test.each([
+  [undefined, "call-error"],
+  [20007, "blacklist-user-tips"],
+])("a call that the service doesn't take says so once (%s)", async (code, text) => {
+  const toasts: unknown[] = [];
+  store.watch("call", { toastInfo: ({ content }) => toasts.push(content) });
+  fake.answers.calls = async () => {
+    if (code) await fake.tell("ERROR", { code, message: "" });
+    await fake.tell("ON_CALL_NOT_CONNECTED", { callId: "call", reason: "refused" });
+    throw Object.assign(new Error("no answer"), { code: code ?? 2805 });
+  };
+  await service.calls({ userIDList: ["ben"], type: 1 });
+  expect(toasts).toEqual([text]);
+  expect(state().callStatus).toBe("idle");
+});
+
 test("what an operation brings after its call has ended changes nothing", async () => {
   const late = openAnswer();
   fake.answers.calls = late.answer;
@@ -238,6 +254,19 @@ test("in a group people are invited, decline, come and leave", async () => {
   fake.answers.inviteUser = () => Promise.reject(new Error("no network"));
   await service.inviteUser({ userIDList: ["ben"] });
   expect(namesOfOthers()).toEqual(["Carl"]);
+});
+
+test("whoever declines before the names are known doesn't stay in the call", async () => {
+  const names = openAnswer();
+  vi.spyOn(chat, "getUserProfile").mockImplementationOnce(names.answer as never);
+  const callees = { calleeIdList: ["anna", "carl"], chatGroupID: "family" };
+  await fake.tell("ON_CALL_RECEIVED", { ...invitation, ...callees });
+  expect(state().remoteUserInfoList.map(({ userId }) => userId)).toEqual(["ben", "carl"]);
+
+  await fake.tell("REJECT", { userID: "carl" });
+  names.resolve({ code: 0, data: profilesOf(["ben", "carl"]) });
+  await settle();
+  expect(namesOfOthers()).toEqual(["Ben"]);
 });
 
 test("the picture of somebody is shown among the remote views alone, as soon as there is one", async () => {

@@ -27,6 +27,7 @@ import {
   fetchLocalUserInfo,
   getRemoteUserProfile,
   removeRemoteUsers,
+  showProfiles,
   writeRemoteUsers,
 } from "./participants.ts";
 import { CallViewConfig } from "./view-config.ts";
@@ -56,7 +57,7 @@ export class EngineEventHandler {
     ERROR: (error) => this.handleError(error),
     ON_CALL_RECEIVED: (call) => this.handleCallReceived(call),
     ON_CALL_BEGIN: () => this.handleCallBegin(),
-    ON_CALL_NOT_CONNECTED: ({ callId }) => this.handleCallEnd(callId),
+    ON_CALL_NOT_CONNECTED: (end) => this.handleCallNotConnected(end),
     CALLING_END: ({ callId }) => this.handleCallEnd(callId),
     USER_ENTER: ({ userID }) => this.handleUserEnter(userID),
     USER_LEAVE: ({ userID }) => this.handleUserLeave(userID),
@@ -108,6 +109,8 @@ export class EngineEventHandler {
 
     const isPresent = this.callService.beginCall();
     const { callerId, calleeIdList, chatGroupID } = call;
+    const localUserID = this.store.getData("call", "localUserInfo").userId;
+    const userIDs = [callerId, ...calleeIdList.filter((userID) => userID !== localUserID)];
     const callMediaType = call.callMediaType || call.inviteData.callType;
     this.callService.setRoomId(call.roomID, call.strRoomID);
     this.store.updateStore({
@@ -122,16 +125,14 @@ export class EngineEventHandler {
       callerUserInfo: createUserInfo(callerId),
       groupID: chatGroupID,
     });
+    writeRemoteUsers(userIDs.map((userID) => createUserInfo(userID)));
     this.callService.executeExternalBeforeCalling();
     this.callService.tellStatus(CallStatusName.IDLE, CallStatusName.BE_INVITED);
 
-    const localUserID = this.store.getData("call", "localUserInfo").userId;
-    const others = calleeIdList.filter((userID) => userID !== localUserID);
-    const users = await getRemoteUserProfile([callerId, ...others], this.callService.getKov());
-    if (!isPresent()) return;
+    const profiles = await showProfiles(userIDs, this.callService.getKov(), isPresent);
+    if (!profiles) return;
 
-    writeRemoteUsers(users);
-    const [{ nick, avatar, displayUserInfo }] = users;
+    const [{ nick, avatar, displayUserInfo }] = profiles;
     this.store.update("call", "callerUserInfo", {
       userId: callerId,
       nick,
@@ -148,6 +149,16 @@ export class EngineEventHandler {
     const hasMutedWhileRinging =
       callRole === CallRole.CALLER && isClickable && !localUserInfo.isAudioAvailable;
     if (!hasMutedWhileRinging) await this.callService.openMicrophone();
+  }
+
+  private handleCallNotConnected({ callId, reason }: EngineEvents["ON_CALL_NOT_CONNECTED"]): void {
+    const { callRole, toastInfo } = this.store.getData("call");
+    const hasFailed = reason === "refused" || reason === "roomFailed";
+    // Who can't answer a call hears of it from the answer.
+    if (hasFailed && callRole === CallRole.CALLER && !toastInfo.content) {
+      this.store.update("call", "toastInfo", { content: "call-error", type: "error" });
+    }
+    this.handleCallEnd(callId);
   }
 
   private handleCallEnd(callID: string): void {

@@ -25,15 +25,26 @@ export function handleDevicePermissionError(
   console.warn(`${LOG_PREFIX}call failed, error: `, error);
 }
 
-/** Tells the user why a call hasn't begun, unless an event of the engine does. */
+/** The user has ended the call, or the caller has: there is nothing to explain. */
+const CODES_OF_ENDED_CALLS: readonly unknown[] = [
+  CallEngineErrorCode.ERROR_REQUEST_REFUSED,
+  CallEngineErrorCode.ERROR_INVALID_INVITE_ID,
+];
+/** These have texts of their own. */
+const CODES_OF_DEVICES: readonly unknown[] = [
+  CallEngineErrorCode.ERROR_PERMISSION_DENIED,
+  CallKitErrorCode.MICROPHONE_UNAVAILABLE,
+];
+
+/** Tells the user why a call hasn't begun. */
 export function tellFailedCall(
   error: unknown,
   text: "call-error" | "accept-error",
   engine: CallEngine | undefined,
 ): void {
   handleDevicePermissionError(error, CallMediaType.AUDIO, engine);
-  const { UNKNOWN, ERROR_HTTP } = CallEngineErrorCode;
-  if (codeOf(error) !== UNKNOWN && codeOf(error) !== ERROR_HTTP) return;
+  const code = codeOf(error);
+  if (CODES_OF_ENDED_CALLS.includes(code) || CODES_OF_DEVICES.includes(code)) return;
   CallStore.getInstance().update("call", "toastInfo", { content: text, type: "error" });
 }
 
