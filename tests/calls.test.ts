@@ -17,6 +17,9 @@ import { expect } from "./fixtures.ts";
 // Several browsers that film take their time on a busy machine.
 test.describe.configure({ timeout: 120_000 });
 
+/** A call rings for 30 s, and its end may come a little later. */
+const RINGING_MS = 40_000;
+
 test("two people see and hear each other, and the second call is as good as the first", async ({
   anna,
   ben,
@@ -72,6 +75,16 @@ test("a call that doesn't come about leaves a line in both chats", async ({
   await expectLine(carl, "对方忙线中");
   await expectToBeFree(carl);
   await expectToHear(ben, anna);
+});
+
+test("a call that nobody answers ends by itself", async ({ anna, ben, service }) => {
+  await openChats(service, anna, ben);
+  await press(anna, "语音通话");
+  await expect(button(ben, "接听")).toBeVisible(PATIENCE);
+  await expect(button(ben, "接听")).toBeHidden({ timeout: RINGING_MS });
+  await Promise.all([anna, ben].map(expectToBeFree));
+  await expectLine(anna, "对方无应答");
+  await expectLine(ben, "超时无应答");
 });
 
 test("two who call each other at the same moment talk at once", async ({ anna, ben, service }) => {
