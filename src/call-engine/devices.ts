@@ -41,16 +41,21 @@ export class EngineDevices {
     private readonly tell: (update: DeviceUpdateInfo) => void,
   ) {}
 
-  /** Fails when the browser refuses the device. */
+  /**
+   * Fails when the browser refuses the device. One that is allowed already isn't opened for its list: some browsers
+   * would then take it from the call that runs.
+   */
   async list(word: string): Promise<readonly QVMRDeviceInfo[]> {
     this.logger.info("getDeviceList.start", { type: "api", text: { data: { deviceType: word } } });
     const kind = KINDS.get(word);
     if (!kind) return [];
 
-    const isCamera = kind === "camera";
-    await this.permissions.check(
-      isCamera ? { video: true, isThrowVideoError: true } : { audio: true },
-    );
+    if (!this.isAllowed(kind)) {
+      const isCamera = kind === "camera";
+      await this.permissions.check(
+        isCamera ? { video: true, isThrowVideoError: true } : { audio: true },
+      );
+    }
     const list = await this.readList(kind);
     this.lists.set(kind, list);
     return list;
@@ -79,14 +84,16 @@ export class EngineDevices {
   private readonly handleChange = async (_: string, type: QVMRDeviceType): Promise<void> => {
     try {
       const kind = KINDS_BY_TYPE.get(type);
-      if (kind && this.permissions.granted[kind === "camera" ? "video" : "audio"]) {
-        this.lists.set(kind, await this.readList(kind));
-      }
+      if (kind && this.isAllowed(kind)) this.lists.set(kind, await this.readList(kind));
       this.tellUpdate();
     } catch (error) {
       this.logger.warn("onDeviceChange.fail", { text: { error } });
     }
   };
+
+  private isAllowed(kind: DeviceKind): boolean {
+    return this.permissions.granted[kind === "camera" ? "video" : "audio"];
+  }
 
   private tellUpdate(): void {
     const update: DeviceUpdateInfo = {

@@ -123,6 +123,7 @@ test("a device that comes is listed without being opened", async () => {
   const getCurrent = () => microphones[0];
   Object.assign(engine.getQVMRCloudInstance(), {
     getMicDevicesList,
+    getSpeakerDevicesList: getMicDevicesList,
     getCurrentCameraDevice: getCurrent,
     getCurrentMicDevice: getCurrent,
     getCurrentSpeakerDevice: getCurrent,
@@ -140,6 +141,7 @@ test("a device that comes is listed without being opened", async () => {
 
   await engine.calls(call);
   await plugIn();
+  expect(await engine.getDeviceList("speaker")).toEqual(microphones);
   expect(askBrowser).toHaveBeenCalledOnce();
   expect(told).toEqual([[], microphones]);
 });

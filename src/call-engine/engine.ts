@@ -178,7 +178,7 @@ export class QEPCallEngine {
       emitter.emit(QEPCallEvent.DEVICED_UPDATED, update),
     );
     this.effects = new EngineEffects(this.qvmrCloud, module.logger);
-    module.logger.updateGetReportData(() => this.describeUse(options));
+    module.logger.updateGetReportData(() => this.describeUse(reported));
     this.reportStart("constructor", reported);
     this.core.setObserver((event, text) => this.handleCoreEvent(event, text));
   }
