@@ -142,6 +142,47 @@ test("people go on being heard when they change the microphone", async ({ anna, 
   await expectToReceive(ben, anna);
 });
 
+test("people are heard again after their devices were unplugged, and seen with the next camera", async ({
+  anna,
+  ben,
+}) => {
+  await enterAndPublish(anna, "workshop");
+  await enterAndPublish(ben, "workshop");
+  await expectToReceive(ben, anna);
+
+  await anna.page.evaluate(() => {
+    const { mediaDevices } = navigator;
+    const { enumerateDevices, getUserMedia } = MediaDevices.prototype;
+    const tracks = [callPage.client.getAudioTrack(), callPage.client.getVideoTrack()];
+    const lostIds = tracks.map((track) => track?.getSettings().deviceId);
+    mediaDevices.enumerateDevices = async () => {
+      const devices = await enumerateDevices.call(mediaDevices);
+      return devices.filter(({ deviceId }) => !lostIds.includes(deviceId));
+    };
+    mediaDevices.getUserMedia = async (wanted) => {
+      if (wanted?.video) throw new DOMException("There was only one camera", "NotFoundError");
+      return getUserMedia.call(mediaDevices, wanted);
+    };
+    for (const track of tracks) {
+      track?.stop();
+      track?.dispatchEvent(new Event("ended"));
+    }
+    mediaDevices.dispatchEvent(new Event("devicechange"));
+  });
+  const isLive = (kind: "getAudioTrack" | "getVideoTrack") =>
+    anna.page.evaluate((name) => callPage.client[name]()?.readyState === "live", kind);
+  await expect.poll(() => isLive("getAudioTrack")).toBe(true);
+  expect(await isLive("getVideoTrack")).toBe(false);
+
+  await anna.page.evaluate(() => {
+    const { mediaDevices } = navigator;
+    Reflect.deleteProperty(mediaDevices, "enumerateDevices");
+    Reflect.deleteProperty(mediaDevices, "getUserMedia");
+    mediaDevices.dispatchEvent(new Event("devicechange"));
+  });
+  await expectToReceive(ben, anna);
+});
+
 test("a message travels inside the picture", async ({ anna, ben }) => {
   for (const { page } of [anna, ben]) {
     await page.goto("/#messages");
