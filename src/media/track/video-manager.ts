@@ -1,11 +1,12 @@
 import type * as contracts from "../base/contracts.ts";
 import type { RenderMode, Room, WatermarkOptions } from "../base/contracts.ts";
-import { SMALL_MODE, type SmallMode } from "../base/enums.ts";
+import { SMALL_MODE, TIMER_TYPE, type SmallMode } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { turnSize } from "../base/pictures.ts";
 import { environment } from "../base/platform/environment.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
+import { TaskTimer } from "../base/task-timer.ts";
 import type { LocalVideoTrack } from "./camera-track.ts";
 import { VideoDecodeContext, type VideoDecodeOptions } from "./decoding/video-decode-context.ts";
 import { FramePipelines } from "./frame-pipelines.ts";
@@ -20,6 +21,8 @@ import type {
 } from "./graph/effect-contract.ts";
 import type { SmallStream } from "./graph/small-stream.ts";
 import type { Watermarks } from "./graph/watermarks.ts";
+
+const DETAILS_INTERVAL_MS = 2000;
 
 /**
  * Decides what a room's pictures look like when they go out or are shown. The camera's picture goes
@@ -295,7 +298,17 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
       if (graph !== present) graph.close();
       throw error;
     }
+    if (graph !== present) this.logDetails(graph);
     return graph;
+  }
+
+  /** Tells how fast pictures are drawn, for as long as they are. */
+  private logDetails(graph: CameraGraph): void {
+    const log = () => {
+      if (graph.isAvailable) this.log.debug("drawing", graph.getInfo());
+      else TaskTimer.clearTask(taskId);
+    };
+    const taskId = TaskTimer.run(TIMER_TYPE.INTERVAL, log, { delay: DETAILS_INTERVAL_MS });
   }
 
   private async createPlainGraph(camera: LocalVideoTrack, look: CameraLook): Promise<CameraGraph> {

@@ -1,4 +1,5 @@
 import type { EffectOptions, WatermarkPicture } from "./effect-contract.ts";
+import type { NodeInfo } from "./video-node.ts";
 
 export interface CapturedPicture {
   track: MediaStreamTrack;
@@ -33,5 +34,6 @@ export interface CameraGraph {
   readonly videoTrack: MediaStreamTrack | undefined;
   /** Settles once the track shows it. */
   show(look: CameraLook): Promise<void>;
+  getInfo(): NodeInfo;
   close(): void;
 }

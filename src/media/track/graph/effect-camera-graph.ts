@@ -7,6 +7,7 @@ import type { CameraGraph, CameraLook, EffectLook } from "./camera-graph.ts";
 import { CanvasCopyDestinationNode } from "./canvas-copy-destination.ts";
 import type { EffectOptions } from "./effect-contract.ts";
 import { waitForPicture } from "./picture-source.ts";
+import type { NodeInfo } from "./video-node.ts";
 import { VirtualBackgroundNode } from "./virtual-background-node.ts";
 import { WebGLVideoContext } from "./webgl-context.ts";
 
@@ -52,6 +53,10 @@ export class EffectCameraGraph implements CameraGraph {
       await this.replaceNode(options);
     }
     this.options = options;
+  }
+
+  getInfo(): NodeInfo {
+    return this.destination.getInfo();
   }
 
   close(): void {

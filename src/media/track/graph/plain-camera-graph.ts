@@ -7,7 +7,7 @@ import { MixNode } from "./mix-node.ts";
 import { createPictureSource, waitForPicture } from "./picture-source.ts";
 import type { TrackDestinationNode } from "./track-destination.ts";
 import { TransformNode } from "./transform-node.ts";
-import type { Picture, VideoNode } from "./video-node.ts";
+import type { NodeInfo, Picture, VideoNode } from "./video-node.ts";
 
 interface Source {
   readonly track: MediaStreamTrack;
@@ -69,6 +69,10 @@ export class PlainCameraGraph implements CameraGraph {
     this.connect(camera.node, look);
     // A canvas that has changed its size is empty until something is drawn.
     this.destination.requestFrame(0);
+  }
+
+  getInfo(): NodeInfo {
+    return this.destination.getInfo();
   }
 
   close(): void {

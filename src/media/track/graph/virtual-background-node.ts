@@ -261,6 +261,8 @@ export class VirtualBackgroundNode extends VideoTrackSourceNode {
     this.useBufferFrame();
     gl.viewport(0, 0, context.width, context.height);
     this.draw();
+    // Nobody else does it, since there is no frame for the next node.
+    this.totalFrames++;
   }
 
   private findUniform(name: string): WebGLUniformLocation | null {
