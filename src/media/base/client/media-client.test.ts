@@ -236,3 +236,17 @@ test("the client's own plug-ins are loaded when they are called, and find the pa
   const plugin = client.use({ plugin: Plugin, assetsPath: "" });
   expect(plugin).toHaveProperty("core.assetsPath", expect.stringMatching(/run-time-modules$/));
 });
+
+test.each([
+  ["enableAudioFrameEvent", { enable: true }, "'options.userId' is a required param"],
+  ["readThoughts", {}, "experimental api readThoughts does not exist."],
+])(
+  "an experimental call that makes no sense fails as any other: %s",
+  async (name, options, text) => {
+    const { client } = createClient();
+    await expect(client.callExperimentalAPI(name, options)).rejects.toMatchObject({
+      code: 5000,
+      message: expect.stringContaining(text) as string,
+    });
+  },
+);

@@ -425,7 +425,11 @@ export class QVMR extends Emitter<ClientEvents> {
 
   async callExperimentalAPI(name: string, options?: unknown): Promise<unknown> {
     this._log.info(`callExperimentalAPI(${name}, ${stringify(options)})`);
-    return callExperimentalApi(this, name, options);
+    try {
+      return await callExperimentalApi(this, name, options);
+    } catch (error) {
+      throw RtcError.convertFrom(error, "callExperimentalAPI", options);
+    }
   }
 
   /** By the service's clock, in milliseconds. */
