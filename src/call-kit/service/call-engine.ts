@@ -38,14 +38,18 @@ export interface CallEngine {
   getDeviceList(device: string): Promise<readonly CallDevice[]>;
   switchDevice(device: { deviceType: string; deviceId: string }): Promise<unknown>;
   getDevicePermission(): { readonly audio: boolean; readonly video: boolean };
-  getQVMRCloudInstance():
-    | { muteAllRemoteAudio(isMuted: boolean): Promise<unknown> }
-    | null
-    | undefined;
+  getQVMRCloudInstance(): MediaCloud | null | undefined;
   getKov(): ChatInstance | undefined;
 
   setSelfInfo(profile: { nickName: string; avatar: string }): Promise<unknown>;
   setLogLevel(level: CallLogLevel): unknown;
+}
+
+/** What belongs to rooms and devices alone. */
+export interface MediaCloud {
+  muteAllRemoteAudio(isMuted: boolean): Promise<unknown>;
+  on(event: "onError", handler: (code: number) => void): unknown;
+  off(event: "onError", handler: (code: number) => void): unknown;
 }
 
 export interface CallsParams extends CallOptions {

@@ -291,6 +291,19 @@ test("a group call that is under way can be joined", async () => {
   expect(state()).toMatchObject({ callStatus: "connected", isGroup: true, callMediaType: 1 });
 });
 
+test("who hides the background hears of it when others see it again", async () => {
+  await service.calls({ userIDList: ["ben"], type: 2 });
+  await service.setBlurBackground(true);
+  fake.cloud.emit("onError", -1001);
+  expect(state().enableVirtualBackground).toBe(true);
+
+  fake.cloud.emit("onError", -1006);
+  expect(state()).toMatchObject({
+    enableVirtualBackground: false,
+    toastInfo: { content: "method-call-failed" },
+  });
+});
+
 test("volumes reach only those who ask for them", async () => {
   await service.calls({ userIDList: ["ben"], type: 1 });
   const withoutVolume = vi.fn();

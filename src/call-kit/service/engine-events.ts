@@ -36,6 +36,8 @@ const CONNECTED_TIP_MS = 2000;
 /** The view of somebody who has just come may not be drawn yet. */
 const VIEW_RETRIES = 5;
 const VIEW_RETRY_PAUSE_MS = 200;
+/** The media cloud's code for a background that can't be hidden any more. */
+const BACKGROUND_LOST = -1006;
 /** They come all the time, or hold what people have written. */
 const UNLOGGED_EVENTS: readonly string[] = [
   QEPCallEvent.USER_VOICE_VOLUME,
@@ -84,14 +86,24 @@ export class EngineEventHandler {
     ([name, handler]) => [name as EngineEventName, withLog(name, handler as Listener)] as const,
   );
 
+  /** From then on the others see the room, and the user must not believe that it is hidden. */
+  private readonly handleMediaError = (code: number): void => {
+    if (code !== BACKGROUND_LOST) return;
+
+    this.store.update("call", "enableVirtualBackground", false);
+    this.store.update("call", "toastInfo", { content: "method-call-failed", type: "error" });
+  };
+
   constructor(private readonly callService: CallService) {}
 
   addListenQepCallEngineEvent(engine: CallEngine): void {
     for (const [name, listener] of this.listeners) engine.on(name, listener);
+    engine.getQVMRCloudInstance()?.on("onError", this.handleMediaError);
   }
 
   removeListenQepCallEngineEvent(engine: CallEngine): void {
     for (const [name, listener] of this.listeners) engine.off(name, listener);
+    engine.getQVMRCloudInstance()?.off("onError", this.handleMediaError);
   }
 
   private handleError({ code, message }: EngineEvents["ERROR"]): void {

@@ -1,3 +1,5 @@
+import EventEmitter from "eventemitter3";
+
 import type {
   CallEngine,
   EngineEventHandlerOf,
@@ -11,11 +13,12 @@ type Operation = Exclude<keyof CallEngine, "on" | "off">;
 export class FakeCallEngine {
   /** What has been asked, in order. */
   readonly asked: [operation: string, ...args: unknown[]][] = [];
+  readonly cloud = Object.assign(new EventEmitter(), { muteAllRemoteAudio: async () => {} });
   readonly answers: { [Name in Operation]?: () => unknown } = {
     calls: () => Promise.resolve({ code: 0, data: { roomID: 0, strRoomID: "room" } }),
     getDeviceList: () => Promise.resolve([]),
     getDevicePermission: () => ({ audio: true, video: true }),
-    getQVMRCloudInstance: () => null,
+    getQVMRCloudInstance: () => this.cloud,
     getKov: () => undefined,
   };
   private readonly handlers = new Map<string, Set<(contents: never) => unknown>>();
