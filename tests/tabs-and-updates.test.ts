@@ -49,11 +49,13 @@ test("a newer build brings back the open chat, what is written in it, and the la
   await page.evaluate(() => {
     document.hasFocus = () => false;
   });
+  // The page may look for it by itself at this moment.
+  const isLoadedAgain = page.waitForEvent("load");
   await page.route("**/version.json*", (route) => route.fulfill({ json: { buildId: "newer" } }), {
     times: 1,
   });
   await page.evaluate(() => window.dispatchEvent(new Event("online")));
-  await page.waitForEvent("load");
+  await isLoadedAgain;
   await expect(page.getByRole("log")).toContainText("在吗");
   await expect(page.getByRole("textbox", { name: /message/i })).toContainText("Half a th");
 });
