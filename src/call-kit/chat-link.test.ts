@@ -13,7 +13,8 @@ const service = {
   setLogLevel: vi.fn<CallService["setLogLevel"]>(),
 };
 const load = vi.fn<() => Promise<CallService>>();
-new ChatCombine(load);
+const tellNotReady = vi.fn();
+new ChatCombine(load, tellNotReady);
 
 const context = { chat: {}, SDKAppID: 1, userID: "anna", userSig: "signature" };
 const tell = (subKey: string) => core.notifyEvent(Login.EVENT.LOGIN_STATE_CHANGED, subKey);
@@ -86,4 +87,17 @@ test("a press on a button calls at once, and others call through the service", a
     { userIDList: ["ben", "carl"], chatGroupID: "family", type: 1 },
     { userIDList: ["ben"], type: 1, callParams: {} },
   ]);
+});
+
+test("whoever calls before that is possible learns of it", async () => {
+  service.init.mockRejectedValueOnce(new Error("no network"));
+  vi.spyOn(console, "warn").mockReturnValue();
+  const [voice] = toolbarItems({ chatType: "C2C" });
+  await voice.listener.onClicked({ userIDList: ["ben"] });
+  expect(tellNotReady).toHaveBeenCalledOnce();
+  expect(service.calls).not.toHaveBeenCalled();
+
+  await voice.listener.onClicked({ userIDList: ["ben"] });
+  expect(tellNotReady).toHaveBeenCalledOnce();
+  expect(service.calls).toHaveBeenCalledOnce();
 });

@@ -54,7 +54,11 @@ export class ChatCombine implements CallableService, ExtensionProvider, KitEvent
   /** Logged in for the present user. */
   private readyService: Promise<CallService> | undefined;
 
-  constructor(private readonly loadService: () => Promise<CallService>) {
+  constructor(
+    private readonly loadService: () => Promise<CallService>,
+    /** Whoever wants to call must learn that it isn't possible yet. */
+    private readonly tellNotReady: () => void,
+  ) {
     const core = QEPCore.getInstance();
     const { EVENT, EVENT_SUB_KEY } = Login;
     core.registerEvent(EVENT.LOGIN_STATE_CHANGED, EVENT_SUB_KEY.USER_LOGIN_SUCCESS, this);
@@ -106,8 +110,10 @@ export class ChatCombine implements CallableService, ExtensionProvider, KitEvent
 
   private async startCall(params: StartCallParams): Promise<void> {
     const { groupID, userIDList = [], type = VOICE, ...options } = params;
+    const starting = this.start();
+    starting.catch(this.tellNotReady);
     try {
-      const service = await this.start();
+      const service = await starting;
       await service.calls({ ...options, chatGroupID: groupID, userIDList, type });
     } catch (error) {
       console.warn(`${LOG_PREFIX}The call could not be placed.`, error);

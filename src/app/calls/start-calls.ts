@@ -1,12 +1,15 @@
 import { startCallKit } from "#call-kit";
-import { h, nextTick } from "vue";
+import { showToast, ToastType, translate } from "#QEPKit";
+import { type Component, h, nextTick } from "vue";
 
 import { provideCallEnd } from "../messaging-login/index.ts";
 import { callSeat } from "./call-seat.ts";
 
 /** From now on the user can call and be called. What calls need is loaded when the page has time. */
 export function startCalls(): void {
-  const leaveCalls = startCallKit(async (callKit) => {
+  const leaveCalls = startCallKit(showCallKit, tellNotReady);
+
+  async function showCallKit(callKit: Component): Promise<void> {
     const [{ default: CallPlace }, { callView }] = await Promise.all([
       import("./CallPlace.vue"),
       import("./call-view.ts"),
@@ -16,5 +19,10 @@ export function startCalls(): void {
     });
     callSeat.value ??= () => h(CallPlace, { callKit });
     await nextTick();
-  });
+  }
+}
+
+function tellNotReady(): void {
+  const message = translate("QEPConversation.网络异常，请您检查网络设置");
+  showToast({ message, type: ToastType.ERROR });
 }
