@@ -34,6 +34,7 @@ export const PAGE_FILES: PageFile[] = [
 function pageFile(name: string, parts: readonly string[], test?: RegExp): PageFile {
   let modules: Set<string> | undefined;
   return {
+    debugName: name,
     test,
     name(id, graph) {
       modules ??= collectModules(parts, graph);
