@@ -97,6 +97,20 @@ test("two who call each other at the same moment talk at once", async ({ anna, b
   await Promise.all([anna, ben].map(expectToBeFree));
 });
 
+test("a phone's way back makes a call small and doesn't end it", async ({ anna, ben, service }) => {
+  await openChats(service, anna, ben);
+  await press(anna, "语音通话");
+  await press(ben, "接听");
+  await expectToHear(ben, anna);
+
+  await ben.page.goBack();
+  await expect(ben.page.getByRole("log")).toBeVisible();
+  await press(ben, "返回通话");
+  await expectToHear(ben, anna);
+  await press(ben, "挂断");
+  await Promise.all([anna, ben].map(expectToBeFree));
+});
+
 test("a third is invited into a group call, and the last one doesn't stay alone", async ({
   anna,
   ben,
@@ -121,6 +135,11 @@ test("a third is invited into a group call, and the last one doesn't stay alone"
     for (const other of people) await expectToSee(person, other);
     await expectToHear(person, ...people.filter((other) => other !== person));
   }
+
+  // A small call leaves the whole chat to its user.
+  await press(anna, "最小化");
+  await press(anna, "更多");
+  await expect(anna.page.getByRole("region", { name: "群" })).toBeVisible();
 
   await press(anna, "挂断");
   await expectToBeFree(anna);
