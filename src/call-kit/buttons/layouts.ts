@@ -58,7 +58,7 @@ const PLACE_HEIGHT = 3;
 const start: CSSProperties = { justifyContent: "flex-start" };
 const center: CSSProperties = { justifyContent: "center" };
 const end: CSSProperties = { justifyContent: "flex-end" };
-const lower: CSSProperties = { paddingTop: "6vh" };
+const lower: CSSProperties = { paddingTop: "max(6vh, 40px)" };
 const empty: Slot = {};
 
 const pcButtonLayout: ButtonLayout = {
