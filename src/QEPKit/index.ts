@@ -17,7 +17,7 @@ export { default as UnreadBadge } from "./common/UnreadBadge.vue";
 export { useLayer } from "./common/use-layer.ts";
 export { loadKitLanguages } from "./languages/index.ts";
 export type { KitLanguage, LanguageTable } from "./languages/index.ts";
-export { closeOnBack } from "./page/close-on-back.ts";
+export { closeOnBack, stayOnBack } from "./page/close-on-back.ts";
 export { isConfirmingEnter } from "./page/confirming-enter.ts";
 export { provideAppServices } from "./shared/app-services.ts";
 export { loadWhenShown };

@@ -10,15 +10,24 @@ let isGivingBack = false;
  * For this the component takes a place in the browser's history for as long as it is open.
  */
 export function closeOnBack(close: () => void, isOpen: () => boolean = () => true): void {
-  // The same listener counts once.
-  addEventListener("popstate", handleMove);
-  watch(isOpen, (isNowOpen) => (isNowOpen ? take(close) : leave(close)), { immediate: true });
-  onScopeDispose(() => leave(close));
+  onBack(close, isOpen, () => openPlaces.push(close));
 }
 
-function take(close: () => void): void {
-  openPlaces.push(close);
-  queueMicrotask(settleHistory);
+/** What the back key does in place of leaving the app, when it has closed everything else. */
+export function stayOnBack(stay: () => void, isNeeded: () => boolean): void {
+  onBack(stay, isNeeded, () => openPlaces.unshift(stay));
+}
+
+function onBack(close: () => void, isOpen: () => boolean, take: () => void): void {
+  // The same listener counts once.
+  addEventListener("popstate", handleMove);
+  const follow = (isNowOpen: boolean): void => {
+    if (!isNowOpen) return leave(close);
+    take();
+    queueMicrotask(settleHistory);
+  };
+  watch(isOpen, follow, { immediate: true });
+  onScopeDispose(() => leave(close));
 }
 
 function leave(close: () => void): void {
