@@ -1,8 +1,10 @@
+import { isPC } from "#common";
 import { nextTick, type Ref, watch } from "vue";
 
 /**
- * Gives the focus to the call view itself when it opens, not to one of its buttons: whoever types at that moment must
- * not answer or end the call. Afterwards the focus goes back to where it was.
+ * Gives the focus to the call view itself when it opens, not to one of its buttons: whoever presses Enter at that moment
+ * must not answer or end the call. Afterwards the focus goes back to where it was. At a desktop, where the view covers no
+ * text field, whoever is writing just goes on.
  */
 export function useCallFocus(
   view: Readonly<Ref<HTMLElement | null>>,
@@ -15,6 +17,7 @@ export function useCallFocus(
     await nextTick();
     const { activeElement, body } = document;
     if (isShown) {
+      if (isPC && activeElement?.matches("input, textarea, [contenteditable=true]")) return;
       // The button that brings a minimised call back is gone by now.
       if (activeElement !== body) focusedBefore = activeElement;
       view.value?.focus({ preventScroll: true });

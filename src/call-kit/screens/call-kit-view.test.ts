@@ -70,18 +70,21 @@ function findButton(name: string, place = "body"): HTMLButtonElement | null {
   return document.querySelector(`${place} button[aria-label="${name}"]`);
 }
 
-test("whoever types while a call comes in doesn't answer it, and types on after the call", async () => {
+test.each([
+  ["whoever writes goes on", "textarea", false],
+  ["the call view has the focus until the call ends", "button", true],
+])("when a call comes in, %s", async (_, elementName, takesFocus) => {
   openPage();
-  const message = document.body.appendChild(document.createElement("textarea"));
-  message.focus();
+  const element = document.body.appendChild(document.createElement(elementName));
+  element.focus();
 
   await beginCall({ callRole: "callee" });
   await nextTick();
-  expect(document.activeElement).toBe(callView());
+  expect(document.activeElement).toBe(takesFocus ? callView() : element);
 
   service.endCall();
   await settle();
-  expect(document.activeElement).toBe(message);
+  expect(document.activeElement).toBe(element);
 });
 
 test("a call is in view from its first ring to its end", async () => {
