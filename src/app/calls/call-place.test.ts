@@ -33,6 +33,14 @@ test("the call view is in sight while there is a call", async () => {
   expect(isInSight(view)).toBe(false);
 });
 
+test("a press in the call view closes nothing below it", () => {
+  const closeSheet = vi.fn();
+  document.addEventListener("mousedown", closeSheet);
+  moveMouse(openPlace(), "mousedown", 0, 0);
+  expect(closeSheet).not.toHaveBeenCalled();
+  document.removeEventListener("mousedown", closeSheet);
+});
+
 test("the mouse drags the call view, and minimising puts it back", async () => {
   const view = openPlace();
   callCallbacks.beforeCalling();
