@@ -1,4 +1,4 @@
-import type { LocalTrack } from "../contracts.ts";
+import type { LocalTrack, LocalVideoTrack } from "../contracts.ts";
 import { ErrorCode, ErrorCodeDictionary } from "../errors/error-codes.ts";
 import { RtcError } from "../errors/public-error.ts";
 import type { QVMR } from "./media-client.ts";
@@ -9,6 +9,20 @@ export function tellPublishState(client: QVMR, track: LocalTrack): void {
     const publicError = error === undefined ? {} : { error: RtcError.convertFrom(error) };
     client.emit("publish-state-changed", { ...change, ...publicError });
   });
+}
+
+/** Tells callers when the user's own picture is there, and whether it plays. */
+export function tellPicture(
+  client: QVMR,
+  track: LocalVideoTrack,
+  streamType: "main" | "sub",
+): void {
+  track.once("first-video-frame", (frame) =>
+    client.emit("first-video-frame", { ...frame, streamType }),
+  );
+  track.on("player-state-changed", (change) =>
+    client.emit("video-play-state-changed", { ...change, userId: "", streamType }),
+  );
 }
 
 /** Tells callers which device a track is captured from, and when there is none any more. */

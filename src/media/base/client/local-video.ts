@@ -5,7 +5,7 @@ import { deepClone, deepMerge } from "../object-copies.ts";
 import { videoProfileMap } from "../profiles.ts";
 import { publishInBackground, unpublish } from "./background-publishing.ts";
 import type { LocalVideoOptions } from "./call-options.ts";
-import { tellDevice, tellPublishState } from "./local-track-events.ts";
+import { tellDevice, tellPicture, tellPublishState } from "./local-track-events.ts";
 import type { QVMR } from "./media-client.ts";
 import { qosPreferenceToContentHint, resolveVideoProfile } from "./picture-options.ts";
 import { updateVideoPlayOption } from "./play-options.ts";
@@ -130,15 +130,7 @@ export class LocalVideo {
     tellDevice(client, track, "camera");
     tellPublishState(client, track);
     client._announcements.watch(track);
-    track.once("first-video-frame", (frame) =>
-      client.emit("first-video-frame", {
-        ...frame,
-        streamType: toPublicStreamType(frame.streamType),
-      }),
-    );
-    track.on("player-state-changed", (change) =>
-      client.emit("video-play-state-changed", { ...change, userId: "", streamType: "main" }),
-    );
+    tellPicture(client, track, "main");
     track.on("video-size-changed", (change) =>
       client.emit("video-size-changed", {
         ...change,

@@ -5,11 +5,10 @@ import { deepClone, deepMerge } from "../object-copies.ts";
 import { screenProfileMap } from "../profiles.ts";
 import { publishInBackground, unpublish } from "./background-publishing.ts";
 import type { ScreenShareOptions } from "./call-options.ts";
-import { tellPublishState } from "./local-track-events.ts";
+import { tellPicture, tellPublishState } from "./local-track-events.ts";
 import type { QVMR } from "./media-client.ts";
 import { qosPreferenceToContentHint } from "./picture-options.ts";
 import { updateVideoPlayOption } from "./play-options.ts";
-import { toPublicStreamType } from "./public-events.ts";
 
 type ScreenOption = NonNullable<ScreenShareOptions["option"]>;
 
@@ -158,15 +157,7 @@ export class ScreenShare {
     const { client } = this;
     tellPublishState(client, track);
     client._announcements.watch(track);
-    track.once("first-video-frame", (frame) =>
-      client.emit("first-video-frame", {
-        ...frame,
-        streamType: toPublicStreamType(frame.streamType),
-      }),
-    );
-    track.on("player-state-changed", (change) =>
-      client.emit("video-play-state-changed", { ...change, userId: "", streamType: "sub" }),
-    );
+    tellPicture(client, track, "sub");
   }
 }
 
