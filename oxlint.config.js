@@ -22,6 +22,13 @@ const CORE_RULE = {
   message: "The core imports only types of a topic; create-client.ts joins them.",
 };
 
+/** The same for what everything else in the media client stands on. */
+const MEDIA_BASE_RULE = {
+  regex: "^(\\.\\./)+(client|plugins|quality|room|track)/",
+  allowTypeImports: true,
+  message: "The base imports only types of what stands on it.",
+};
+
 /** The rule for the files of one folder depth: there, that many "../" would lead out of the room. */
 function roomRule(room, allowed, depth, { inside = "*/".repeat(depth), patterns = [] } = {}) {
   const doors = ["common", ...allowed].map((name) => `#${name}`);
@@ -56,11 +63,11 @@ function roomRules(room, allowed) {
   return Array.from({ length: DEEPEST_FOLDER }, (_, depth) => roomRule(room, allowed, depth));
 }
 
-function coreRules() {
+function folderRules(room, folder, rule) {
   return Array.from({ length: DEEPEST_FOLDER - 1 }, (_, depth) =>
-    roomRule("src/messaging", ALLOWED_IMPORTS.messaging, depth + 1, {
-      inside: `core/${"*/".repeat(depth)}`,
-      patterns: [CORE_RULE],
+    roomRule(`src/${room}`, ALLOWED_IMPORTS[room], depth + 1, {
+      inside: `${folder}/${"*/".repeat(depth)}`,
+      patterns: [rule],
     }),
   );
 }
@@ -92,7 +99,8 @@ export default {
     ...Object.entries(ALLOWED_IMPORTS).flatMap(([room, allowed]) =>
       roomRules(`src/${room}`, allowed),
     ),
-    ...coreRules(),
+    ...folderRules("messaging", "core", CORE_RULE),
+    ...folderRules("media", "base", MEDIA_BASE_RULE),
     ...roomRules("services", ALLOWED_IMPORTS_OF_SERVICES),
   ],
 };

@@ -2,8 +2,8 @@ import { once } from "node:events";
 import { type AddressInfo, createServer } from "node:net";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 
-import { TestLine } from "./test-line.ts";
-import { TestService } from "./test-service.ts";
+import { TestLine } from "./testing/test-line.ts";
+import { TestService } from "./testing/test-service.ts";
 
 type Messaging = typeof import("#messaging");
 

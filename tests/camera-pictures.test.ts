@@ -1,4 +1,4 @@
-import type { LocalVideoOptions } from "../src/media/base/client/call-options.ts";
+import type { LocalVideoOptions } from "../src/media/client/call-options.ts";
 import type { CallPage } from "./call-page/call-page.ts";
 import { expect, type Person } from "./fixtures.ts";
 import { testWithPage } from "./small-pages.ts";

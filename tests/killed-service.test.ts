@@ -3,7 +3,7 @@ import { join } from "node:path";
 
 import { expect, test } from "@playwright/test";
 
-import { TestClient } from "../services/test-client.ts";
+import { TestClient } from "../services/testing/test-client.ts";
 import { LocalService } from "./service.ts";
 
 const MESSAGE_COUNT = 1000;

@@ -6,8 +6,8 @@ import { text } from "node:stream/consumers";
 import { ProfileTag } from "#messaging/protocol";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { WebSocket } from "ws";
-import { TestClient } from "../test-client.ts";
-import { TestService } from "../test-service.ts";
+import { TestClient } from "../testing/test-client.ts";
+import { TestService } from "../testing/test-service.ts";
 import { UserSignatures } from "./user-signature.ts";
 
 const PNG = Buffer.from("89504e470d0a1a0a0000000d49484452", "hex");

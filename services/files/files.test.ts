@@ -5,8 +5,8 @@ import { crc32 } from "node:zlib";
 import { UploadFileType } from "#messaging/protocol";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { TestClient } from "../test-client.ts";
-import { TestService } from "../test-service.ts";
+import { TestClient } from "../testing/test-client.ts";
+import { TestService } from "../testing/test-service.ts";
 
 const { IMAGE, VIDEO, AUDIO, FILE } = UploadFileType;
 const MEGABYTE = 1024 * 1024;

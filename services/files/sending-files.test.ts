@@ -1,8 +1,8 @@
 import sharp from "sharp";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 
-import { TestService } from "../test-service.ts";
-import { UploadRequest } from "./test-upload-request.ts";
+import { TestService } from "../testing/test-service.ts";
+import { UploadRequest } from "../testing/test-upload-request.ts";
 
 type Messaging = typeof import("#messaging");
 type ChatMessage = import("#messaging").ChatMessage;

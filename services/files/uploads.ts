@@ -1,14 +1,14 @@
 import { randomBytes } from "node:crypto";
 import { ErrorCode, ImageSize, UploadFileType } from "#messaging/protocol";
 import { command, type Topic } from "../messaging/commands.ts";
-import { Refusal } from "../messaging/refusal.ts";
+import { Refusal } from "../requests/refusal.ts";
 import {
   isListOf,
   isOneOf,
   isRecordOf,
   isShortText,
   isWholeNumber,
-} from "../messaging/request-checks.ts";
+} from "../requests/request-checks.ts";
 import { FILE_HOST } from "../web/own-page.ts";
 import { readFileId } from "./file-address.ts";
 import { LARGE_PIXELS, renditionSize, THUMBNAIL_PIXELS } from "./rendition-sizes.ts";

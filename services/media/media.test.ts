@@ -2,7 +2,7 @@ import type { SessionAnswer } from "#media/protocol";
 import { parse } from "sdp-transform";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { randomBytes, randomInt } from "node:crypto";
-import { TestService } from "../test-service.ts";
+import { TestService } from "../testing/test-service.ts";
 import { writeLostPicture, writeMissing } from "./forwarding/rtcp.ts";
 import {
   createAbility,
@@ -13,7 +13,7 @@ import {
   SOUND_PAYLOAD,
   TestMediaClient,
   writeCheck,
-} from "./test-media-client.ts";
+} from "../testing/test-media-client.ts";
 
 const SSRCS = {
   audioSsrc: 100,

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 
-import { TestService } from "../test-service.ts";
+import { TestService } from "../testing/test-service.ts";
 
 let service: TestService;
 /** Ann and Ben, each at two devices. */

@@ -7,8 +7,8 @@ import type { ClientConnection, ClientRequest, RequestHandler } from "./connecti
 import { packetFrame, writtenFrame } from "./frame.ts";
 import type { Instance } from "./log-ins.ts";
 import type { Messaging } from "./messaging.ts";
-import { Refusal } from "./refusal.ts";
-import { isText, isWholeNumber, ownValue } from "./request-checks.ts";
+import { Refusal } from "../requests/refusal.ts";
+import { isText, isWholeNumber, ownValue } from "../requests/request-checks.ts";
 
 /** Answered to everybody, since they come before a log-in or without a name. */
 const OPEN_COMMANDS = new Set(["heartbeat.alive", "imopenstat.kov_web_report_v2"]);

@@ -2,8 +2,8 @@ import { ErrorCode } from "#messaging/protocol";
 import { describe, expect, it, vi } from "vitest";
 import { openDatabaseInMemory } from "../database/open.ts";
 import { command, CommandTable } from "./commands.ts";
-import { Refusal } from "./refusal.ts";
-import { isListOf, isText } from "./request-checks.ts";
+import { Refusal } from "../requests/refusal.ts";
+import { isListOf, isText } from "../requests/request-checks.ts";
 
 const alice = { userId: "alice", instanceId: 1 };
 

@@ -11,8 +11,8 @@ import {
 } from "#messaging/protocol";
 import type { Database } from "../database/database.ts";
 import { Call, type Caller, type Push } from "./call.ts";
-import { Refusal } from "./refusal.ts";
-import { ownValue, type Check } from "./request-checks.ts";
+import { Refusal } from "../requests/refusal.ts";
+import { ownValue, type Check } from "../requests/request-checks.ts";
 
 /*
  * How to add a command: write its request and answer into `CommandMap` of the protocol, then add it to the `commands`

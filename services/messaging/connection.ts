@@ -11,7 +11,7 @@ import {
 } from "./frame.ts";
 import type { Connection, Instance } from "./log-ins.ts";
 import type { SlowReaders } from "./slow-readers.ts";
-import type { Turns } from "./turns.ts";
+import type { Turns } from "../requests/turns.ts";
 
 /** While more than this waits for a client, nothing more is read from it. */
 const MAX_UNREAD_BYTES = 256 * 1024;

@@ -1,7 +1,7 @@
 import type { PushItem } from "#messaging/protocol";
 import { beforeEach, expect, it } from "vitest";
 import type { Connection, Instance } from "./log-ins.ts";
-import { createTestMessaging, textElement, type TestMessaging } from "./test-messaging.ts";
+import { createTestMessaging, textElement, type TestMessaging } from "../testing/test-messaging.ts";
 
 let messaging: TestMessaging;
 let laptop: Instance;

@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, test, vi } from "vitest";
-import { TestClient } from "../test-client.ts";
+import { TestClient } from "../testing/test-client.ts";
 import { SocketServer } from "./socket-server.ts";
 
 test("waits for hidden pages, which browsers wake once a minute, and cuts off clients that are gone", async () => {

@@ -5,7 +5,7 @@ import { SocketPath } from "#messaging/protocol";
 import { WebSocketServer } from "ws";
 import { ClientConnection, type RequestHandler } from "./connection.ts";
 import { SlowReaders } from "./slow-readers.ts";
-import { Turns } from "./turns.ts";
+import { Turns } from "../requests/turns.ts";
 
 const MAX_FRAME_BYTES = 1024 * 1024;
 const MAX_CLIENT_ID_LENGTH = 64;

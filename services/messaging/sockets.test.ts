@@ -12,8 +12,8 @@ import {
   type CommandName,
 } from "#messaging/protocol";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
-import { TestClient } from "../test-client.ts";
-import { TestService } from "../test-service.ts";
+import { TestClient } from "../testing/test-client.ts";
+import { TestService } from "../testing/test-service.ts";
 
 let service: TestService;
 let clients: TestClient[] = [];

@@ -1,7 +1,7 @@
 import type { PushItem } from "#messaging/protocol";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { TestClient } from "../test-client.ts";
-import { TestService } from "../test-service.ts";
+import { TestClient } from "../testing/test-client.ts";
+import { TestService } from "../testing/test-service.ts";
 
 let service: TestService;
 let phone: TestClient;

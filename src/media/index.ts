@@ -1,8 +1,8 @@
 /** The real-time media client. */
-export type * from "./base/client/call-options.ts";
-export { QVMR } from "./base/client/media-client.ts";
-export type { ClientEvents, DeviceChange } from "./base/client/public-events.ts";
-export type { StatisticsReport } from "./base/client/statistics-report.ts";
+export type * from "./client/call-options.ts";
+export { QVMR } from "./client/media-client.ts";
+export type { ClientEvents, DeviceChange } from "./client/public-events.ts";
+export type { StatisticsReport } from "./client/statistics-report.ts";
 export { Emitter } from "./base/emitter.ts";
 export { ErrorCode, ErrorCodeDictionary } from "./base/errors/error-codes.ts";
 export { RtcError } from "./base/errors/public-error.ts";

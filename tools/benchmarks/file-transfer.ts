@@ -8,7 +8,7 @@ import { request, type IncomingMessage } from "node:http";
 import { join } from "node:path";
 import { finished } from "node:stream/promises";
 
-import { TestClient } from "../../services/test-client.ts";
+import { TestClient } from "../../services/testing/test-client.ts";
 import { LocalService } from "../../tests/service.ts";
 
 const MEGABYTES = 100;

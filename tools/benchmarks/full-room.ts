@@ -11,8 +11,8 @@ import {
   PICTURE_PAYLOAD,
   SOUND_PAYLOAD,
   TestMediaClient,
-} from "../../services/media/test-media-client.ts";
-import { TestClient } from "../../services/test-client.ts";
+} from "../../services/testing/test-media-client.ts";
+import { TestClient } from "../../services/testing/test-client.ts";
 import { LocalService } from "../../tests/service.ts";
 
 const ROOM_SIZES = [2, 6, 12, 16];

@@ -6,7 +6,7 @@ import { readFile } from "node:fs/promises";
 import { isMainThread, parentPort, Worker, workerData } from "node:worker_threads";
 import { chunk, range } from "es-toolkit";
 
-import { TestClient } from "../../services/test-client.ts";
+import { TestClient } from "../../services/testing/test-client.ts";
 import { LocalService } from "../../tests/service.ts";
 
 const MEMBER_COUNT = 1000;

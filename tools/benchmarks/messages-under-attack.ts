@@ -7,7 +7,7 @@ import { isMainThread, Worker, workerData } from "node:worker_threads";
 
 import { SIGNAL_PATH } from "#media/protocol";
 import { WebSocket } from "ws";
-import { TestClient } from "../../services/test-client.ts";
+import { TestClient } from "../../services/testing/test-client.ts";
 import { LocalService } from "../../tests/service.ts";
 
 const ATTACK_MS = 5000;

@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { isMainThread, parentPort, Worker, workerData } from "node:worker_threads";
 import { limitAsync, range } from "es-toolkit";
 
-import { TestClient } from "../../services/test-client.ts";
+import { TestClient } from "../../services/testing/test-client.ts";
 import { LocalService } from "../../tests/service.ts";
 
 const CLIENT_COUNT = 200;

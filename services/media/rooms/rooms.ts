@@ -7,7 +7,7 @@ import {
   type NetworkStatisticsPush,
   type UserRoleNumber,
 } from "#media/protocol";
-import { Refusal } from "../../messaging/refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import { Forwarding, type ForwardingHandler } from "../forwarding/forwarding.ts";
 import type { ForwarderSettings } from "../forwarding/forwarder.ts";
 import type { ConnectionFigures } from "../forwarding/messages.ts";

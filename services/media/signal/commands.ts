@@ -8,8 +8,8 @@ import {
   type UserListAnswer,
   type WantedMedia,
 } from "#media/protocol";
-import { Refusal } from "../../messaging/refusal.ts";
-import type { Check } from "../../messaging/request-checks.ts";
+import { Refusal } from "../../requests/refusal.ts";
+import type { Check } from "../../requests/request-checks.ts";
 import { MEDIA_KINDS, NOTHING_PUBLISHED, type Member } from "../rooms/member.ts";
 import type { Seat } from "../rooms/rooms.ts";
 import type { Entrances } from "./entrances.ts";

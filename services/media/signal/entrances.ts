@@ -12,7 +12,7 @@ import {
   type ReconnectRequest,
 } from "#media/protocol";
 import type { SignatureCheck } from "../../accounts/user-signature.ts";
-import { Refusal } from "../../messaging/refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import type { ServiceEnd } from "../forwarding/messages.ts";
 import { canUseH264, chooseMedia, toClientEnd, toServerAbility } from "../rooms/abilities.ts";
 import { keyOf, type RoomName, type Rooms, type Seat } from "../rooms/rooms.ts";

@@ -7,7 +7,7 @@ import {
   type SubscribeRequest,
   type WantedMedia,
 } from "#media/protocol";
-import { Refusal } from "../../messaging/refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import { canUseH264, chooseMedia, toClientEnd, type ChosenMedia } from "../rooms/abilities.ts";
 import { MEDIA_KINDS } from "../rooms/member.ts";
 import type { Rooms, Seat } from "../rooms/rooms.ts";

@@ -27,9 +27,9 @@ import {
   isText,
   isWholeNumber,
   type Check,
-} from "../../messaging/request-checks.ts";
+} from "../../requests/request-checks.ts";
 
-export { isAnything } from "../../messaging/request-checks.ts";
+export { isAnything } from "../../requests/request-checks.ts";
 
 const MAX_ROOM_ID_LENGTH = 64;
 const MAX_ENTRIES = 100;

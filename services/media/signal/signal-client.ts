@@ -9,8 +9,8 @@ import {
   type IncomingSignalFrame,
 } from "#media/protocol";
 import { WebSocket } from "ws";
-import { Refusal } from "../../messaging/refusal.ts";
-import type { Turns } from "../../messaging/turns.ts";
+import { Refusal } from "../../requests/refusal.ts";
+import type { Turns } from "../../requests/turns.ts";
 import type { MemberClient } from "../rooms/member.ts";
 import type { Rooms, Seat } from "../rooms/rooms.ts";
 

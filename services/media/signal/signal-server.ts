@@ -3,7 +3,7 @@ import type { Duplex } from "node:stream";
 import type { Socket } from "node:net";
 import { CloseCode, SIGNAL_PATH } from "#media/protocol";
 import { WebSocketServer } from "ws";
-import { Turns } from "../../messaging/turns.ts";
+import { Turns } from "../../requests/turns.ts";
 import type { Rooms } from "../rooms/rooms.ts";
 import { SignalClient, type CommandHandler } from "./signal-client.ts";
 

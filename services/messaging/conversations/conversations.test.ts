@@ -5,7 +5,11 @@ import {
   type ConversationListRequest,
 } from "#messaging/protocol";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { createTestMessaging, textElement, type TestMessaging } from "../test-messaging.ts";
+import {
+  createTestMessaging,
+  textElement,
+  type TestMessaging,
+} from "../../testing/test-messaging.ts";
 
 const START = 1_800_000_000;
 

@@ -10,8 +10,8 @@ import type { Groups } from "../groups/groups.ts";
 import { isVisibleTo } from "../messages/stored-messages.ts";
 import type { Profiles } from "../users/profiles.ts";
 import { timeOf, type Positions } from "../positions.ts";
-import { Refusal } from "../refusal.ts";
-import { isOneOf } from "../request-checks.ts";
+import { Refusal } from "../../requests/refusal.ts";
+import { isOneOf } from "../../requests/request-checks.ts";
 
 type Kind = (typeof ConversationKind)[keyof typeof ConversationKind];
 

@@ -29,7 +29,7 @@ import {
 import type { FriendLists } from "../friends/friend-lists.ts";
 import type { Profiles } from "../users/profiles.ts";
 import { timeOf, type Positions } from "../positions.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import {
   isFlag,
   isId,
@@ -37,7 +37,7 @@ import {
   isOptional,
   isRecordOf,
   isWholeNumber,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import {
   CONVERSATION_COLUMNS,
   isConversationKind,

@@ -1,6 +1,6 @@
 import { ConvModifyPushType, PinOperationType } from "#messaging/protocol";
 import { command, type Topic } from "../commands.ts";
-import { isId, isListOf, isOneOf, isOptional, isRecordOf } from "../request-checks.ts";
+import { isId, isListOf, isOneOf, isOptional, isRecordOf } from "../../requests/request-checks.ts";
 import { isConversationKind, pushedConversation, type Conversations } from "./conversations.ts";
 
 /** Keeps conversations on top of the list. */

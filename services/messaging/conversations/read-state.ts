@@ -11,7 +11,7 @@ import { command, type Topic } from "../commands.ts";
 import type { Groups } from "../groups/groups.ts";
 import type { StoredMessages } from "../messages/stored-messages.ts";
 import { firstPositionAt, timeOf } from "../positions.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import {
   isFlag,
   isId,
@@ -19,7 +19,7 @@ import {
   isOptional,
   isRecordOf,
   isWholeNumber,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import type { Conversation, Conversations } from "./conversations.ts";
 
 const READ_ALL_FIELDS = {

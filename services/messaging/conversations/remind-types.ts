@@ -7,8 +7,8 @@ import {
 import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
-import { Refusal } from "../refusal.ts";
-import { isFlag, isId, isListOf, isOneOf, isWholeNumber } from "../request-checks.ts";
+import { Refusal } from "../../requests/refusal.ts";
+import { isFlag, isId, isListOf, isOneOf, isWholeNumber } from "../../requests/request-checks.ts";
 import type { Conversations } from "./conversations.ts";
 
 const MAX_MUTED_PEERS = 30;

@@ -3,7 +3,7 @@ import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Positions } from "../positions.ts";
-import { isId, isListOf } from "../request-checks.ts";
+import { isId, isListOf } from "../../requests/request-checks.ts";
 import { accountResult } from "./account-result.ts";
 import type { Profiles } from "../users/profiles.ts";
 

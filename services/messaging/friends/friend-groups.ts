@@ -6,8 +6,8 @@ import {
 } from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
 import { command, type Topic } from "../commands.ts";
-import { Refusal } from "../refusal.ts";
-import { isId, isListOf, isOneOf, isOptional, isRecordOf } from "../request-checks.ts";
+import { Refusal } from "../../requests/refusal.ts";
+import { isId, isListOf, isOneOf, isOptional, isRecordOf } from "../../requests/request-checks.ts";
 import { accountResult } from "./account-result.ts";
 import type { FriendLists } from "./friend-lists.ts";
 

@@ -6,7 +6,7 @@ import {
 } from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
 import type { Positions } from "../positions.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 
 /** Clients get those of all friends at once. */
 const MAX_CUSTOM_FIELDS_LENGTH = 4096;

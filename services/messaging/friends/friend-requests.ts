@@ -20,7 +20,7 @@ import {
   isRecordOf,
   isShortText,
   isWholeNumber,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import { accountResult } from "./account-result.ts";
 import type { Blacklist } from "./blacklist.ts";
 import type { FriendGroups } from "./friend-groups.ts";

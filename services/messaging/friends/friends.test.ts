@@ -7,7 +7,7 @@ import {
   type PushItem,
 } from "#messaging/protocol";
 import { beforeEach, describe, expect, it } from "vitest";
-import { createTestMessaging, type TestMessaging } from "../test-messaging.ts";
+import { createTestMessaging, type TestMessaging } from "../../testing/test-messaging.ts";
 
 let messaging: TestMessaging;
 beforeEach(() => {

@@ -16,7 +16,7 @@ import {
   isOptional,
   isRecordOf,
   isShortValue,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import { accountResult } from "./account-result.ts";
 import type { FriendGroups } from "./friend-groups.ts";
 import type { Friend, FriendLists } from "./friend-lists.ts";

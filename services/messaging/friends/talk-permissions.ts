@@ -1,7 +1,7 @@
 import { ErrorCode } from "#messaging/protocol";
 import type { Accounts } from "../../accounts/accounts.ts";
 import type { Database, Statement } from "../../database/database.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import type { Blacklist } from "./blacklist.ts";
 import type { FriendLists } from "./friend-lists.ts";
 import type { Profiles } from "../users/profiles.ts";

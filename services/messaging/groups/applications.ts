@@ -12,7 +12,7 @@ import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Positions } from "../positions.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import {
   isId,
   isOneOf,
@@ -20,7 +20,7 @@ import {
   isShortText,
   isText,
   isWholeNumber,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import type { Profiles } from "../users/profiles.ts";
 import type { GroupNews } from "./group-news.ts";
 import { demand, isManager } from "./group-rights.ts";

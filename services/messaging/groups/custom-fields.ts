@@ -1,6 +1,6 @@
 import { ErrorCode, type KeyValue } from "#messaging/protocol";
-import { Refusal } from "../refusal.ts";
-import { isId, isListOf, isRecordOf, isShortText } from "../request-checks.ts";
+import { Refusal } from "../../requests/refusal.ts";
+import { isId, isListOf, isRecordOf, isShortText } from "../../requests/request-checks.ts";
 
 const MAX_FIELDS = 20;
 

@@ -9,7 +9,7 @@ import {
 import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import {
   isId,
   isListOf,
@@ -18,7 +18,7 @@ import {
   isText,
   isWholeNumber,
   type Check,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import type { GroupNews } from "./group-news.ts";
 import { refuseMuted } from "./group-rights.ts";
 import type { Groups } from "./groups.ts";

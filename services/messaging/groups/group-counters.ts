@@ -9,8 +9,14 @@ import {
 import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
-import { Refusal } from "../refusal.ts";
-import { isId, isListOf, isOneOf, isRecordOf, isWholeNumber } from "../request-checks.ts";
+import { Refusal } from "../../requests/refusal.ts";
+import {
+  isId,
+  isListOf,
+  isOneOf,
+  isRecordOf,
+  isWholeNumber,
+} from "../../requests/request-checks.ts";
 import type { GroupNews } from "./group-news.ts";
 import { refuseMuted } from "./group-rights.ts";
 import type { Groups } from "./groups.ts";

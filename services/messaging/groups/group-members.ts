@@ -18,7 +18,7 @@ import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
 import { remindTypeNumber } from "../conversations/remind-type-names.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import {
   isId,
   isListOf,
@@ -28,7 +28,7 @@ import {
   isShortText,
   isText,
   isWholeNumber,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import type { OnlineStatus } from "../users/status.ts";
 import type { GroupApplications } from "./applications.ts";
 import { isFieldList, listFields, mergeFields } from "./custom-fields.ts";

@@ -1,9 +1,9 @@
 import { ErrorCode } from "#messaging/protocol";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 
-import { TestLine } from "../../test-line.ts";
-import { enterPerson, type Person } from "../../test-person.ts";
-import { TestService } from "../../test-service.ts";
+import { TestLine } from "../../testing/test-line.ts";
+import { enterPerson, type Person } from "../../testing/test-person.ts";
+import { TestService } from "../../testing/test-service.ts";
 
 let service: TestService;
 let line: TestLine;

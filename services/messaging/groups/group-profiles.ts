@@ -23,7 +23,7 @@ import { remindTypeName } from "../conversations/remind-type-names.ts";
 import { errorText } from "../error-texts.ts";
 import type { StoredMessages } from "../messages/stored-messages.ts";
 import { timeOf, type Positions } from "../positions.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import {
   isFlag,
   isId,
@@ -34,7 +34,7 @@ import {
   isShortText,
   isText,
   isWholeNumber,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import { isFieldList, listFields, mergeFields } from "./custom-fields.ts";
 import type { GroupNews } from "./group-news.ts";
 import { canEditProfile, demand, isManager, isOwner, refuseMuted } from "./group-rights.ts";

@@ -6,7 +6,11 @@ import {
   type StreamBody,
 } from "#messaging/protocol";
 import { beforeEach, expect, it } from "vitest";
-import { createTestMessaging, textElement, type TestMessaging } from "../test-messaging.ts";
+import {
+  createTestMessaging,
+  textElement,
+  type TestMessaging,
+} from "../../testing/test-messaging.ts";
 
 const { SENDER_MUTED, UNKNOWN_GROUP } = ErrorCode;
 const CLIENT_TIME = 1_700_000_000;

@@ -1,5 +1,5 @@
 import { ErrorCode, GroupRole, GroupType, InviteOption } from "#messaging/protocol";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import type { Group, GroupMember } from "./groups.ts";
 
 const { GRP_MBR_ROLE_OWNER, GRP_MBR_ROLE_ADMIN } = GroupRole;

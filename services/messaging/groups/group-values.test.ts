@@ -1,6 +1,6 @@
 import { ErrorCode, type CommandName, type CommandRequest } from "#messaging/protocol";
 import { beforeEach, expect, it } from "vitest";
-import { createTestMessaging, type TestMessaging } from "../test-messaging.ts";
+import { createTestMessaging, type TestMessaging } from "../../testing/test-messaging.ts";
 
 const READ = "group_open_attr_http_svc.get_group_attr";
 const REPLACE = "group_open_http_svc.set_group_attr";

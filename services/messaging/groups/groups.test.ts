@@ -1,6 +1,10 @@
 import { ErrorCode, type CommandName, type CommandRequest } from "#messaging/protocol";
 import { beforeEach, describe, expect, it } from "vitest";
-import { createTestMessaging, textElement, type TestMessaging } from "../test-messaging.ts";
+import {
+  createTestMessaging,
+  textElement,
+  type TestMessaging,
+} from "../../testing/test-messaging.ts";
 
 const { NOT_ALLOWED, UNKNOWN_GROUP, SENDER_MUTED, JOINING_DISABLED } = ErrorCode;
 

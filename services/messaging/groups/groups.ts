@@ -9,7 +9,7 @@ import {
   type JoinOption,
 } from "#messaging/protocol";
 import type { Database, SqlValue, Statement } from "../../database/database.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import type { LiveRooms } from "./live-rooms.ts";
 
 export interface Group {

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
-import { enterPerson, type Person } from "../../test-person.ts";
-import { TestService } from "../../test-service.ts";
+import { enterPerson, type Person } from "../../testing/test-person.ts";
+import { TestService } from "../../testing/test-service.ts";
 
 let service: TestService;
 let anna: Person;

@@ -2,7 +2,7 @@ import { ErrorCode, type PollAnswer } from "#messaging/protocol";
 import { expect, it, vi } from "vitest";
 import { Accounts } from "../../accounts/accounts.ts";
 import { createMessaging, type Messaging } from "../messaging.ts";
-import { createTestMessaging, textElement, textsOf } from "../test-messaging.ts";
+import { createTestMessaging, textElement, textsOf } from "../../testing/test-messaging.ts";
 
 const JOIN = "group_open_http_svc.apply_join_group";
 

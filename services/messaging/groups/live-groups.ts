@@ -14,7 +14,7 @@ import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { LogIns } from "../log-ins.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import {
   isId,
   isListOf,
@@ -24,7 +24,7 @@ import {
   isShortText,
   isText,
   isWholeNumber,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import type { Profiles } from "../users/profiles.ts";
 import { COUNT_LIFETIME_SECONDS, type GroupNews } from "./group-news.ts";
 import { demand, isManager } from "./group-rights.ts";

@@ -5,7 +5,7 @@ import {
   type PollAnswer,
   type PolledItem,
 } from "#messaging/protocol";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 
 /** What newcomers can still read, and whoever was away for a moment. */
 const MAX_KEPT_ITEMS = 300;

@@ -1,7 +1,7 @@
 import type { CommandRequest } from "#messaging/protocol";
 import { command, type Topic } from "../commands.ts";
 import type { Conversation, Conversations } from "../conversations/conversations.ts";
-import { type Check, isId, isListOf, isText } from "../request-checks.ts";
+import { type Check, isId, isListOf, isText } from "../../requests/request-checks.ts";
 import { isMessageKey, readMessageKey } from "./message-keys.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 

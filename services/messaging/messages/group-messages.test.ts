@@ -10,7 +10,7 @@ import {
   textElement,
   textsOf,
   type TestMessaging,
-} from "../test-messaging.ts";
+} from "../../testing/test-messaging.ts";
 
 let messaging: TestMessaging;
 let count = 0;

@@ -26,7 +26,7 @@ import {
   isOptional,
   isRecordOf,
   isWholeNumber,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import type { Mentions } from "./mentions.ts";
 import { groupRecord, type GroupSender } from "./message-records.ts";
 import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";

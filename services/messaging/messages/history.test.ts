@@ -1,6 +1,6 @@
 import { HistoryDirection, type C2cHistoryRequest } from "#messaging/protocol";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
-import { createTestMessaging, textsOf, type TestMessaging } from "../test-messaging.ts";
+import { createTestMessaging, textsOf, type TestMessaging } from "../../testing/test-messaging.ts";
 
 const START = 1_800_000_000;
 const { OLDER, NEWER } = HistoryDirection;

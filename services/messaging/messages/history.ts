@@ -13,7 +13,14 @@ import {
 import type { Groups } from "../groups/groups.ts";
 import type { Profiles } from "../users/profiles.ts";
 import { firstPositionAt, timeOf, type Positions } from "../positions.ts";
-import { isFlag, isId, isListOf, isOptional, isText, isWholeNumber } from "../request-checks.ts";
+import {
+  isFlag,
+  isId,
+  isListOf,
+  isOptional,
+  isText,
+  isWholeNumber,
+} from "../../requests/request-checks.ts";
 import { elementsFor, groupRecord, oneToOneRecord } from "./message-records.ts";
 import type { MessagePage } from "./message-pages.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";

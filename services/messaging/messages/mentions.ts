@@ -7,7 +7,13 @@ import {
 } from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
 import { command, type Topic } from "../commands.ts";
-import { isId, isListOf, isOptional, isRecordOf, isWholeNumber } from "../request-checks.ts";
+import {
+  isId,
+  isListOf,
+  isOptional,
+  isRecordOf,
+  isWholeNumber,
+} from "../../requests/request-checks.ts";
 import type { StoredMessage } from "./stored-messages.ts";
 
 interface StoredMention {

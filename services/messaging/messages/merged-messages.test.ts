@@ -1,6 +1,6 @@
 import { ErrorCode, type RelayItem } from "#messaging/protocol";
 import { expect, it } from "vitest";
-import { createTestMessaging, textElement } from "../test-messaging.ts";
+import { createTestMessaging, textElement } from "../../testing/test-messaging.ts";
 
 it("gives the messages of a long forward back untouched, to whoever has the key", () => {
   const messaging = createTestMessaging("anna", "ben");

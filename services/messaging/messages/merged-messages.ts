@@ -3,8 +3,8 @@ import { isRecord } from "#common";
 import { ErrorCode, type RelayItem } from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
 import { command, type Topic } from "../commands.ts";
-import { Refusal } from "../refusal.ts";
-import { type Check, isId, isListOf } from "../request-checks.ts";
+import { Refusal } from "../../requests/refusal.ts";
+import { type Check, isId, isListOf } from "../../requests/request-checks.ts";
 
 const KEY_BYTES = 24;
 

@@ -4,7 +4,7 @@ import {
   type MessageElement,
   type SendControlOption,
 } from "#messaging/protocol";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import {
   isAnything,
   isListOf,
@@ -14,7 +14,7 @@ import {
   isText,
   isWholeNumber,
   type Check,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 
 const MAX_ELEMENTS = 100;
 

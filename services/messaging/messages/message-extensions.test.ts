@@ -1,6 +1,6 @@
 import { ErrorCode } from "#messaging/protocol";
 import { expect, it } from "vitest";
-import { createTestMessaging } from "../test-messaging.ts";
+import { createTestMessaging } from "../../testing/test-messaging.ts";
 
 function start(SupportMessageExtension = 1) {
   const messaging = createTestMessaging("anna", "ben", "carl");

@@ -10,7 +10,7 @@ import {
 import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import {
   isId,
   isListOf,
@@ -19,7 +19,7 @@ import {
   isRecordOf,
   isShortText,
   isWholeNumber,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import {
   GROUP_ADDRESS,
   type MessageAddress,

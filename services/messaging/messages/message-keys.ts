@@ -1,5 +1,5 @@
 import { firstPositionAt } from "../positions.ts";
-import { type Check, isText } from "../request-checks.ts";
+import { type Check, isText } from "../../requests/request-checks.ts";
 
 /** "MsgSeq_MsgRandom_MsgTimeStamp" of a one-to-one message. */
 const MESSAGE_KEY = /^(\d{1,15})_(\d{1,15})_(\d{1,10})$/;

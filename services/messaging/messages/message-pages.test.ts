@@ -1,5 +1,5 @@
 import { beforeAll, expect, it } from "vitest";
-import { createTestMessaging, type TestMessaging } from "../test-messaging.ts";
+import { createTestMessaging, type TestMessaging } from "../../testing/test-messaging.ts";
 
 const SENDERS = Array.from({ length: 10 }, (_, number) => `sender-${number}`);
 const LONG = { CloudCustomData: "x".repeat(60_000), InnerSdkCustomData: "x".repeat(60_000) };

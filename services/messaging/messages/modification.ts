@@ -14,8 +14,8 @@ import { refuseMuted } from "../groups/group-rights.ts";
 import type { Groups } from "../groups/groups.ts";
 import type { TalkPermissions } from "../friends/talk-permissions.ts";
 import { firstPositionAt, timeOf } from "../positions.ts";
-import { Refusal } from "../refusal.ts";
-import { isId, isOptional, isWholeNumber } from "../request-checks.ts";
+import { Refusal } from "../../requests/refusal.ts";
+import { isId, isOptional, isWholeNumber } from "../../requests/request-checks.ts";
 import { bodyText, isAttachedData, isMessageBody } from "./message-content.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 

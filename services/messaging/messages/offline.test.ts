@@ -1,6 +1,6 @@
 import type { OfflineMessagesAnswer, OfflineMessagesRequest, PushItem } from "#messaging/protocol";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { createTestMessaging, textsOf, type TestMessaging } from "../test-messaging.ts";
+import { createTestMessaging, textsOf, type TestMessaging } from "../../testing/test-messaging.ts";
 
 let messaging: TestMessaging;
 beforeEach(() => {

@@ -13,7 +13,7 @@ import type { Conversations } from "../conversations/conversations.ts";
 import type { Deliveries } from "../deliveries.ts";
 import type { Profiles } from "../users/profiles.ts";
 import { firstPositionAt, type Positions } from "../positions.ts";
-import { isFlag, isText } from "../request-checks.ts";
+import { isFlag, isText } from "../../requests/request-checks.ts";
 import type { Mentions } from "./mentions.ts";
 import { elementsFor, oneToOneRecord, revokedPush } from "./message-records.ts";
 import { readPage } from "./message-pages.ts";

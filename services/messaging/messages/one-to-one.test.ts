@@ -5,7 +5,7 @@ import {
   textElement,
   textsOf,
   type TestMessaging,
-} from "../test-messaging.ts";
+} from "../../testing/test-messaging.ts";
 
 let messaging: TestMessaging;
 beforeEach(() => {

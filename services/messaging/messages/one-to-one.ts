@@ -11,7 +11,7 @@ import type { Conversation, Conversations } from "../conversations/conversations
 import type { Profiles } from "../users/profiles.ts";
 import type { TalkPermissions } from "../friends/talk-permissions.ts";
 import { timeOf, type Positions } from "../positions.ts";
-import { isFlag, isId, isOneOf, isOptional, isWholeNumber } from "../request-checks.ts";
+import { isFlag, isId, isOneOf, isOptional, isWholeNumber } from "../../requests/request-checks.ts";
 import { oneToOneRecord, syncRecord } from "./message-records.ts";
 import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
 import type { NewMessage, StoredMessage, StoredMessages } from "./stored-messages.ts";

@@ -1,13 +1,13 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 
-import { TestClient } from "../../test-client.ts";
+import { TestClient } from "../../testing/test-client.ts";
 import {
   type ChatMessage,
   enterPerson,
   type EventContents,
   type Person,
-} from "../../test-person.ts";
-import { TestService } from "../../test-service.ts";
+} from "../../testing/test-person.ts";
+import { TestService } from "../../testing/test-service.ts";
 
 type EventName = keyof EventContents;
 

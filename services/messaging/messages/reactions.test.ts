@@ -1,6 +1,10 @@
 import { ErrorCode } from "#messaging/protocol";
 import { beforeEach, expect, it } from "vitest";
-import { createTestMessaging, textElement, type TestMessaging } from "../test-messaging.ts";
+import {
+  createTestMessaging,
+  textElement,
+  type TestMessaging,
+} from "../../testing/test-messaging.ts";
 
 let messaging: TestMessaging;
 let GroupId: string;

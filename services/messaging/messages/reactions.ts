@@ -10,8 +10,8 @@ import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Positions } from "../positions.ts";
-import { Refusal } from "../refusal.ts";
-import { isId, isListOf, isOptional, isWholeNumber } from "../request-checks.ts";
+import { Refusal } from "../../requests/refusal.ts";
+import { isId, isListOf, isOptional, isWholeNumber } from "../../requests/request-checks.ts";
 import { isMessageKey } from "./message-keys.ts";
 import {
   GROUP_ADDRESS,

@@ -13,7 +13,7 @@ import type { Conversations } from "../conversations/conversations.ts";
 import { demand } from "../groups/group-rights.ts";
 import type { Group, Groups } from "../groups/groups.ts";
 import { firstPositionAt, timeOf, type Positions } from "../positions.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import {
   isFlag,
   isId,
@@ -22,7 +22,7 @@ import {
   isRecordOf,
   isText,
   isWholeNumber,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import type { NamedMessages } from "./named-messages.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 

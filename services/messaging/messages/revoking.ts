@@ -13,8 +13,14 @@ import { demand, isManager } from "../groups/group-rights.ts";
 import type { Group, Groups } from "../groups/groups.ts";
 import type { LiveGroups } from "../groups/live-groups.ts";
 import { firstPositionAt, timeOf, type Positions } from "../positions.ts";
-import { Refusal } from "../refusal.ts";
-import { isId, isListOf, isOptional, isRecordOf, isWholeNumber } from "../request-checks.ts";
+import { Refusal } from "../../requests/refusal.ts";
+import {
+  isId,
+  isListOf,
+  isOptional,
+  isRecordOf,
+  isWholeNumber,
+} from "../../requests/request-checks.ts";
 import type { Profiles } from "../users/profiles.ts";
 import { revokedPush, revokerOf } from "./message-records.ts";
 import type { PinnedMessages } from "./pinned-messages.ts";

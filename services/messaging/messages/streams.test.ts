@@ -1,6 +1,6 @@
 import { ElementType, ErrorCode, type StreamBody } from "#messaging/protocol";
 import { beforeEach, expect, it } from "vitest";
-import { createTestMessaging, type TestMessaging } from "../test-messaging.ts";
+import { createTestMessaging, type TestMessaging } from "../../testing/test-messaging.ts";
 
 let messaging: TestMessaging;
 

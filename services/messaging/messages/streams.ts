@@ -14,7 +14,7 @@ import type { TalkPermissions } from "../friends/talk-permissions.ts";
 import { demand, refuseMuted } from "../groups/group-rights.ts";
 import type { Groups } from "../groups/groups.ts";
 import type { LogIns } from "../log-ins.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import {
   isId,
   isListOf,
@@ -24,7 +24,7 @@ import {
   isText,
   isWholeNumber,
   type Check,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import type { Profiles } from "../users/profiles.ts";
 import { GROUP_SEND_FIELDS, type GroupMessages } from "./group-messages.ts";
 import { ONE_TO_ONE_SEND_FIELDS, type OneToOneMessages } from "./one-to-one.ts";

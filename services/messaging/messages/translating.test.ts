@@ -1,6 +1,6 @@
 import { ErrorCode } from "#messaging/protocol";
 import { expect, it } from "vitest";
-import { createTestMessaging } from "../test-messaging.ts";
+import { createTestMessaging } from "../../testing/test-messaging.ts";
 
 const { TRANSLATION_UNAVAILABLE, SPEECH_UNAVAILABLE } = ErrorCode;
 const messaging = createTestMessaging("anna");

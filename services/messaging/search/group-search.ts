@@ -8,7 +8,7 @@ import {
 import type { Database, Statement } from "../../database/database.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Groups } from "../groups/groups.ts";
-import { isId, isListOf, isOneOf, isOptional } from "../request-checks.ts";
+import { isId, isListOf, isOneOf, isOptional } from "../../requests/request-checks.ts";
 import type { Profiles } from "../users/profiles.ts";
 import {
   cutPage,

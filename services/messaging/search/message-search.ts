@@ -24,7 +24,7 @@ import {
   isShortText,
   isText,
   isWholeNumber,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import type { Profiles } from "../users/profiles.ts";
 import { pageSizeOf } from "./name-search.ts";
 import { chatScope, type SearchIndex } from "./search-index.ts";

@@ -1,5 +1,5 @@
 import { ErrorCode } from "#messaging/protocol";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import {
   isFlag,
   isListOf,
@@ -7,7 +7,7 @@ import {
   isShortText,
   isText,
   isWholeNumber,
-} from "../request-checks.ts";
+} from "../../requests/request-checks.ts";
 import { conditionForAll, EVERYWHERE } from "./word-pieces.ts";
 
 const MAX_KEYWORDS = 5;

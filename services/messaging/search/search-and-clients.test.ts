@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 
-import { enterPerson, type Person } from "../../test-person.ts";
-import { TestService } from "../../test-service.ts";
+import { enterPerson, type Person } from "../../testing/test-person.ts";
+import { TestService } from "../../testing/test-service.ts";
 
 let service: TestService;
 let ann: Person;

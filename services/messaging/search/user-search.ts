@@ -6,7 +6,7 @@ import {
 } from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
 import { command, type Topic } from "../commands.ts";
-import { isOneOf, isOptional, isWholeNumber } from "../request-checks.ts";
+import { isOneOf, isOptional, isWholeNumber } from "../../requests/request-checks.ts";
 import { cutPage, KEYWORD_FIELDS, MAX_FOUND, nameCondition } from "./name-search.ts";
 import type { SearchIndex } from "./search-index.ts";
 

@@ -1,7 +1,7 @@
 import { presetAvatars } from "#common";
 import { ErrorCode, ProfileTag, type ProfileValue } from "#messaging/protocol";
 import { beforeEach, expect, it } from "vitest";
-import { createTestMessaging, type TestMessaging } from "../test-messaging.ts";
+import { createTestMessaging, type TestMessaging } from "../../testing/test-messaging.ts";
 
 const FILE = `${"0f".repeat(16)}.png`;
 

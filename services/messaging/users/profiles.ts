@@ -10,8 +10,14 @@ import {
 import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
-import { Refusal } from "../refusal.ts";
-import { isId, isListOf, isRecordOf, isShortValue, type Check } from "../request-checks.ts";
+import { Refusal } from "../../requests/refusal.ts";
+import {
+  isId,
+  isListOf,
+  isRecordOf,
+  isShortValue,
+  type Check,
+} from "../../requests/request-checks.ts";
 import { blankValue, isAllowedValue } from "./profile-values.ts";
 import type { FriendLists } from "../friends/friend-lists.ts";
 

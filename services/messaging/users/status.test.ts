@@ -1,7 +1,7 @@
 import { UserStatus, type PushItem } from "#messaging/protocol";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { OutgoingFrame } from "../frame.ts";
-import { createTestMessaging, type TestMessaging } from "../test-messaging.ts";
+import { createTestMessaging, type TestMessaging } from "../../testing/test-messaging.ts";
 
 let messaging: TestMessaging;
 beforeEach(() => {

@@ -5,7 +5,7 @@ import { command, type Topic } from "../commands.ts";
 import { errorText } from "../error-texts.ts";
 import type { LogIns } from "../log-ins.ts";
 import type { Pushes } from "../pushes.ts";
-import { isId, isListOf, isOneOf, isOptional, isShortText } from "../request-checks.ts";
+import { isId, isListOf, isOneOf, isOptional, isShortText } from "../../requests/request-checks.ts";
 import type { Profiles } from "./profiles.ts";
 
 /** Most lost connections are back before anybody has to hear of them. */

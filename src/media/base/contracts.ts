@@ -35,7 +35,7 @@ import type {
   MatrixFunctions,
   VirtualBackgroundOptions,
 } from "../track/graph/effect-contract.ts";
-import type { QVMR } from "./client/media-client.ts";
+import type { QVMR } from "../client/media-client.ts";
 import type { Emits } from "./emitter.ts";
 import type {
   ConnectionState,

@@ -1,6 +1,6 @@
 import { hideSecretField } from "#common";
 
-import { runWithRetry } from "../base/calls/retry.ts";
+import { runWithRetry } from "../base/retry.ts";
 import { DownloadKVKey } from "../base/reports/counter-keys.ts";
 import { countOutcome } from "../base/reports/counters.ts";
 import { loggerManager } from "../base/reports/logger.ts";

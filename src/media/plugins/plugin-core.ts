@@ -1,6 +1,6 @@
 import ownAssetsPath from "virtual:run-time-modules";
 
-import type { QVMR } from "../base/client/media-client.ts";
+import type { QVMR } from "../client/media-client.ts";
 import type { Plugin, PluginCore, Room } from "../base/contracts.ts";
 import { CoreErrorCode, ErrorCode, ErrorCodeDictionary } from "../base/errors/error-codes.ts";
 import { RtcError } from "../base/errors/public-error.ts";

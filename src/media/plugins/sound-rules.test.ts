@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 
-import { validateArgs, type CheckedClient } from "../base/calls/argument-check.ts";
+import { validateArgs, type CheckedClient } from "../client/calls/argument-check.ts";
 import type { PluginCore } from "../base/contracts.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import { AudioProcessor } from "./echo-canceller/echo-plugin.ts";

@@ -1,5 +1,5 @@
 import type { JoinParameters, Scene, SignalChannel } from "../base/contracts.ts";
-import { runWithRetry } from "../base/calls/retry.ts";
+import { runWithRetry } from "../base/retry.ts";
 import { BACKEND_ENV, ENV_NAME } from "../base/constants.ts";
 import { FrameWorkType } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";

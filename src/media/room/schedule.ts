@@ -1,4 +1,4 @@
-import { runWithRetry } from "../base/calls/retry.ts";
+import { runWithRetry } from "../base/retry.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";

@@ -1,4 +1,4 @@
-import { runWithRetry } from "../base/calls/retry.ts";
+import { runWithRetry } from "../base/retry.ts";
 import { CAPABILITIES_KEYS, KIBANA_EVENT } from "../base/constants.ts";
 import type { DeviceRecord } from "../base/contracts.ts";
 import type { FacingMode } from "../base/enums.ts";

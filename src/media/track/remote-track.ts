@@ -1,6 +1,6 @@
 import type * as contracts from "../base/contracts.ts";
 import type { Downlink, EncodedFrame, FramePipelines, Room } from "../base/contracts.ts";
-import { LateCall, pendingPromiseTimeout } from "../base/calls/call-limits.ts";
+import { LateCall, pendingPromiseTimeout } from "../base/call-limits.ts";
 import { NetworkQualityValue } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { MediaKVKey } from "../base/reports/counter-keys.ts";

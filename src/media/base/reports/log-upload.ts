@@ -1,4 +1,4 @@
-import { runWithRetry } from "../calls/retry.ts";
+import { runWithRetry } from "../retry.ts";
 import { INNER_EVENT, innerEmitter } from "../internal-events.ts";
 import { networkTimeString } from "../network-clock.ts";
 import { ssoSwitch } from "../sso-switch.ts";

@@ -1,4 +1,4 @@
-import type { ParameterRule } from "../../base/calls/argument-check.ts";
+import type { ParameterRule } from "../../client/calls/argument-check.ts";
 import type { Plugin, PluginCore } from "../../base/contracts.ts";
 import type { BeautyParams } from "../../track/graph/effect-contract.ts";
 import { AllIn1 } from "../picture-effects/effect-program.ts";

@@ -1,4 +1,4 @@
-import type { QVMR } from "../../base/client/media-client.ts";
+import type { QVMR } from "../../client/media-client.ts";
 import type { Room } from "../../base/contracts.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 

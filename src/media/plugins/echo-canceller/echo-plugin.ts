@@ -1,4 +1,4 @@
-import type { ParameterRule } from "../../base/calls/argument-check.ts";
+import type { ParameterRule } from "../../client/calls/argument-check.ts";
 import type { AudioReference, Plugin, PluginCore } from "../../base/contracts.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";

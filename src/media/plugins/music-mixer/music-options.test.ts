@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 
-import { validateArgs, type CheckedClient } from "../../base/calls/argument-check.ts";
+import { validateArgs, type CheckedClient } from "../../client/calls/argument-check.ts";
 import { musicRules } from "./music-options.ts";
 
 const client = { _name: "QVMR" } as CheckedClient;

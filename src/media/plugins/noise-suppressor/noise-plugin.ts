@@ -1,4 +1,4 @@
-import type { ParameterRule } from "../../base/calls/argument-check.ts";
+import type { ParameterRule } from "../../client/calls/argument-check.ts";
 import type { Plugin, PluginCore } from "../../base/contracts.ts";
 import { isSIMDSupported } from "../../base/platform/features.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";

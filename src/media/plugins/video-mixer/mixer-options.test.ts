@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 
-import { type CheckedClient, validateArgs } from "../../base/calls/argument-check.ts";
+import { type CheckedClient, validateArgs } from "../../client/calls/argument-check.ts";
 import { mixerRules } from "./mixer-options.ts";
 
 const canvas = (width: number, height: number, frameRate = 15) => ({

@@ -1,5 +1,5 @@
-import type { ParameterRule } from "../../base/calls/argument-check.ts";
-import { viewRule } from "../../base/calls/argument-rules.ts";
+import type { ParameterRule } from "../../client/calls/argument-check.ts";
+import { viewRule } from "../../client/calls/argument-rules.ts";
 import type { View } from "../../base/contracts.ts";
 import { ErrorCode, ErrorCodeDictionary } from "../../base/errors/error-codes.ts";
 import { RtcError } from "../../base/errors/public-error.ts";

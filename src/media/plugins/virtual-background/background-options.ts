@@ -1,4 +1,4 @@
-import type { ParameterRule } from "../../base/calls/argument-check.ts";
+import type { ParameterRule } from "../../client/calls/argument-check.ts";
 import { ErrorCode } from "../../base/errors/error-codes.ts";
 import { RtcError } from "../../base/errors/public-error.ts";
 import type { Color } from "../../track/graph/effect-contract.ts";

@@ -1,6 +1,6 @@
 import { gzipSync, strToU8 } from "fflate";
 
-import { runWithRetry } from "../../base/calls/retry.ts";
+import { runWithRetry } from "../../base/retry.ts";
 import { getNumNetworkType } from "../../base/platform/network-type.ts";
 import { getDeviceModel, getOsString } from "../../base/platform/system.ts";
 import type { KVStatManager } from "../../base/reports/counters.ts";

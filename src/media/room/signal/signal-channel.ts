@@ -6,7 +6,7 @@ import { ConnectionState } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../base/errors/error-message.ts";
-import { runWithRetry } from "../../base/calls/retry.ts";
+import { runWithRetry } from "../../base/retry.ts";
 import { setServerTimeOffset } from "../../base/network-clock.ts";
 import { listenForNewNetwork } from "../../base/platform/network-type.ts";
 import { ConnectionKVKey } from "../../base/reports/counter-keys.ts";

@@ -4,7 +4,7 @@ import {
   clearPendingPromiseTimeouts,
   LateCall,
   pendingPromiseTimeout,
-} from "../../base/calls/call-limits.ts";
+} from "../../base/call-limits.ts";
 import { environment } from "../../base/platform/environment.ts";
 import { ConnectionKVKey } from "../../base/reports/counter-keys.ts";
 import { countOutcome } from "../../base/reports/counters.ts";

@@ -1,4 +1,4 @@
-import { autoRetry } from "../../base/calls/auto-retry.ts";
+import { autoRetry } from "../../base/auto-retry.ts";
 import { KIBANA_EVENT } from "../../base/constants.ts";
 import type * as contracts from "../../base/contracts.ts";
 import type { PlayOptions } from "../../base/contracts.ts";
