@@ -40,10 +40,14 @@ import type { Emits } from "./emitter.ts";
 import type {
   ConnectionState,
   FacingMode,
+  HealthDetectorEvent,
+  LocalTrackEvent,
+  NetworkQualityMonitorEvent,
   NetworkQualityValue,
   PlayerState,
   RemoteStreamType,
   SmallMode,
+  UserManagerEvent,
   UserRole,
   VideoContentHint,
 } from "./enums.ts";
@@ -376,14 +380,13 @@ export interface PublishedUser {
   mixUserList?: unknown[];
 }
 
-/** "1" user added, "2" user removed, "3" publisher added, "5" publisher removed, "6" publishes something else, "7" the own entry. */
 export interface UserManagerEvents {
-  "1": [user: RoomUser];
-  "2": [userId: string];
-  "3": [publisher: PublishedUser];
-  "5": [userId: string];
-  "6": [change: PublishStateChange];
-  "7": [publisher: PublishedUser];
+  [UserManagerEvent.USER_ADDED]: [user: RoomUser];
+  [UserManagerEvent.USER_REMOVED]: [userId: string];
+  [UserManagerEvent.PUBLISHER_ADDED]: [publisher: PublishedUser];
+  [UserManagerEvent.PUBLISHER_REMOVED]: [userId: string];
+  [UserManagerEvent.PUBLISH_STATE_CHANGED]: [change: PublishStateChange];
+  [UserManagerEvent.SELF_LISTED]: [publisher: PublishedUser];
 }
 
 export interface UserManager extends Emits<UserManagerEvents> {
@@ -661,7 +664,7 @@ export interface DecodeDowngrade {
   [detail: string]: unknown;
 }
 
-/** The events of all tracks; "1" to "7" and "render" are those of local ones. */
+/** The events of all tracks; those named by `LocalTrackEvent` are those of local ones. */
 export interface TrackEvents extends StateEvents {
   "[*]": [previous: string];
   ready: [previous: string];
@@ -676,13 +679,13 @@ export interface TrackEvents extends StateEvents {
   "first-video-frame": [frame: FirstVideoFrame];
   "video-size-changed": [change: VideoSizeChange];
   "connection-state-changed": [change: ConnectionStateChange];
-  "1": [device: { deviceId: string }];
-  "2": [device: DeviceRecord];
-  "3": [];
-  "4": [change: LocalPublishStateChange];
-  "5": [error: unknown];
-  "6": [track: Track];
-  "7": [];
+  [LocalTrackEvent.DEVICE_AUTO_RECOVERED]: [device: { deviceId: string }];
+  [LocalTrackEvent.DEVICE_CHANGED]: [device: DeviceRecord];
+  [LocalTrackEvent.ERROR]: [];
+  [LocalTrackEvent.PUBLISH_STATE_CHANGED]: [change: LocalPublishStateChange];
+  [LocalTrackEvent.DEVICE_RECOVER_FAILED]: [error: unknown];
+  [LocalTrackEvent.ENCODE_FAILED]: [track: Track];
+  [LocalTrackEvent.TRACK_ENDED]: [];
   render: [picture: unknown];
   "decode-failed": [error?: unknown];
   "decode-downgrade-state-changed": [downgrade: DecodeDowngrade];
@@ -1056,8 +1059,9 @@ export interface PingResults {
   data: { domain: string; cost: number }[];
 }
 
-/** "0" is the monitor's own event. */
-export interface NetworkQualityMonitor extends Emits<{ "0": [quality: NetworkQualityEvent] }> {
+export interface NetworkQualityMonitor extends Emits<{
+  [NetworkQualityMonitorEvent.NETWORK_QUALITY]: [quality: NetworkQualityEvent];
+}> {
   readonly uplinkRTT: number;
   readonly downlinkRTT: number;
   readonly uplinkNetworkQuality: NetworkQualityValue;
@@ -1100,8 +1104,9 @@ export interface BadCaseDetector {
   destroy(): void;
 }
 
-/** "1" tells that a hardware encoder sends bad pictures. */
-export interface HealthDetector extends Emits<{ "1": [problem: { isAux: boolean }] }> {
+export interface HealthDetector extends Emits<{
+  [HealthDetectorEvent.BAD_HEALTH]: [problem: { isAux: boolean }];
+}> {
   destroy(): void;
 }
 

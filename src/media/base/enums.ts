@@ -102,6 +102,21 @@ export const LocalTrackEvent = {
   RENDER: "render",
 } as const;
 
+/** What the service's two lists tell: who is in the room, and who publishes. */
+export const UserManagerEvent = {
+  USER_ADDED: "1",
+  USER_REMOVED: "2",
+  PUBLISHER_ADDED: "3",
+  PUBLISHER_REMOVED: "5",
+  PUBLISH_STATE_CHANGED: "6",
+  SELF_LISTED: "7",
+} as const;
+
+export const NetworkQualityMonitorEvent = { NETWORK_QUALITY: "0" } as const;
+
+/** The hardware encoder sends bad pictures. */
+export const HealthDetectorEvent = { BAD_HEALTH: "1" } as const;
+
 export const FrameWorkType = { WEBRTC: 30, WASM: 37 } as const;
 
 export const UserRole = { ANCHOR: "anchor", AUDIENCE: "audience" } as const;

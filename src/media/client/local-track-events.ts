@@ -1,11 +1,12 @@
 import type { LocalTrack, LocalVideoTrack } from "../base/contracts.ts";
+import { LocalTrackEvent } from "../base/enums.ts";
 import { ErrorCode, ErrorCodeDictionary } from "../base/errors/error-codes.ts";
 import { RtcError } from "../base/errors/public-error.ts";
 import type { QVMR } from "./media-client.ts";
 
 /** Tells callers what becomes of a local track on its way to the others. */
 export function tellPublishState(client: QVMR, track: LocalTrack): void {
-  track.on("4", ({ error, ...change }) => {
+  track.on(LocalTrackEvent.PUBLISH_STATE_CHANGED, ({ error, ...change }) => {
     const publicError = error === undefined ? {} : { error: RtcError.convertFrom(error) };
     client.emit("publish-state-changed", { ...change, ...publicError });
   });
@@ -27,8 +28,10 @@ export function tellPicture(
 
 /** Tells callers which device a track is captured from, and when there is none any more. */
 export function tellDevice(client: QVMR, track: LocalTrack, type: "camera" | "microphone"): void {
-  track.on("2", (device) => client.emit("device-changed", { type, action: "active", device }));
-  track.on("5", (error) =>
+  track.on(LocalTrackEvent.DEVICE_CHANGED, (device) =>
+    client.emit("device-changed", { type, action: "active", device }),
+  );
+  track.on(LocalTrackEvent.DEVICE_RECOVER_FAILED, (error) =>
     client.emit(
       "error",
       new RtcError({

@@ -2,8 +2,10 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 
 import type { NetworkQualityEvent, Room, SignalChannel } from "../base/contracts.ts";
 import { Emitter } from "../base/emitter.ts";
+import { NetworkQualityMonitorEvent } from "../base/enums.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import type { NetworkStatisticsPush } from "../protocol/index.ts";
+import { SignalChannelEvent } from "../room/signal/commands.ts";
 import { getNetworkQuality, NetworkQualityMonitor } from "./network-quality.ts";
 
 loggerManager.setLogLevel(5);
@@ -56,7 +58,7 @@ function createCall() {
     signalChannel: signalChannel as unknown as SignalChannel,
   });
   const told: NetworkQualityEvent[] = [];
-  monitor.on("0", (quality) => told.push(quality));
+  monitor.on(NetworkQualityMonitorEvent.NETWORK_QUALITY, (quality) => told.push(quality));
   const push = (data: Partial<NetworkStatisticsPush>, code = 0) =>
     signalChannel.emit("uplink-network-stats", { data: { code, data } });
   return { counts, connection, users, room, signalChannel, monitor, told, push };
@@ -94,7 +96,7 @@ it("rates what is sent by what the service counts", () => {
   connection.connectionState = "failed";
   push({ ...sound, rtt: 40 });
   expect(monitor.uplinkNetworkQuality).toBe(6);
-  signalChannel.emit("2", { state: "CONNECTED" });
+  signalChannel.emit(SignalChannelEvent.STATE_CHANGED, { state: "CONNECTED" });
   expect(monitor.uplinkNetworkQuality).toBe(5);
   monitor.stop();
 });

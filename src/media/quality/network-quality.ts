@@ -1,7 +1,12 @@
 import type * as contracts from "../base/contracts.ts";
 import type { ConnectionStateChange, Room, SignalChannel, Uplink } from "../base/contracts.ts";
 import { Emitter } from "../base/emitter.ts";
-import { ConnectionState, NetworkQualityValue, TIMER_TYPE } from "../base/enums.ts";
+import {
+  ConnectionState,
+  NetworkQualityMonitorEvent,
+  NetworkQualityValue,
+  TIMER_TYPE,
+} from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter, type DownlinkQuality } from "../base/internal-events.ts";
 import { ConnectionKVKey } from "../base/reports/counter-keys.ts";
 import { kvStatManager } from "../base/reports/counters.ts";
@@ -33,10 +38,12 @@ const LIMITS = [
 
 /** Rates every 2 s how well the room's media travel: what is sent by what the service counts, what is received by the own connections. */
 export class NetworkQualityMonitor
-  extends Emitter<{ "0": [quality: contracts.NetworkQualityEvent] }>
+  extends Emitter<{
+    [NetworkQualityMonitorEvent.NETWORK_QUALITY]: [quality: contracts.NetworkQualityEvent];
+  }>
   implements contracts.NetworkQualityMonitor
 {
-  static readonly EVENT_NETWORK_QUALITY = "0";
+  static readonly EVENT_NETWORK_QUALITY = NetworkQualityMonitorEvent.NETWORK_QUALITY;
   /** Of all rooms of the page: the hosts are the same for them. */
   private static lastPingTime = 0;
 

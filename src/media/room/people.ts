@@ -1,6 +1,11 @@
 import type { Downlink, PublishedUser, UserManager } from "../base/contracts.ts";
 import { CROSS_ROOM_BIT, SYNC_USER_LIST_INTERVAL } from "../base/constants.ts";
-import { CONNECTION_CLOSED_REASON, RemoteStreamType, TIMER_TYPE } from "../base/enums.ts";
+import {
+  CONNECTION_CLOSED_REASON,
+  RemoteStreamType,
+  TIMER_TYPE,
+  UserManagerEvent,
+} from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
@@ -35,16 +40,16 @@ export class People {
     const { room, userManager } = this;
     userManager.removeAllListeners();
     userManager.mySelfId = room.userId;
-    userManager.on("1", (user) => room.emit("peer-join", user));
-    userManager.on("2", (userId) => {
+    userManager.on(UserManagerEvent.USER_ADDED, (user) => room.emit("peer-join", user));
+    userManager.on(UserManagerEvent.USER_REMOVED, (userId) => {
       this.closeDownlink(userId, CONNECTION_CLOSED_REASON.REMOTE_LEAVE);
       room.emit("peer-leave", userId);
     });
-    userManager.on("3", (publisher) => this.createDownlink(publisher));
-    userManager.on("5", (userId) =>
+    userManager.on(UserManagerEvent.PUBLISHER_ADDED, (publisher) => this.createDownlink(publisher));
+    userManager.on(UserManagerEvent.PUBLISHER_REMOVED, (userId) =>
       this.closeDownlink(userId, CONNECTION_CLOSED_REASON.REMOTE_UNPUBLISH),
     );
-    userManager.on("6", (change) => {
+    userManager.on(UserManagerEvent.PUBLISH_STATE_CHANGED, (change) => {
       innerEmitter.emit(INNER_EVENT.REMOTE_PUBLISH_STATE_CHANGED, { room, ...change });
       room.emit("remote-publish-state-changed", change);
     });

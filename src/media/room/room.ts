@@ -1,6 +1,12 @@
 import type * as contracts from "../base/contracts.ts";
 import { Scene } from "../base/constants.ts";
-import { CONNECTION_CLOSED_REASON, RemoteStreamType, UserRole, VideoCodec } from "../base/enums.ts";
+import {
+  CONNECTION_CLOSED_REASON,
+  NetworkQualityMonitorEvent,
+  RemoteStreamType,
+  UserRole,
+  VideoCodec,
+} from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
@@ -282,7 +288,9 @@ export class Room extends RoomBase implements contracts.Room {
         room: this,
         signalChannel: channel,
       });
-      this.networkQuality?.on("0", (quality) => this.emit("network-quality", quality));
+      this.networkQuality?.on(NetworkQualityMonitorEvent.NETWORK_QUALITY, (quality) =>
+        this.emit("network-quality", quality),
+      );
     }
     return channel;
   }

@@ -6,7 +6,13 @@ import type {
   VideoManager,
   View,
 } from "../base/contracts.ts";
-import { FacingMode, MediaType, SMALL_MODE, VideoContentHint } from "../base/enums.ts";
+import {
+  FacingMode,
+  LocalTrackEvent,
+  MediaType,
+  SMALL_MODE,
+  VideoContentHint,
+} from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { calculateScaleResolutionDownNumber } from "../base/pictures.ts";
 import { environment } from "../base/platform/environment.ts";
@@ -56,7 +62,7 @@ export class LocalVideoTrack extends LocalTrack implements contracts.LocalVideoT
 
   constructor(manager: VideoManager, mediaType: number = MediaType.BIG_VIDEO) {
     super({ mediaType, manager, PlayerClass: VideoPlayer });
-    this.on("7", () => {
+    this.on(LocalTrackEvent.TRACK_ENDED, () => {
       this.profile = stepDownAfterEnd(this.profile, this.log);
     });
     this.on("input-media-track-changed", () => this.tellLargePicture());

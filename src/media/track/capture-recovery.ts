@@ -1,6 +1,6 @@
 import type { DeviceRecord, VideoCaptureOptions } from "../base/contracts.ts";
 import { RECOVER_CAPTURE_INTERVAL } from "../base/constants.ts";
-import { FacingMode } from "../base/enums.ts";
+import { FacingMode, LocalTrackEvent } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { environment } from "../base/platform/environment.ts";
 import { performanceNow } from "../base/waiting.ts";
@@ -65,7 +65,7 @@ export class CaptureRecovery {
     if (recaptureMode !== RecaptureMode.AUTO_SWITCH_NEW_DEVICE) return;
     if (this.putOff(() => this.handleEnded())) return;
 
-    this.track.emit("7");
+    this.track.emit(LocalTrackEvent.TRACK_ENDED);
     void this.recover();
   }
 
@@ -85,11 +85,11 @@ export class CaptureRecovery {
 
       await this.captureAnyCamera(options, keepsOldSource);
       track.log.warn("recapture success");
-      track.emit("1", { deviceId: track.deviceId ?? "" });
+      track.emit(LocalTrackEvent.DEVICE_AUTO_RECOVERED, { deviceId: track.deviceId ?? "" });
       innerEmitter.emit(INNER_EVENT.LOCAL_TRACK_RECAPTURE, { track });
     } catch (error) {
       track.log.warn(`recapture failed ${(error as Error).message}`);
-      track.emit("5", error);
+      track.emit(LocalTrackEvent.DEVICE_RECOVER_FAILED, error);
       innerEmitter.emit(INNER_EVENT.LOCAL_TRACK_RECAPTURE, { track, error });
     } finally {
       this.isRecapturing = false;

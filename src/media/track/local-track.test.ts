@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { LocalPublishStateChange, Room, RoomEvents } from "../base/contracts.ts";
 import { Emitter } from "../base/emitter.ts";
-import { MediaType, MutedFlag } from "../base/enums.ts";
+import { LocalTrackEvent, MediaType, MutedFlag } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { defaultBigVideoProfile } from "../base/profiles.ts";
@@ -49,8 +49,10 @@ beforeEach(() => {
   room = new FakeRoom();
   camera = new Camera();
   changes = [];
-  camera.on("4", ({ prevState, state, reason }: LocalPublishStateChange) =>
-    changes.push([prevState, state, reason].filter(Boolean).join(" ")),
+  camera.on(
+    LocalTrackEvent.PUBLISH_STATE_CHANGED,
+    ({ prevState, state, reason }: LocalPublishStateChange) =>
+      changes.push([prevState, state, reason].filter(Boolean).join(" ")),
   );
 });
 
@@ -112,7 +114,7 @@ test.each([
   "notices an encoder that sends nothing: $bytesSent bytes in $heartbeats heartbeats",
   async ({ bytesSent, heartbeats, state, failures }) => {
     const handleFailure = vi.fn<() => void>();
-    camera.on("6", handleFailure);
+    camera.on(LocalTrackEvent.ENCODE_FAILED, handleFailure);
     giveOutput();
     const published = publish();
     await vi.advanceTimersByTimeAsync(0);

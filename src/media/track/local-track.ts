@@ -6,7 +6,7 @@ import type {
   VideoCaptureOptions,
 } from "../base/contracts.ts";
 import { MICROPHONE_DEFAULT } from "../base/constants.ts";
-import { MediaType } from "../base/enums.ts";
+import { LocalTrackEvent, MediaType } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
@@ -254,7 +254,7 @@ export abstract class LocalTrack extends Track implements contracts.LocalTrack {
     const device = devices.find(
       (entry) => entry.deviceId === deviceId && (!groupId || entry.groupId === groupId),
     );
-    if (device) this.emit("2", device);
+    if (device) this.emit(LocalTrackEvent.DEVICE_CHANGED, device);
   }
 
   private async isDeviceUnchanged(deviceId: string): Promise<boolean> {
@@ -278,7 +278,7 @@ export abstract class LocalTrack extends Track implements contracts.LocalTrack {
   }
 
   private tellPublishState(change: Omit<LocalPublishStateChange, "mediaType">): void {
-    this.emit("4", { mediaType: this.strMediaType, ...change });
+    this.emit(LocalTrackEvent.PUBLISH_STATE_CHANGED, { mediaType: this.strMediaType, ...change });
   }
 }
 

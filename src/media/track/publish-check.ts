@@ -1,5 +1,5 @@
 import type { Room } from "../base/contracts.ts";
-import { NetworkQualityValue } from "../base/enums.ts";
+import { LocalTrackEvent, NetworkQualityValue } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { getDeviceModel, getOsNumber, getPlatformName } from "../base/platform/system.ts";
@@ -98,7 +98,7 @@ export class PublishCheck {
     track.log.warn(`${codec}encode failed`);
     if (await this.retryEncoder()) return true;
 
-    track.emit("6", track);
+    track.emit(LocalTrackEvent.ENCODE_FAILED, track);
     throw new CoreRtcError({
       code: track.isAudio ? CoreErrorCode.AUDIO_ENCODE_FAILED : CoreErrorCode.VIDEO_ENCODE_FAILED,
       message: `${track.strMediaType} encode failed`,

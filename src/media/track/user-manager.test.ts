@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from "vitest";
 
 import type { Downlink, PublishedUser } from "../base/contracts.ts";
-import { MutedFlag } from "../base/enums.ts";
+import { MutedFlag, UserManagerEvent } from "../base/enums.ts";
 import { getMuteStateFromFlag } from "../base/mute-state.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import { UserManager } from "./user-manager.ts";
@@ -17,17 +17,19 @@ let news: string[];
 beforeEach(() => {
   manager = new UserManager("me", loggerManager.createLogger({ id: "room" }));
   news = [];
-  manager.on("1", ({ userId, role }) => news.push(`${userId} comes as ${role}`));
-  manager.on("2", (userId) => news.push(`${userId} leaves`));
-  manager.on("3", (publisher) => {
+  manager.on(UserManagerEvent.USER_ADDED, ({ userId, role }) =>
+    news.push(`${userId} comes as ${role}`),
+  );
+  manager.on(UserManagerEvent.USER_REMOVED, (userId) => news.push(`${userId} leaves`));
+  manager.on(UserManagerEvent.PUBLISHER_ADDED, (publisher) => {
     news.push(`${publisher.userId} publishes`);
     manager.addRemotePublishedUser(createDownlink(publisher));
   });
-  manager.on("5", (userId) => news.push(`${userId} stops`));
-  manager.on("6", ({ prevMuteState, muteState, flag }) =>
+  manager.on(UserManagerEvent.PUBLISHER_REMOVED, (userId) => news.push(`${userId} stops`));
+  manager.on(UserManagerEvent.PUBLISH_STATE_CHANGED, ({ prevMuteState, muteState, flag }) =>
     news.push(`${muteState.userId} video ${prevMuteState.hasVideo}>${muteState.hasVideo} ${flag}`),
   );
-  manager.on("7", ({ userId }) => news.push(`${userId} is listed`));
+  manager.on(UserManagerEvent.SELF_LISTED, ({ userId }) => news.push(`${userId} is listed`));
 });
 
 function createDownlink({ userId, flag }: PublishedUser): Downlink {

@@ -1,7 +1,7 @@
 import { PEER_LEAVE_REASON } from "../base/constants.ts";
 import type * as contracts from "../base/contracts.ts";
 import { Emitter } from "../base/emitter.ts";
-import { UserRole, UserRoleNumber } from "../base/enums.ts";
+import { UserManagerEvent, UserRole, UserRoleNumber } from "../base/enums.ts";
 import { getMuteStateFromFlag } from "../base/mute-state.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
 import { PeerLeaveReason } from "../protocol/index.ts";
@@ -37,7 +37,7 @@ export class UserManager
     const isAnchor = role === UserRoleNumber.ANCHOR;
     const user = { userId, tinyId, role: isAnchor ? UserRole.ANCHOR : UserRole.AUDIENCE };
     this.userMap.set(userId, user);
-    this.emit("1", user);
+    this.emit(UserManagerEvent.USER_ADDED, user);
   }
 
   deleteUser(userId: string, reason?: number): void {
@@ -47,7 +47,7 @@ export class UserManager
     this.log.info(`peer leave [${userId}]${reasonText}`);
     this.stopPublishing(userId);
     this.userMap.delete(userId);
-    this.emit("2", userId);
+    this.emit(UserManagerEvent.USER_REMOVED, userId);
   }
 
   setUserList(users: ListedUser[]): void {
@@ -87,7 +87,7 @@ export class UserManager
   private handlePublisher(publisher: contracts.PublishedUser): void {
     const { userId, tinyId, flag } = publisher;
     if (userId === this.mySelfId) {
-      this.emit("7", publisher);
+      this.emit(UserManagerEvent.SELF_LISTED, publisher);
       return;
     }
 
@@ -102,9 +102,9 @@ export class UserManager
     } else {
       this.log.info(`remote publish. state: ${JSON.stringify(muteState)}`);
       this.addUser({ userId, tinyId, role: UserRoleNumber.ANCHOR });
-      this.emit("3", publisher);
+      this.emit(UserManagerEvent.PUBLISHER_ADDED, publisher);
     }
-    this.emit("6", { prevMuteState, muteState, flag });
+    this.emit(UserManagerEvent.PUBLISH_STATE_CHANGED, { prevMuteState, muteState, flag });
   }
 
   private stopPublishing(userId: string): void {
@@ -113,8 +113,12 @@ export class UserManager
 
     const prevMuteState = downlink.muteState;
     downlink.flag = 0;
-    this.emit("5", userId);
+    this.emit(UserManagerEvent.PUBLISHER_REMOVED, userId);
     this.remotePublishedUserMap.delete(userId);
-    this.emit("6", { prevMuteState, muteState: downlink.muteState, flag: 0 });
+    this.emit(UserManagerEvent.PUBLISH_STATE_CHANGED, {
+      prevMuteState,
+      muteState: downlink.muteState,
+      flag: 0,
+    });
   }
 }

@@ -1,6 +1,6 @@
 import type * as contracts from "../../base/contracts.ts";
 import { Emitter } from "../../base/emitter.ts";
-import { MULTI_VIDEO_DATA_TYPE, VideoCodec } from "../../base/enums.ts";
+import { HealthDetectorEvent, MULTI_VIDEO_DATA_TYPE, VideoCodec } from "../../base/enums.ts";
 import {
   INNER_EVENT,
   innerEmitter,
@@ -18,7 +18,7 @@ const PAUSE_AFTER_ALARM_MS = 30_000;
 
 /** Notices when the hardware encodes every frame of the camera, but with far too few bits. */
 export class HealthDetector
-  extends Emitter<{ "1": [problem: { isAux: boolean }] }>
+  extends Emitter<{ [HealthDetectorEvent.BAD_HEALTH]: [problem: { isAux: boolean }] }>
   implements contracts.HealthDetector
 {
   private readonly log: ScopedLogger;
@@ -87,6 +87,6 @@ export class HealthDetector
     this.badReports = 0;
     this.lastAlarmTime = Date.now();
     this.log.warn(`bad main bitrate health: ${mainBitrateHealth}`);
-    this.emit("1", { isAux: false });
+    this.emit(HealthDetectorEvent.BAD_HEALTH, { isAux: false });
   }
 }

@@ -1,6 +1,11 @@
 import type * as contracts from "../../base/contracts.ts";
 import { Emitter } from "../../base/emitter.ts";
-import { ConnectionState, MULTI_VIDEO_DATA_TYPE, VideoCodec } from "../../base/enums.ts";
+import {
+  ConnectionState,
+  HealthDetectorEvent,
+  MULTI_VIDEO_DATA_TYPE,
+  VideoCodec,
+} from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
@@ -98,7 +103,7 @@ export class SinglePeerConnection
       shouldRetry: isPassing,
     });
     this.relaySwitch = new RelaySwitch(this, room, signalChannel);
-    room.healthDetector?.on("1", this.handleBadHealth, this);
+    room.healthDetector?.on(HealthDetectorEvent.BAD_HEALTH, this.handleBadHealth, this);
   }
 
   get scriptTransformWorker(): Worker | undefined {
@@ -308,7 +313,7 @@ export class SinglePeerConnection
   close(): void {
     this.log.info("close pc");
     this.isClosed = true;
-    this.room.healthDetector?.off("1", this.handleBadHealth, this);
+    this.room.healthDetector?.off(HealthDetectorEvent.BAD_HEALTH, this.handleBadHealth, this);
     this.stopReconnection();
     this.reset();
     this.sections.clear();
