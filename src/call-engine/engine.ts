@@ -12,8 +12,16 @@ import EventEmitter from "eventemitter3";
 
 import { type CallCoreEdge, decode } from "./call-core/edge.ts";
 import { type CallEventContents, QEPCallEvent } from "./call-core/events.ts";
+import type {
+  CallOperations,
+  CallRequest,
+  InvitingOptions,
+  PlacingOptions,
+  RoomChoice,
+} from "./call-core/operations.ts";
 import {
   type CallMediaType,
+  CameraChoice,
   DEFAULT_TIMEOUT_SECONDS,
   QEPCallCameraPosition,
   QEPErrorCode,
@@ -130,8 +138,8 @@ export class QEPCallEngine {
   private readonly effects: EngineEffects;
   private uniqueLoginId = "";
   private callMediaType: CallMediaType | 0 = 0;
-  private localFillMode: QVMRVideoFillMode | undefined = QVMRVideoFillMode.QVMRVideoFillMode_Fill;
-  private remoteFillMode: QVMRVideoFillMode | undefined = QVMRVideoFillMode.QVMRVideoFillMode_Fill;
+  private localFillMode: QVMRVideoFillMode | null = QVMRVideoFillMode.QVMRVideoFillMode_Fill;
+  private remoteFillMode: QVMRVideoFillMode | null = QVMRVideoFillMode.QVMRVideoFillMode_Fill;
   /** What the user allows after the call has ended must not reach the next one. */
   private readonly presentCall = new LatestCall();
   /** While a call is being placed, only a hang-up ends it: any other end is that of somebody's invitation. */
@@ -227,13 +235,16 @@ export class QEPCallEngine {
   }
 
   call(options: CallOptions & { readonly userID: string }): Promise<CoreResult> {
-    return this.place("call", options, [options.userID, options.type]);
+    const { userID, type } = options;
+    return this.place(options, ["call", userID, type, toPlacingOptions(options)]);
   }
 
   groupCall(
     options: CallOptions & { readonly groupID: string; readonly userIDList: readonly string[] },
   ): Promise<CoreResult> {
-    return this.place("groupCall", options, [options.groupID, options.userIDList, options.type]);
+    const { groupID, userIDList, type } = options;
+    const placing = toPlacingOptions(options);
+    return this.place(options, ["groupCall", groupID, userIDList, type, placing]);
   }
 
   calls(
@@ -243,7 +254,8 @@ export class QEPCallEngine {
     },
   ): Promise<CoreResult> {
     const { chatGroupID = "", userIDList, type } = options;
-    return this.place("calls", options, [chatGroupID, userIDList, type]);
+    const placing = toPlacingOptions(options);
+    return this.place(options, ["calls", chatGroupID, userIDList, type, placing]);
   }
 
   accept(): Promise<CoreResult> {
@@ -277,7 +289,7 @@ export class QEPCallEngine {
   inviteUser(options: InviteOptions & { readonly userIDList: readonly string[] }): Promise<void> {
     return avoidRepeatedCall(this, "inviteUser", async () => {
       this.reportStart("inviteUser", options);
-      await this.run("inviteUser", options.userIDList, toInviteOptions(options));
+      await this.run("inviteUser", options.userIDList, toInvitingOptions(options));
     });
   }
 
@@ -296,7 +308,7 @@ export class QEPCallEngine {
       this.reportStart("joinInGroupCall", options);
       this.callMediaType = options.type;
       await this.askForMicrophone("joinInGroupCall");
-      await this.run("joinInGroupCall", toRoomId(options), options.groupID, options.type);
+      await this.run("joinInGroupCall", toRoomChoice(options), options.groupID, options.type);
     });
   }
 
@@ -311,7 +323,7 @@ export class QEPCallEngine {
     const isPresent = this.presentCall.join();
     await this.permissions.check({ video: true });
     if (!isPresent()) throw createRefusal("openCamera");
-    await this.run("openCamera", isFrontCamera === undefined ? -1 : Number(isFrontCamera), viewID);
+    await this.run("openCamera", toCameraChoice(isFrontCamera), viewID);
   }
 
   async closeCamera(): Promise<void> {
@@ -321,7 +333,7 @@ export class QEPCallEngine {
 
   async switchCamera(position: QEPCallCameraPosition): Promise<void> {
     this.reportStart("switchCamera", { position });
-    await this.run("switchCamera", Number(position === QEPCallCameraPosition.FRONT));
+    await this.run("switchCamera", toCameraChoice(position === QEPCallCameraPosition.FRONT));
   }
 
   async openMicrophone(): Promise<void> {
@@ -345,9 +357,9 @@ export class QEPCallEngine {
   }): Promise<void> {
     this.reportStart("startRemoteView", { userID, videoViewDomID, options });
     await new Promise<void>((resolve, reject) => {
-      const args = JSON.stringify([userID, videoViewDomID]);
+      const args: CallOperations["startRemoteView"] = [userID, videoViewDomID];
       const handleStart = () => resolve();
-      this.core.startRemoteView(args, handleStart, handleStart, (code, message) =>
+      this.core.startRemoteView(JSON.stringify(args), handleStart, handleStart, (code, message) =>
         reject(this.fail("startRemoteView", code, message)),
       );
     });
@@ -362,7 +374,7 @@ export class QEPCallEngine {
 
   async setVideoQuality(quality: string): Promise<void> {
     this.reportStart("setVideoQuality", { quality });
-    await this.run("setVideoEncoderParams", VIDEO_ENCODER_MAP[quality], this.localFillMode);
+    await this.run("setVideoEncoderParams", VIDEO_ENCODER_MAP[quality] ?? null, this.localFillMode);
   }
 
   async setVideoRenderParams({
@@ -375,7 +387,7 @@ export class QEPCallEngine {
     readonly rotation?: number;
   }): Promise<void> {
     this.reportStart("setVideoRenderParams", { userID, objectFit, rotation });
-    const fillMode = objectFit === undefined ? undefined : toFillMode(objectFit);
+    const fillMode = objectFit === undefined ? null : toFillMode(objectFit);
     if (userID === QEPCallEngine.userId) this.localFillMode = fillMode;
     else this.remoteFillMode = fillMode;
     await this.run("setVideoRenderParams", userID, fillMode, rotation);
@@ -388,19 +400,19 @@ export class QEPCallEngine {
 
   async enableMultiDeviceAbility(isEnabled: boolean): Promise<void> {
     this.reportStart("enableMultiDeviceAbility", { isEnabled });
-    this.runUnasked("enableMultiDeviceAbility", isEnabled);
+    this.runUnasked(["enableMultiDeviceAbility", isEnabled]);
   }
 
   async setLogLevel(level: number): Promise<void> {
     callEngineLogger.setLevel(level);
-    this.runUnasked("setLogLevel", level);
+    this.runUnasked(["setLogLevel", level]);
   }
 
   async callExperimentalAPI(text: string): Promise<CoreResult | undefined> {
     if (!parseRecord(text)?.api) return undefined;
 
     this.report("callExperimentalAPI", parseRecord(text));
-    return this.ask("callExperimentalAPI", text);
+    return this.run("callExperimentalAPI", text);
   }
 
   getDeviceList(device: string): Promise<readonly QVMRDeviceInfo[]> {
@@ -440,13 +452,13 @@ export class QEPCallEngine {
     return QEPCallEngine.Module.kov;
   }
 
-  private place(operation: string, options: CallOptions, args: unknown[]): Promise<CoreResult> {
+  private place(options: CallOptions, request: CallRequest): Promise<CoreResult> {
+    const [operation] = request;
     return avoidRepeatedCall(this, operation, async () => {
       this.reportStart(operation, options);
       this.callMediaType = options.type;
       await this.askForMicrophone(operation, this.hangUps.join());
-      const room = { room_id: toRoomId(options) };
-      return this.run(operation, ...args, { ...room, ...toInviteOptions(options) });
+      return this.run(...request);
     });
   }
 
@@ -470,20 +482,15 @@ export class QEPCallEngine {
     forgetRunning(this);
   }
 
-  /** What is missing travels as null. */
-  private run(operation: string, ...args: unknown[]): Promise<CoreResult> {
-    return this.ask(operation, args.length > 0 ? JSON.stringify(args) : "{}");
+  private runUnasked(request: CallRequest): void {
+    this.run(...request).catch((error: unknown) => callEngineLogger.warn(request[0], error));
   }
 
-  private runUnasked(operation: string, ...args: unknown[]): void {
-    this.run(operation, ...args).catch((error: unknown) => callEngineLogger.warn(operation, error));
-  }
-
-  private ask(operation: string, text: string): Promise<CoreResult> {
+  private run(...[operation, ...args]: CallRequest): Promise<CoreResult> {
     return new Promise((resolve, reject) => {
       this.core.callAPI(
         operation,
-        text,
+        args.length > 0 ? JSON.stringify(args) : "{}",
         (result) =>
           resolve({ code: 0, message: "success", data: decode(result) as CoreResult["data"] }),
         (code, message) => reject(this.fail(operation, code, message)),
@@ -561,11 +568,27 @@ function createRefusal(fnName: string): QEPCallEngineError {
   return new QEPCallEngineError({ code, fnName, messageParams: { value: "idle" } });
 }
 
-function toRoomId({ roomID = 0, strRoomID = "" }: Pick<CallOptions, "roomID" | "strRoomID">) {
+function toCameraChoice(isFront: boolean | undefined): CameraChoice {
+  if (isFront === undefined) return CameraChoice.ANY;
+  return isFront ? CameraChoice.FRONT : CameraChoice.BACK;
+}
+
+function toPlacingOptions(options: CallOptions): PlacingOptions {
+  return { room_id: toRoomChoice(options), ...toInvitingOptions(options) };
+}
+
+function toRoomChoice({
+  roomID = 0,
+  strRoomID = "",
+}: Pick<CallOptions, "roomID" | "strRoomID">): RoomChoice {
   return { int_room_id: roomID, str_room_id: strRoomID };
 }
 
-function toInviteOptions({ timeout, offlinePushInfo, userData = "" }: InviteOptions) {
+function toInvitingOptions({
+  timeout,
+  offlinePushInfo,
+  userData = "",
+}: InviteOptions): InvitingOptions {
   return {
     timeout: timeout || DEFAULT_TIMEOUT_SECONDS,
     offline_push_info: offlinePushInfo,

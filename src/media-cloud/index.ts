@@ -1,5 +1,9 @@
 /** Rooms, devices and remote views for calls, as one object with callbacks. */
-export { browserSupport } from "#media";
+export {
+  browserSupport,
+  /** What has no `QVMRCloudErrorCode` is told with these. */
+  ErrorCode as MediaErrorCode,
+} from "#media";
 
 export { QVMRCloud } from "./cloud/qvmr-cloud.ts";
 export { ExitRoomReason, QVMRCloudErrorCode } from "./types/codes.ts";

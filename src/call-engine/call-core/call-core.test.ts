@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { CallWorld, MemoryChat, MemoryMedia } from "../testing/call-world.ts";
 import { Device } from "../testing/device.ts";
 import { seededRandom } from "../testing/seeded-random.ts";
+import type { CallRequest } from "./operations.ts";
 
 const VOICE = 1;
 const VIDEO = 2;
@@ -18,7 +19,9 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-type Action = readonly [device: string, operation: string, ...args: unknown[]];
+/** What a user presses, or what happens to the device. */
+type Deed = Readonly<CallRequest> | ["disappear"] | ["cut" | "cutMedia", seconds: number];
+type Action = readonly [device: string, ...deed: Deed];
 /** What a device is asked for, several at once, or a pause in seconds. */
 type Step = number | Action | { readonly together: readonly Action[] };
 
@@ -224,7 +227,7 @@ test.each(flows)("a call that is $name", async ({ steps, told, lines }) => {
       continue;
     }
     const actions = "together" in step ? step.together : [step];
-    for (const [name, operation, ...args] of actions) act(devices.get(name)!, operation, args);
+    for (const [name, ...deed] of actions) act(devices.get(name)!, deed);
     await vi.advanceTimersByTimeAsync(STEP_MS);
   }
   await vi.advanceTimersByTimeAsync(STEP_MS);
@@ -245,7 +248,7 @@ test.each(SEEDS)("whatever people press, every call ends (%i)", async (seed) => 
   const devices = [...people, "ben"].map((userID) => startDevice(world, userID));
   await Promise.all(devices.map((device) => device.logIn()));
 
-  const actions = [
+  const actions: readonly (() => Deed)[] = [
     () => ["calls", "", [pick(people)], pick([VOICE, VIDEO]), {}],
     () => ["calls", "", people, VOICE, {}],
     () => ["calls", "team", people, VIDEO, {}],
@@ -260,11 +263,11 @@ test.each(SEEDS)("whatever people press, every call ends (%i)", async (seed) => 
     () => ["cutMedia", random() * 12],
   ];
   for (let press = 0; press < 120; press++) {
-    const [operation, ...args] = pick(actions)();
-    act(pick(devices), String(operation), args);
+    const deed = pick(actions)();
+    act(pick(devices), deed);
     await vi.advanceTimersByTimeAsync(random() * 1000);
   }
-  for (const device of devices) act(device, "hangup", []);
+  for (const device of devices) act(device, ["hangup"]);
   await vi.advanceTimersByTimeAsync(60_000);
 
   expect([...world.rooms.values()].filter((room) => room.size > 0)).toEqual([]);
@@ -289,7 +292,7 @@ test("an invitation that has waited for the log-in rings", async () => {
   const logIn = ben.chat.login.bind(ben.chat);
   vi.spyOn(ben.chat, "login").mockImplementation(async (user) => {
     await logIn(user);
-    act(anna, "calls", ["", ["ben"], VOICE, {}]);
+    act(anna, ["calls", "", ["ben"], VOICE, {}]);
     await vi.advanceTimersByTimeAsync(10);
   });
   await ben.logIn();
@@ -312,16 +315,16 @@ function startDevice(world: CallWorld, userID: string): Device {
   return new Device(userID, new MemoryChat(world), new MemoryMedia(world));
 }
 
-function act(device: Device, operation: string, args: readonly unknown[]): void {
-  switch (operation) {
+function act(device: Device, deed: Deed): void {
+  switch (deed[0]) {
     case "disappear":
       return device.disappear();
     case "cut":
-      return device.chat.cut(Number(args[0]) * 1000);
+      return device.chat.cut(deed[1] * 1000);
     case "cutMedia":
-      return device.media.cut(Number(args[0]) * 1000);
+      return device.media.cut(deed[1] * 1000);
     default:
-      device.ask(operation, ...args).catch(() => {});
+      device.ask(...deed).catch(() => {});
   }
 }
 

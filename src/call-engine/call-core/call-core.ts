@@ -1,4 +1,4 @@
-import { isRecord, readNumber, readText, RecentKeys } from "#common";
+import { readText, RecentKeys } from "#common";
 import type { QVMRCloud } from "#media-cloud";
 
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
@@ -13,7 +13,19 @@ import { BridgedChat, type CallUser, type ChatPort, type Signal } from "./chat-p
 import { type CallCoreEdge, decode } from "./edge.ts";
 import type { CallEventContents, CoreEventName } from "./events.ts";
 import { BridgedMedia, type MediaPort } from "./media-port.ts";
-import { type CallMediaType, DEFAULT_TIMEOUT_SECONDS, QEPCallType } from "./values.ts";
+import type {
+  CallOperation,
+  CallOperations,
+  InvitingOptions,
+  PlacingOptions,
+  RoomChoice,
+} from "./operations.ts";
+import {
+  type CallMediaType,
+  CameraChoice,
+  DEFAULT_TIMEOUT_SECONDS,
+  QEPCallType,
+} from "./values.ts";
 import { after } from "./waiting.ts";
 
 const {
@@ -30,6 +42,9 @@ const REMEMBERED_INVITATIONS = 50;
 const HIGHEST_ROOM_NUMBER = 4_294_967_294;
 
 type Observer = (event: string, payload: string) => void;
+type Performers = {
+  readonly [Name in CallOperation]: (...args: CallOperations[Name]) => unknown;
+};
 
 /** Decides who is in a call. The engine asks for operations by name, and hears events. */
 export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
@@ -43,6 +58,43 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   private readonly openedFor = new Map<"camera" | "microphone", Call>();
   private isDeleted = false;
 
+  private readonly performers: Performers = {
+    login: (sdkAppId, userID, userSig) => this.logIn({ sdkAppId, userID, userSig }),
+    logout: () => this.logOut(),
+    setSelfInfo: (nickName, avatar) => this.chat.setSelfInfo(nickName, avatar),
+
+    call: (userID, type, options) => this.place("", [userID], type, options),
+    groupCall: (...args) => this.place(...args),
+    calls: (...args) => this.place(...args),
+    inviteUser: (userIDs, options) => this.inviteMore(userIDs, options),
+    accept: () => this.findRingingCall().accept(),
+    reject: () => (this.call?.state === "ringing" ? this.call.leave() : undefined),
+    hangup: () => this.call?.leave(),
+    join: (callID) => this.join(parseRoom(callID), "", QEPCallType.AUDIO_CALL),
+    joinInGroupCall: (room, groupID, type) =>
+      this.join(findRoom(room), groupID, checkMediaType(type)),
+    switchCallMediaType: (type) => this.switchMediaType(checkMediaType(type)),
+
+    openCamera: (camera, viewID) => {
+      const isFront = camera === CameraChoice.ANY ? undefined : camera === CameraChoice.FRONT;
+      return this.open("camera", () => this.media.openCamera(viewID, isFront));
+    },
+    closeCamera: () => this.media.closeCamera(),
+    switchCamera: (camera) => this.media.switchCamera(camera === CameraChoice.FRONT),
+    openMicrophone: () => this.open("microphone", () => this.media.openMicrophone()),
+    closeMicrophone: () => this.media.closeMicrophone(),
+    startRemoteView: (userID, viewID) => this.media.startRemoteView(userID, viewID),
+    stopRemoteView: (userID) => this.media.stopRemoteView(userID),
+    setVideoEncoderParams: (quality, fillMode) => this.setEncoder(quality, fillMode),
+    setVideoRenderParams: (userID, fillMode, rotation) =>
+      this.setRenderParams(userID, fillMode, rotation),
+
+    callExperimentalAPI: (text) => this.media.callExperimentalAPI(text),
+    // Several devices always work.
+    enableMultiDeviceAbility: () => undefined,
+    setLogLevel: (level) => this.media.setLogLevel(level),
+  };
+
   /** A page has one engine: there is only the shared media cloud. */
   constructor(
     _isSharedInstance: boolean,
@@ -55,7 +107,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   }
 
   callAPI(
-    operation: string,
+    operation: CallOperation,
     args: string,
     onSuccess: (result: string) => void,
     onError: (code: number, message: string) => void,
@@ -96,76 +148,12 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     this.media.close();
   }
 
-  private async perform(operation: string, text: string): Promise<unknown> {
+  private async perform(operation: CallOperation, text: string): Promise<unknown> {
     if (this.isDeleted) throw new CallFailure(ERROR_INIT_FAIL);
 
-    const decoded = decode(text);
-    const args: readonly unknown[] = Array.isArray(decoded) ? decoded : [];
-    const [first, second, third, fourth] = args;
-    const { media } = this;
-    switch (operation) {
-      case "login":
-        return this.logIn({
-          sdkAppId: Number(first),
-          userID: readText(second),
-          userSig: readText(third),
-        });
-      case "logout":
-        return this.logOut();
-      case "setSelfInfo":
-        return this.chat.setSelfInfo(first, second);
-
-      case "call":
-        return this.place("", [first], second, third);
-      case "groupCall":
-      case "calls":
-        return this.place(readText(first), second, third, fourth);
-      case "inviteUser":
-        return this.inviteMore(first, second);
-      case "accept":
-        return this.findRingingCall().accept();
-      case "reject":
-        return this.call?.state === "ringing" ? this.call.leave() : undefined;
-      case "hangup":
-        return this.call?.leave();
-      case "join":
-        return this.join(readRoom(first), "", QEPCallType.AUDIO_CALL);
-      case "joinInGroupCall":
-        return this.join(readRoom(first), readText(second), readMediaType(third));
-      case "switchCallMediaType":
-        return this.switchMediaType(readMediaType(first));
-
-      case "openCamera": {
-        const isFront = first === -1 ? undefined : first === 1;
-        return this.open("camera", () => media.openCamera(readText(second), isFront));
-      }
-      case "openMicrophone":
-        return this.open("microphone", () => media.openMicrophone());
-      case "closeCamera":
-        return media.closeCamera();
-      case "closeMicrophone":
-        return media.closeMicrophone();
-      case "switchCamera":
-        return media.switchCamera(first === 1);
-      case "startRemoteView":
-        return media.startRemoteView(readText(first), readText(second));
-      case "stopRemoteView":
-        return media.stopRemoteView(readText(first));
-      case "setVideoEncoderParams":
-        return this.setEncoder(first, second);
-      case "setVideoRenderParams":
-        return this.setRenderParams(readText(first), second, third);
-
-      case "callExperimentalAPI":
-        return media.callExperimentalAPI(Array.isArray(decoded) ? readText(first) : text);
-      case "enableMultiDeviceAbility":
-        // Several devices always work.
-        return undefined;
-      case "setLogLevel":
-        return media.setLogLevel(Number(first));
-      default:
-        throw new CallFailure(ERROR_PARAM_INVALID);
-    }
+    const args = decode(text);
+    const perform = this.performers[operation] as (...args: unknown[]) => unknown;
+    return perform(...(Array.isArray(args) ? args : []));
   }
 
   private async logIn(user: CallUser): Promise<void> {
@@ -190,13 +178,13 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
 
   private async place(
     groupID: string,
-    userIDs: unknown,
-    type: unknown,
-    options: unknown,
+    userIDs: readonly string[],
+    type: CallMediaType,
+    options: PlacingOptions,
   ): Promise<CallAnswer> {
     const { userID: ownID } = this.findUser();
     const callees = readPeople(userIDs, ownID);
-    const mediaType = readMediaType(type);
+    const mediaType = checkMediaType(type);
     const { call } = this;
     if (!groupID && call?.isRungBy(callees)) return call.acceptAsCaller(mediaType);
     if (call) {
@@ -205,14 +193,14 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
       throw new CallFailure(ERROR_REQUEST_REFUSED);
     }
 
-    const room = readRoom(isRecord(options) ? options.room_id : undefined);
+    const room = findRoom(options.room_id);
     const details = { ...room, mediaType, starter: ownID, groupID };
     const isGroup = groupID !== "" || callees.length > 1;
     this.call = new Call(this.host, details, "inviting", "caller", isGroup);
     return this.call.place(callees, readOptions(options));
   }
 
-  private async inviteMore(userIDs: unknown, options: unknown): Promise<void> {
+  private async inviteMore(userIDs: readonly string[], options: InvitingOptions): Promise<void> {
     const call = this.findCall();
     if (call.state === "ringing") throw new CallFailure(ERROR_REQUEST_REFUSED);
     if (!call.isGroup) throw new CallFailure(ERROR_SCENE_NOT_SUPPORTED);
@@ -275,13 +263,17 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     return device === "camera" ? this.media.closeCamera() : this.media.closeMicrophone();
   }
 
-  private async setEncoder(quality: unknown, fillMode: unknown): Promise<void> {
-    if (typeof quality === "number") await this.media.setQuality(quality);
-    if (typeof fillMode === "number") await this.media.setLocalRenderParams({ fillMode });
+  private async setEncoder(
+    ...[quality, fillMode]: CallOperations["setVideoEncoderParams"]
+  ): Promise<void> {
+    if (quality !== null) await this.media.setQuality(quality);
+    if (fillMode !== null) await this.media.setLocalRenderParams({ fillMode });
   }
 
-  private async setRenderParams(userID: string, fillMode: unknown, rotation: unknown) {
-    const params = { ...(typeof fillMode === "number" && { fillMode }), rotation };
+  private async setRenderParams(
+    ...[userID, fillMode, rotation]: CallOperations["setVideoRenderParams"]
+  ): Promise<void> {
+    const params = { ...(fillMode !== null && { fillMode }), rotation };
     if (userID === this.user?.userID) await this.media.setLocalRenderParams(params);
     else await this.media.setRemoteRenderParams(userID, params);
   }
@@ -433,15 +425,18 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
 
 type RoomOfCall = Pick<CallDetails, "callId" | "roomId" | "strRoomId">;
 
+/** A call's ID is that of its room. Digits alone are a number. */
+function parseRoom(callID: string): RoomOfCall {
+  const isNumber = /^\d+$/.test(callID);
+  return findRoom({ int_room_id: isNumber ? Number(callID) : 0, str_room_id: callID });
+}
+
 /**
  * The number, else the text, else a new one. Whoever guesses a room can enter it and listen: a new one is no short
- * number. Digits alone, as in a call's ID, are a number.
+ * number.
  */
-function readRoom(room: unknown): RoomOfCall {
-  const ids = isRecord(room) ? room : { str_room_id: readText(room) };
-  const text = readText(ids.str_room_id);
-  const isNumber = !isRecord(room) && /^\d+$/.test(text);
-  const roomId = isNumber ? Number(text) : (readNumber(ids.int_room_id) ?? 0);
+function findRoom(room?: RoomChoice): RoomOfCall {
+  const { int_room_id: roomId, str_room_id: text } = room ?? { int_room_id: 0, str_room_id: "" };
   if (Number.isInteger(roomId) && roomId >= 1 && roomId <= HIGHEST_ROOM_NUMBER) {
     return { callId: String(roomId), roomId, strRoomId: "" };
   }
@@ -450,24 +445,24 @@ function readRoom(room: unknown): RoomOfCall {
   return { callId: strRoomId, roomId: 0, strRoomId };
 }
 
-function readMediaType(type: unknown): CallMediaType {
+/** Calls that begin through the registry of the chat have been checked by no compiler. */
+function checkMediaType(type: CallMediaType): CallMediaType {
   if (type === QEPCallType.AUDIO_CALL || type === QEPCallType.VIDEO_CALL) return type;
   throw new CallFailure(ERROR_PARAM_INVALID);
 }
 
 /** Each once, and without this user. */
-function readPeople(userIDs: unknown, ownID: string): string[] {
-  const texts = Array.isArray(userIDs) ? userIDs.map((userID) => readText(userID).trim()) : [];
-  const people = [...new Set(texts)].filter((userID) => userID !== "" && userID !== ownID);
+function readPeople(userIDs: readonly string[], ownID: string): string[] {
+  const texts = new Set(userIDs.map((userID) => readText(userID).trim()));
+  const people = [...texts].filter((userID) => userID !== "" && userID !== ownID);
   if (people.length === 0) throw new CallFailure(ERROR_PARAM_INVALID);
   return people;
 }
 
-function readOptions(options: unknown): InvitationOptions {
-  const { timeout, offline_push_info, user_data } = isRecord(options) ? options : {};
+function readOptions(options: InvitingOptions): InvitationOptions {
   return {
-    timeout: readNumber(timeout) || DEFAULT_TIMEOUT_SECONDS,
-    offlinePushInfo: offline_push_info ?? {},
-    userData: readText(user_data),
+    timeout: options.timeout || DEFAULT_TIMEOUT_SECONDS,
+    offlinePushInfo: options.offline_push_info ?? {},
+    userData: options.user_data ?? "",
   };
 }

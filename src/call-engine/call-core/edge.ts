@@ -1,4 +1,5 @@
 import { CallFailure } from "./call-failure.ts";
+import type { CallOperation } from "./operations.ts";
 
 /** Gets the answer to one request. `delete` is called once, after the last use. */
 export interface CoreCallback {
@@ -8,15 +9,15 @@ export interface CoreCallback {
 }
 
 /** Hears the events of a service until it is deleted. */
-export interface CoreObserver {
-  onJSEvent(name: string, data: unknown): void;
+export interface CoreObserver<Event extends [name: string, data: unknown] = [string, unknown]> {
+  onJSEvent(...event: Event): void;
   delete(): void;
 }
 
-/** The call core as the engine sees it. What crosses is JSON text. */
+/** The call core as the engine sees it. What crosses is JSON text: `CallOperations` tells what is in it. */
 export interface CallCoreEdge<Cloud> {
   callAPI(
-    operation: string,
+    operation: CallOperation,
     args: string,
     onSuccess: (result: string) => void,
     onError: (code: number, message: string) => void,
@@ -32,12 +33,16 @@ export interface CallCoreEdge<Cloud> {
   delete(): void;
 }
 
-interface Service {
-  callJS(functionName: string, text: string, callback: CoreCallback): unknown;
+interface Service<FunctionName> {
+  callJS(functionName: FunctionName, text: string, callback: CoreCallback): unknown;
 }
 
 /** Asks a service for one thing. */
-export function ask(service: Service, functionName: string, args: unknown): Promise<unknown> {
+export function ask<FunctionName extends string>(
+  service: Service<FunctionName>,
+  functionName: FunctionName,
+  args: unknown,
+): Promise<unknown> {
   return new Promise((resolve, reject) => {
     service.callJS(functionName, JSON.stringify(args), {
       onSuccess: resolve,

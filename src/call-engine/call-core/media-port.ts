@@ -1,13 +1,24 @@
-import { isRecord, readNumber, readText } from "#common";
-import { type QVMRCloud, QVMRCloudErrorCode, QVMRRoleType } from "#media-cloud";
+import {
+  MediaErrorCode,
+  QVMRAppScene,
+  QVMRAudioQuality,
+  type QVMRCloud,
+  QVMRCloudErrorCode,
+  type QVMRRenderParams,
+  QVMRRoleType,
+  QVMRVideoMirrorType,
+  QVMRVideoResolution,
+  QVMRVideoResolutionMode,
+  QVMRVideoStreamType,
+} from "#media-cloud";
 import EventEmitter from "eventemitter3";
 
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
-import { JSQVMR } from "../services/media-bridge.ts";
+import { type CloudNews, type CloudOperations, JSQVMR } from "../services/media-bridge.ts";
 import { CallFailure } from "./call-failure.ts";
 import type { CallUser } from "./chat-port.ts";
 import { ask } from "./edge.ts";
-import { type CallMediaType, QEPVideoQuality } from "./values.ts";
+import { type CallMediaType, QEPCallType, QEPVideoQuality } from "./values.ts";
 import { after } from "./waiting.ts";
 
 export interface Room {
@@ -50,8 +61,8 @@ export interface MediaPort extends Pick<EventEmitter<MediaPortEvents>, "on"> {
   startRemoteView(userID: string, viewID: string): Promise<void>;
   stopRemoteView(userID: string): Promise<void>;
   setQuality(quality: QEPVideoQuality): Promise<void>;
-  setLocalRenderParams(params: object): Promise<void>;
-  setRemoteRenderParams(userID: string, params: object): Promise<void>;
+  setLocalRenderParams(params: RenderParams): Promise<void>;
+  setRemoteRenderParams(userID: string, params: RenderParams): Promise<void>;
   callExperimentalAPI(text: string): Promise<void>;
   setLogLevel(level: number): void;
   log(message: string): void;
@@ -59,18 +70,29 @@ export interface MediaPort extends Pick<EventEmitter<MediaPortEvents>, "on"> {
   close(): void;
 }
 
+type RenderParams = Partial<QVMRRenderParams>;
+
 const VOLUME_INTERVAL_MS = 500;
 const LONGEST_EXIT_MS = 5000;
-const BIG_STREAM = 0;
+const { QVMRVideoStreamTypeBig: BIG_STREAM } = QVMRVideoStreamType;
 const FRAMES_PER_SECOND = 15;
-const DEFAULT_AUDIO = 2;
-const AUDIO_SCENE = 2;
-const VIDEO_SCENE = 0;
+
+const { QVMRVideoResolution_960_540, QVMRVideoResolution_1280_720, QVMRVideoResolution_1920_1080 } =
+  QVMRVideoResolution;
 
 const ENCODERS = {
-  [QEPVideoQuality.kVideoQuality_540p]: { videoResolution: 110, videoBitrate: 850 },
-  [QEPVideoQuality.kVideoQuality_720p]: { videoResolution: 112, videoBitrate: 1200 },
-  [QEPVideoQuality.kVideoQuality_1080p]: { videoResolution: 114, videoBitrate: 2000 },
+  [QEPVideoQuality.kVideoQuality_540p]: {
+    videoResolution: QVMRVideoResolution_960_540,
+    videoBitrate: 850,
+  },
+  [QEPVideoQuality.kVideoQuality_720p]: {
+    videoResolution: QVMRVideoResolution_1280_720,
+    videoBitrate: 1200,
+  },
+  [QEPVideoQuality.kVideoQuality_1080p]: {
+    videoResolution: QVMRVideoResolution_1920_1080,
+    videoBitrate: 2000,
+  },
 };
 
 const REFUSED_DEVICE: readonly number[] = [
@@ -78,13 +100,15 @@ const REFUSED_DEVICE: readonly number[] = [
   QVMRCloudErrorCode.MicrophoneNotAuthorized,
 ];
 
-/** The media client's groups for a refusing service and for an operation that has failed for good. */
-const ROOM_FAILURES = [5400, 5500];
+const ROOM_FAILURES: readonly number[] = [
+  MediaErrorCode.SERVER_ERROR,
+  MediaErrorCode.OPERATION_FAILED,
+];
 const LOG_LEVEL = 1;
 
 /** Most methods end normally also when they have failed. What happens meanwhile tells. */
 interface RunningMethod {
-  readonly successEvent: string;
+  readonly successEvent: CloudNews[0] | undefined;
   hasSucceeded: boolean;
   failure?: CallFailure;
 }
@@ -102,13 +126,13 @@ export class BridgedMedia extends EventEmitter<MediaPortEvents> implements Media
 
   constructor(private readonly bridge: JSQVMR) {
     super();
-    bridge.bindObserver({ onJSEvent: this.handleEvent.bind(this), delete() {} });
+    bridge.bindObserver({ onJSEvent: (...news) => this.handleNews(news), delete() {} });
   }
 
   /** Others would see a mirrored picture if the encoder weren't told apart. */
   async setUser(user: CallUser): Promise<void> {
     this.user = user;
-    await this.setLocalRenderParams({ mirrorType: 0 });
+    await this.setLocalRenderParams({ mirrorType: QVMRVideoMirrorType.QVMRVideoMirrorType_Auto });
     await this.run("setVideoEncoderMirror", [false]);
   }
 
@@ -144,8 +168,11 @@ export class BridgedMedia extends EventEmitter<MediaPortEvents> implements Media
   }
 
   async openCamera(viewID: string, isFront: boolean | undefined): Promise<void> {
-    const args = isFront === undefined ? [viewID] : [isFront, viewID];
-    await this.run("startLocalPreview", args, "onCameraDidReady");
+    await this.run(
+      "startLocalPreview",
+      isFront === undefined ? [viewID] : [isFront, viewID],
+      "onCameraDidReady",
+    );
   }
 
   async closeCamera(): Promise<void> {
@@ -158,7 +185,7 @@ export class BridgedMedia extends EventEmitter<MediaPortEvents> implements Media
 
   async openMicrophone(): Promise<void> {
     await this.run("muteLocalAudio", [false]);
-    await this.run("startLocalAudio", [DEFAULT_AUDIO], "onMicDidReady");
+    await this.run("startLocalAudio", [QVMRAudioQuality.QVMRAudioQualityDefault], "onMicDidReady");
   }
 
   async closeMicrophone(): Promise<void> {
@@ -174,15 +201,16 @@ export class BridgedMedia extends EventEmitter<MediaPortEvents> implements Media
   }
 
   async setQuality(quality: QEPVideoQuality): Promise<void> {
-    const encoder = { ...ENCODERS[quality], resMode: 0, videoFps: FRAMES_PER_SECOND };
+    const resMode = QVMRVideoResolutionMode.QVMRVideoResolutionModeLandscape;
+    const encoder = { ...ENCODERS[quality], resMode, videoFps: FRAMES_PER_SECOND };
     await this.run("setVideoEncoderParam", [encoder]);
   }
 
-  async setLocalRenderParams(params: object): Promise<void> {
+  async setLocalRenderParams(params: RenderParams): Promise<void> {
     await this.run("setLocalRenderParams", [params]);
   }
 
-  async setRemoteRenderParams(userID: string, params: object): Promise<void> {
+  async setRemoteRenderParams(userID: string, params: RenderParams): Promise<void> {
     await this.run("setRemoteRenderParams", [userID, BIG_STREAM, params]);
   }
 
@@ -219,7 +247,9 @@ export class BridgedMedia extends EventEmitter<MediaPortEvents> implements Media
     const { sdkAppId, userID, userSig } = this.user!;
     const role = QVMRRoleType.QVMRRoleAnchor;
     const params = { sdkAppId, userId: userID, userSig, roomId, strRoomId, role };
-    const scene = mediaType === 1 ? AUDIO_SCENE : VIDEO_SCENE;
+    const { QVMRAppSceneAudioCall, QVMRAppSceneVideoCall } = QVMRAppScene;
+    const scene =
+      mediaType === QEPCallType.AUDIO_CALL ? QVMRAppSceneAudioCall : QVMRAppSceneVideoCall;
     await this.runNow("enterRoom", [params, scene], "onEnterRoom");
     if (exits !== this.exits && !this.isInRoom) this.leave();
     this.checkWanted(exits);
@@ -230,13 +260,21 @@ export class BridgedMedia extends EventEmitter<MediaPortEvents> implements Media
     if (exits !== this.exits) throw new CallFailure(CallEngineErrorCode.ERROR_REQUEST_REFUSED);
   }
 
-  private async run(method: string, args: unknown[], successEvent?: string): Promise<void> {
+  private async run<Method extends keyof CloudOperations>(
+    method: Method,
+    args: CloudOperations[Method],
+    successEvent?: CloudNews[0],
+  ): Promise<void> {
     await this.leaving;
     await this.runNow(method, args, successEvent);
   }
 
-  private async runNow(method: string, args: unknown[], successEvent = ""): Promise<void> {
-    const run: RunningMethod = { successEvent, hasSucceeded: successEvent === "" };
+  private async runNow<Method extends keyof CloudOperations>(
+    method: Method,
+    args: CloudOperations[Method],
+    successEvent?: CloudNews[0],
+  ): Promise<void> {
+    const run: RunningMethod = { successEvent, hasSucceeded: successEvent === undefined };
     this.running.add(run);
     try {
       await ask(this.bridge, method, args);
@@ -248,42 +286,43 @@ export class BridgedMedia extends EventEmitter<MediaPortEvents> implements Media
     if (!run.hasSucceeded) throw toPublicFailure(run.failure ?? new CallFailure(-1, method));
   }
 
-  private handleEvent(name: string, data: unknown): void {
-    const record = isRecord(data) ? data : {};
-    this.noteOutcome(name, record);
+  private handleNews(news: CloudNews): void {
+    this.noteOutcome(news);
     // What is told late of the last room must not reach the next call.
     if (!this.isInRoom) return;
 
-    const userID = readText(record.userId);
+    const [name, data] = news;
     switch (name) {
       case "onError":
-        if (ROOM_FAILURES.includes(Number(record.errCode))) this.emit("roomFailed");
+        if (ROOM_FAILURES.includes(data.errCode)) this.emit("roomFailed");
         break;
       case "onExitRoom":
         this.isInRoom = false;
         this.emit("removed");
         break;
       case "onRemoteUserEnterRoom":
-        this.emit("entered", userID);
+        this.emit("entered", data.userId);
         break;
       case "onRemoteUserLeaveRoom":
-        this.emit("left", userID);
+        this.emit("left", data.userId);
         break;
       case "onUserAudioAvailable":
-        this.emit("audioAvailable", userID, record.available === true);
+        this.emit("audioAvailable", data.userId, data.available);
         break;
       case "onUserVideoAvailable":
-        this.emit("videoAvailable", userID, record.available === true);
+        this.emit("videoAvailable", data.userId, data.available);
         break;
       case "onUserVoiceVolume":
-        this.emit("volumes", toNumbers(record.userVolumes, "volume"));
-        break;
-      case "onNetworkQuality":
         this.emit(
-          "qualities",
-          toNumbers([record.localQuality, record.remoteQuality].flat(), "quality"),
+          "volumes",
+          new Map(data.userVolumes.map(({ userId, volume }) => [userId, volume])),
         );
         break;
+      case "onNetworkQuality": {
+        const people = [data.localQuality, ...data.remoteQuality];
+        this.emit("qualities", new Map(people.map(({ userId, quality }) => [userId, quality])));
+        break;
+      }
       case "onConnectionLost":
         this.emit("connectionLost");
         break;
@@ -292,13 +331,13 @@ export class BridgedMedia extends EventEmitter<MediaPortEvents> implements Media
     }
   }
 
-  private noteOutcome(name: string, { result, errCode, errMsg }: Record<string, unknown>): void {
-    const refusal = name === "onEnterRoom" && Number(result) < 0 ? Number(result) : undefined;
+  private noteOutcome([name, data]: CloudNews): void {
+    const isRefusal = name === "onEnterRoom" && data.result < 0;
     for (const run of this.running) {
-      if (name === "onError") run.failure = new CallFailure(Number(errCode), readText(errMsg));
+      if (name === "onError") run.failure = new CallFailure(data.errCode, data.errMsg);
       else if (name !== run.successEvent) continue;
-      else if (refusal === undefined) run.hasSucceeded = true;
-      else run.failure = new CallFailure(refusal);
+      else if (isRefusal) run.failure = new CallFailure(data.result);
+      else run.hasSucceeded = true;
     }
   }
 }
@@ -312,12 +351,4 @@ function toPublicFailure({ code, message }: CallFailure): CallFailure {
   return REFUSED_DEVICE.includes(code)
     ? new CallFailure(CallEngineErrorCode.ERROR_PERMISSION_DENIED, message)
     : new CallFailure(code, message);
-}
-
-function toNumbers(records: unknown, key: string): Map<string, number> {
-  const numbers = new Map<string, number>();
-  for (const record of Array.isArray(records) ? records : []) {
-    if (isRecord(record)) numbers.set(readText(record.userId), readNumber(record[key]) ?? 0);
-  }
-  return numbers;
 }

@@ -14,6 +14,13 @@ export enum QEPCallCameraPosition {
   BACK = 1,
 }
 
+/** Which camera the core is asked for. */
+export enum CameraChoice {
+  ANY = -1,
+  BACK = 0,
+  FRONT = 1,
+}
+
 export enum FRAMEWORK {
   WEB = 1,
   MINI_PROGRAM = 2,

@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 
 import { startEngineModule } from "../testing/engine-module.ts";
-import { JSQVMR } from "./media-bridge.ts";
+import { type CloudOperations, JSQVMR } from "./media-bridge.ts";
 
 let engine: ReturnType<typeof startEngineModule>;
 let bridge: JSQVMR;
@@ -12,7 +12,7 @@ beforeEach(() => {
   bridge = JSQVMR.createQVMR(true);
 });
 
-async function ask(method: string, args: unknown): Promise<unknown> {
+async function ask(method: keyof CloudOperations, args: unknown): Promise<unknown> {
   const callback = { onSuccess: vi.fn(), onError: vi.fn(), delete: vi.fn() };
   await bridge.callJS(method, JSON.stringify(args), callback);
   expect(callback.delete).toHaveBeenCalledOnce();

@@ -8,12 +8,17 @@ import { replaceViews } from "./views.ts";
 const UNKNOWN_FAILURE = -1;
 const ERROR_LEVEL = 2;
 
-type Relays = {
-  readonly [Name in keyof QVMRCloudEvents]?: (...args: Parameters<QVMRCloudEvents[Name]>) => object;
-};
+type CloudMethod = {
+  [Name in keyof QVMRCloud]: QVMRCloud[Name] extends (...args: never) => Promise<unknown>
+    ? Name
+    : never;
+}[keyof QVMRCloud];
+
+/** What the core asks of the media cloud, each method with its arguments. Views travel as the IDs of their elements. */
+export type CloudOperations = { [Name in CloudMethod]: Parameters<QVMRCloud[Name]> };
 
 /** How the core hears each event. Where nothing else stands, its name stays. */
-const RELAYS: Relays = {
+const RELAYS = {
   onError: (errCode, errMsg) => ({ errCode, errMsg }),
   onWarning: (warningCode, warningMsg?: string, extraInfo?: unknown) => ({
     warningCode,
@@ -44,18 +49,28 @@ const RELAYS: Relays = {
   onRecvSEIMsg: (userId, text) => ({ message: toSeiText(userId, text) }),
   onConnectionLost: () => ({}),
   onConnectionRecovery: () => ({}),
+} satisfies {
+  readonly [Name in keyof QVMRCloudEvents]?: (...args: Parameters<QVMRCloudEvents[Name]>) => object;
 };
-const RELAYED_AS: { readonly [Name in keyof QVMRCloudEvents]?: string } = {
-  onRecvSEIMsg: "onReceiveSEIMessage",
-};
+const RELAYED_AS = { onRecvSEIMsg: "onReceiveSEIMessage" } as const;
+
+type Relays = typeof RELAYS;
+type NewNames = typeof RELAYED_AS;
+/** What the core hears of the media cloud: an event's name and its data. */
+export type CloudNews = {
+  [Name in keyof Relays]: [
+    name: Name extends keyof NewNames ? NewNames[Name] : Name,
+    data: ReturnType<Relays[Name]>,
+  ];
+}[keyof Relays];
 
 type Listener = (...args: unknown[]) => void;
 
 /** The call core's way to rooms, devices and remote views. */
 export class JSQVMR {
   private readonly qvmrCloud: QVMRCloud | undefined;
-  private nativeObserver: CoreObserver | undefined;
-  private readonly relays = new Map<keyof QVMRCloudEvents, Listener>();
+  private nativeObserver: CoreObserver<CloudNews> | undefined;
+  private readonly relays = new Map<keyof Relays, Listener>();
 
   private constructor(private readonly isMainQVMRCloud: boolean) {
     const shared = getEngineModule().QVMRCloud.getQVMRShareInstance();
@@ -92,7 +107,7 @@ export class JSQVMR {
     return this.qvmrCloud;
   }
 
-  bindObserver(observer: CoreObserver): void {
+  bindObserver(observer: CoreObserver<CloudNews>): void {
     this.nativeObserver = observer;
   }
 
@@ -101,7 +116,7 @@ export class JSQVMR {
     this.nativeObserver = undefined;
   }
 
-  async callJS(method: string, text: string, callback: CoreCallback): Promise<void> {
+  async callJS(method: CloudMethod, text: string, callback: CoreCallback): Promise<void> {
     const { logger } = getEngineModule();
     try {
       const args = replaceViews(method, decode(text));
@@ -125,13 +140,13 @@ export class JSQVMR {
   }
 
   /** A list holds the arguments one by one. */
-  private callCloud(method: string, args: unknown): unknown {
+  private callCloud(method: CloudMethod, args: unknown): unknown {
     const cloud = this.qvmrCloud as unknown as Record<string, (...args: unknown[]) => unknown>;
     return Array.isArray(args) ? cloud?.[method](...args) : cloud?.[method](args);
   }
 
   private bindQVMREvent(): void {
-    for (const name of Object.keys(RELAYS) as (keyof QVMRCloudEvents)[]) {
+    for (const name of Object.keys(RELAYS) as (keyof Relays)[]) {
       const relay: Listener = (...args) => this.handleCloudEvent(name, args);
       this.relays.set(name, relay);
       this.qvmrCloud?.on(name, relay);
@@ -143,15 +158,16 @@ export class JSQVMR {
     this.relays.clear();
   }
 
-  private handleCloudEvent(name: keyof QVMRCloudEvents, args: unknown[]): void {
+  private handleCloudEvent(name: keyof Relays, args: unknown[]): void {
     const { logger } = getEngineModule();
+    const toldName = name === "onRecvSEIMsg" ? RELAYED_AS[name] : name;
     try {
       const describe = RELAYS[name] as (...args: unknown[]) => object;
       const data = describe(...args);
       if (name === "onError") logger.warn("[qvmrCloud] onError", data);
-      this.nativeObserver?.onJSEvent(RELAYED_AS[name] ?? name, data);
+      this.nativeObserver?.onJSEvent(...([toldName, data] as CloudNews));
     } catch (error) {
-      logger.warn(`[qvmrCloud] ${RELAYED_AS[name] ?? name} error`, error as object);
+      logger.warn(`[qvmrCloud] ${toldName} error`, error as object);
     }
   }
 }
@@ -165,7 +181,7 @@ function createSubCloud(shared: QVMRCloud): QVMRCloud | undefined {
   }
 }
 
-function toAvailability(userId: string, isAvailable: boolean): object {
+function toAvailability(userId: string, isAvailable: boolean) {
   return { userId, available: Boolean(isAvailable) };
 }
 
@@ -183,7 +199,7 @@ interface CloudFailure {
 }
 
 /** Why a screen isn't shared, only the browser's own error tells. */
-function readFailure(method: string, error: unknown): { code: number; message: string } {
+function readFailure(method: CloudMethod, error: unknown): { code: number; message: string } {
   const { code, extraCode, message = "", originError } = error as CloudFailure;
   if (method !== "startScreenShare") return { code: code ?? UNKNOWN_FAILURE, message };
 

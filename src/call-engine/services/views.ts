@@ -1,8 +1,12 @@
+import type { CloudOperations } from "./media-bridge.ts";
+
 const LOCAL_VIEWS = "pusher-container";
 const REMOTE_VIEWS = "player-container";
 
 /** Which argument names the view, and whose views may be meant. */
-const VIEW_ARGUMENTS: Readonly<Record<string, { place: number; className: string } | undefined>> = {
+const VIEW_ARGUMENTS: {
+  readonly [Name in keyof CloudOperations]?: { readonly place: number; readonly className: string };
+} = {
   updateLocalView: { place: 0, className: LOCAL_VIEWS },
   startScreenCapture: { place: 0, className: LOCAL_VIEWS },
   startRemoteView: { place: 1, className: REMOTE_VIEWS },
@@ -13,7 +17,7 @@ const VIEW_ARGUMENTS: Readonly<Record<string, { place: number; className: string
  * Puts the page's elements where a media method's arguments name their IDs. A remote user's view has the user's ID, and
  * a user may be called like any other element: so each side is only looked for among its own views.
  */
-export function replaceViews(method: string, args: unknown): unknown {
+export function replaceViews(method: keyof CloudOperations, args: unknown): unknown {
   if (!Array.isArray(args)) return args;
 
   const view = method === "startLocalPreview" ? placeOfPreview(args) : VIEW_ARGUMENTS[method];

@@ -1,5 +1,6 @@
 import { QEPCallEngineWASM } from "../call-core/call-core.ts";
 import type { ChatPort } from "../call-core/chat-port.ts";
+import type { CallRequest } from "../call-core/operations.ts";
 import type { MemoryChat, MemoryMedia } from "./call-world.ts";
 
 /** Somebody's phone or browser: a call core, and what it has told. */
@@ -23,7 +24,7 @@ export class Device<Chat extends ChatPort = MemoryChat> {
     await this.ask("login", 1, this.userID, userSig);
   }
 
-  ask(operation: string, ...args: unknown[]): Promise<Record<string, unknown>> {
+  ask(...[operation, ...args]: CallRequest): Promise<Record<string, unknown>> {
     return new Promise((resolve, reject) => {
       this.core.callAPI(
         operation,
