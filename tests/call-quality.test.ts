@@ -3,8 +3,8 @@ import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
 import { gunzipSync } from "node:zlib";
 
-import type { NetworkQualityEvent } from "../src/media/base/contracts.ts";
 import type { KeyPointReport } from "../src/media/quality/call-report/report-record.ts";
+import type { NetworkQualityEvent } from "../src/media/quality/network-quality.ts";
 import type { CallPage } from "./call-page/call-page.ts";
 import { expect, type Person } from "./fixtures.ts";
 import { testWithPage } from "./small-pages.ts";

@@ -1,11 +1,13 @@
 /** A page that can only call. Browser tests drive its media client through `callPage.client`. */
-import type { DecodeDowngrade, Downlink, FrameProcessor } from "../../src/media/base/contracts.ts";
 import { VideoCodecPipelineType } from "../../src/media/base/enums.ts";
 import { QVMR } from "../../src/media/index.ts";
 import { decodeSEIFrame, encodeSEIFrame } from "../../src/media/plugins/sei/frame-messages.ts";
+import type { Downlink } from "../../src/media/room/transport/downlink.ts";
 import { LocalVideoTrack } from "../../src/media/track/camera-track.ts";
+import type { FrameProcessor } from "../../src/media/track/frame-pipelines.ts";
 import type { LocalMixVideoTrack } from "../../src/media/track/mix-track.ts";
 import type { RemoteVideoTrack } from "../../src/media/track/remote-video-track.ts";
+import type { DecodeDowngrade } from "../../src/media/track/track-events.ts";
 import type { VideoManager } from "../../src/media/track/video-manager.ts";
 import { StandInDecoder } from "./stand-in-decoder.ts";
 

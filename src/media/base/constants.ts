@@ -1,4 +1,4 @@
-import { MutedFlag } from "../protocol/index.ts";
+import { MutedFlag, type ValueOf } from "../protocol/index.ts";
 
 export { AUX_STREAM_MSID, CROSS_ROOM_BIT, MAIN_STREAM_MSID } from "../protocol/index.ts";
 export { QVMR_ERROR_ASSISTANCE } from "./errors/error-assistance.ts";
@@ -151,6 +151,7 @@ export const PEER_CONNECTION_STATE = {
 export const DTLS_STATE_UNKNOWN = "unknown";
 
 export const Scene = { RTC: "rtc", LIVE: "live" } as const;
+export type Scene = ValueOf<typeof Scene>;
 
 export const VIDEO_STAT_BIT = MutedFlag.VIDEO;
 export const SMALL_STAT_BIT = MutedFlag.SMALL;

@@ -1,23 +1,23 @@
 import type { ScheduleResult } from "../protocol/index.ts";
-import type {
-  ConnectionStateChange,
-  Downlink,
-  HeartbeatReport,
-  JoinParameters,
-  LocalTrack,
-  MediaElementPlayer,
-  PlayerStateChange,
-  PublishedUser,
-  PublishStateChange,
-  RemoteTrack,
-  RemoteVideoTrack,
-  Room,
-  SubscribeState,
-  Track,
-} from "./contracts.ts";
+import type { HeartbeatReport } from "../quality/heartbeat-record.ts";
+import type { JoinParameters } from "../room/joining.ts";
+import type { Room } from "../room/room.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
+import type { SubscribeState } from "../room/transport/received-tracks.ts";
+import type { LocalTrack } from "../track/local-track.ts";
+import type { MediaElementPlayer, PlayerStateChange } from "../track/players/media-player.ts";
+import type { RemoteTrack } from "../track/remote-track.ts";
+import type { RemoteVideoTrack } from "../track/remote-video-track.ts";
+import type { Track } from "../track/track.ts";
+import type { PublishStateChange, PublishedUser } from "../track/user-manager.ts";
 import { Emitter } from "./emitter.ts";
-import type { RemoteStreamType } from "./enums.ts";
+import type { ConnectionState, RemoteStreamType } from "./enums.ts";
 import type { LogRecord } from "./reports/logger.ts";
+
+export interface ConnectionStateChange {
+  prevState: ConnectionState;
+  state: ConnectionState;
+}
 
 export const INNER_EVENT = {
   ROOM_DESTROY: "1",

@@ -1,4 +1,4 @@
-type View = string | HTMLElement;
+export type View = string | HTMLElement;
 
 /** The element, or the one with that ID. */
 export function getContainerFromElement(view: View): HTMLElement | null {

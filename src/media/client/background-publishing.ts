@@ -1,5 +1,6 @@
-import type { LocalTrack, Room } from "../base/contracts.ts";
 import { UserRole } from "../base/enums.ts";
+import type { Room } from "../room/room.ts";
+import type { LocalTrack } from "../track/local-track.ts";
 
 /** Sends the tracks while the client speaks in a room. How that goes shows in "publish-state-changed". */
 export function publishInBackground(room: Room, ...tracks: (LocalTrack | undefined)[]): void {

@@ -1,17 +1,15 @@
-import type {
-  AudioProcessing,
-  JoinParameters,
-  Mirror,
-  ObjectFit,
-  PluginClass,
-  ProxyOptions,
-  RoomOptions,
-  Scene,
-  View,
-} from "../base/contracts.ts";
+import type { Scene } from "../base/constants.ts";
 import type { SmallMode, UserRole } from "../base/enums.ts";
 import type { AudioProfile, VideoProfile } from "../base/profiles.ts";
 import type { TurnServerOptions } from "../base/relay-servers.ts";
+import type { View } from "../base/views.ts";
+import type { PluginClass } from "../plugins/plugin.ts";
+import type { ProxyOptions } from "../room/addresses.ts";
+import type { JoinParameters } from "../room/joining.ts";
+import type { RoomOptions } from "../room/room-base.ts";
+import type { AudioProcessing } from "../track/capture.ts";
+import type { FillMode } from "../track/graph/object-fit.ts";
+import type { Mirror } from "../track/track.ts";
 
 /** "sub" is a shared screen. */
 export type PublicStreamType = "main" | "sub";
@@ -94,7 +92,7 @@ export interface LocalVideoOptions {
     useFrontCamera?: boolean;
     videoTrack?: MediaStreamTrack;
     profile?: string | Partial<VideoProfile>;
-    fillMode?: ObjectFit;
+    fillMode?: FillMode;
     mirror?: Mirror;
     /** A second, smaller picture for those who want it; false ends it. */
     small?: boolean | string | Partial<VideoProfile>;
@@ -115,7 +113,7 @@ export interface ScreenShareOptions {
   option?: Partial<AudioProcessing> & {
     profile?: string | Partial<VideoProfile>;
     systemAudio?: boolean;
-    fillMode?: ObjectFit;
+    fillMode?: FillMode;
     videoTrack?: MediaStreamTrack;
     audioTrack?: MediaStreamTrack;
     captureElement?: HTMLElement;
@@ -132,7 +130,7 @@ export interface RemoteVideoId {
 export interface RemoteVideoOptions extends RemoteVideoId {
   view?: Views;
   option?: {
-    fillMode?: ObjectFit;
+    fillMode?: FillMode;
     mirror?: boolean;
     poster?: string;
     canvasRender?: boolean;

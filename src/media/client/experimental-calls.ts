@@ -1,8 +1,10 @@
 import { audioFrameEventRule } from "./calls/argument-rules.ts";
 import { validateArgsInternal } from "./calls/argument-check.ts";
-import type { AudioFrameConfig, Downlink, RemoteTrack } from "../base/contracts.ts";
 import { ErrorCode } from "../base/errors/error-codes.ts";
 import { RtcError } from "../base/errors/public-error.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
+import type { AudioFrameConfig } from "../track/audio/audio-manager.ts";
+import type { RemoteTrack } from "../track/remote-track.ts";
 import type { PublicStreamType } from "./call-options.ts";
 import type { QVMR } from "./media-client.ts";
 

@@ -1,7 +1,8 @@
-import type { LocalTrack, LocalVideoTrack } from "../base/contracts.ts";
 import { LocalTrackEvent } from "../base/enums.ts";
 import { ErrorCode, ErrorCodeDictionary } from "../base/errors/error-codes.ts";
 import { RtcError } from "../base/errors/public-error.ts";
+import type { LocalVideoTrack } from "../track/camera-track.ts";
+import type { LocalTrack } from "../track/local-track.ts";
 import type { QVMR } from "./media-client.ts";
 
 /** Tells callers what becomes of a local track on its way to the others. */

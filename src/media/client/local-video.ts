@@ -1,8 +1,8 @@
 import { LocalVideoTrack } from "../track/camera-track.ts";
-import type { VideoCaptureOptions } from "../base/contracts.ts";
 import { FacingMode } from "../base/enums.ts";
 import { deepClone, deepMerge } from "../base/object-copies.ts";
 import { videoProfileMap } from "../base/profiles.ts";
+import type { VideoCaptureOptions } from "../track/capture.ts";
 import { publishInBackground, unpublish } from "./background-publishing.ts";
 import type { LocalVideoOptions } from "./call-options.ts";
 import { tellDevice, tellPicture, tellPublishState } from "./local-track-events.ts";

@@ -1,16 +1,12 @@
 import { expect, test, vi } from "vitest";
 
-import type {
-  JoinParameters,
-  Plugin,
-  PluginClass,
-  PluginCore,
-  Room,
-  RoomEvents,
-} from "../base/contracts.ts";
 import { Emitter } from "../base/emitter.ts";
 import { getMuteStateFromFlag } from "../base/mute-state.ts";
 import { loggerManager } from "../base/reports/logger.ts";
+import type { Plugin, PluginClass, PluginCore } from "../plugins/plugin.ts";
+import type { JoinParameters } from "../room/joining.ts";
+import type { RoomEvents } from "../room/room-base.ts";
+import type { Room } from "../room/room.ts";
 import { QVMR } from "./media-client.ts";
 
 loggerManager.setLogLevel(5);

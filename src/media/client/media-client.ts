@@ -2,20 +2,9 @@ import { isDebuggingWanted } from "../plugins/debug/debug-switch.ts";
 import { AutomaticEchoCanceller } from "../plugins/echo-canceller/automatic-start.ts";
 import { SEI } from "../plugins/sei/sei-plugin.ts";
 import { createRoom } from "../room/create-room.ts";
-import { getCameras, getMicrophones, getSpeakers } from "../track/devices.ts";
+import { type DeviceRecord, getCameras, getMicrophones, getSpeakers } from "../track/devices.ts";
 import { wrapMethods } from "./calls/method-wrappers.ts";
 import { guardStaticMethods } from "./calls/static-methods.ts";
-import type {
-  CustomMessage,
-  DeviceRecord,
-  Plugin,
-  PluginClass,
-  Room,
-  RoomOptions,
-  SwitchRoomOptions,
-  SystemCheckResult,
-  Track,
-} from "../base/contracts.ts";
 import { Emitter, type Listener } from "../base/emitter.ts";
 import { FrameWorkType, UserRole, UserRoleNumber } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
@@ -23,13 +12,22 @@ import { CoreErrorCode, ErrorCode, ErrorCodeDictionary } from "../base/errors/er
 import { RtcError } from "../base/errors/public-error.ts";
 import { listenerRegistry } from "../base/listener-registry.ts";
 import { networkNow } from "../base/network-clock.ts";
-import { checkSystemRequirementsInternal } from "../base/platform/capability-check.ts";
+import {
+  checkSystemRequirementsInternal,
+  type SystemCheckResult,
+} from "../base/platform/capability-check.ts";
 import { ApiKVKey } from "../base/reports/counter-keys.ts";
 import { kvStatManager } from "../base/reports/counters.ts";
 import { addExternalCount } from "../base/reports/external-counts.ts";
 import { loggerManager, type ScopedLogger } from "../base/reports/logger.ts";
 import { stringify } from "../base/text-forms.ts";
 import { version } from "../base/version.ts";
+import type { Plugin, PluginClass } from "../plugins/plugin.ts";
+import type { CustomMessage } from "../room/custom-messages.ts";
+import type { RoomOptions } from "../room/room-base.ts";
+import type { SwitchRoomOptions } from "../room/room-switch.ts";
+import type { Room } from "../room/room.ts";
+import type { Track } from "../track/track.ts";
 import { publishInBackground } from "./background-publishing.ts";
 import { printBanner } from "./banner.ts";
 import type {

@@ -1,5 +1,8 @@
-import type { LocalAudioTrack, Mirror, PlayOptions, Room, Track } from "../base/contracts.ts";
 import { getViewListFromView } from "../base/views.ts";
+import type { Room } from "../room/room.ts";
+import type { LocalAudioTrack } from "../track/microphone-track.ts";
+import type { PlayOptions } from "../track/players/media-player.ts";
+import type { Mirror, Track } from "../track/track.ts";
 import type { Views } from "./call-options.ts";
 
 export interface PictureOptions extends PlayOptions {

@@ -5,7 +5,6 @@ import { apiCallLog } from "./calls/call-log.ts";
 import { wrapMethods, type WrapperTable } from "./calls/method-wrappers.ts";
 import { ApiCallStateMachine } from "./calls/operation-queue.ts";
 import { asStartOperation, asStopOperation, asUpdateOperation } from "./calls/operations.ts";
-import type { Plugin, PluginClass } from "../base/contracts.ts";
 import { ErrorCode, ErrorCodeDictionary } from "../base/errors/error-codes.ts";
 import { RtcError } from "../base/errors/public-error.ts";
 import { deepClone, deepMerge } from "../base/object-copies.ts";
@@ -15,6 +14,7 @@ import {
   PluginUpdateKVKey,
 } from "../base/reports/counter-keys.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
+import type { Plugin, PluginClass } from "../plugins/plugin.ts";
 import type { QVMR } from "./media-client.ts";
 
 type Phase = "start" | "update" | "stop";

@@ -1,17 +1,14 @@
-import type {
-  AudioVolumeItem,
-  ConnectionStateChange,
-  CustomMessage,
-  DecodeDowngrade,
-  DeviceRecord,
-  LocalPublishStateChange,
-  NetworkQualityEvent,
-  PcmFrame,
-  PlayerStateChange,
-  SeiMessage,
-} from "../base/contracts.ts";
 import type { RemoteStreamType } from "../base/enums.ts";
 import type { RtcError } from "../base/errors/public-error.ts";
+import type { ConnectionStateChange } from "../base/internal-events.ts";
+import type { NetworkQualityEvent } from "../quality/network-quality.ts";
+import type { AudioVolumeItem } from "../room/audio-volumes.ts";
+import type { CustomMessage } from "../room/custom-messages.ts";
+import type { SeiMessage } from "../room/transport/encoded-frames.ts";
+import type { PcmFrame } from "../track/audio/pcm-tap.ts";
+import type { DeviceRecord } from "../track/devices.ts";
+import type { PlayerStateChange } from "../track/players/media-player.ts";
+import type { DecodeDowngrade, LocalPublishStateChange } from "../track/track-events.ts";
 import type { PublicStreamType } from "./call-options.ts";
 import type { PermissionStates } from "./permissions.ts";
 import type { StatisticsReport } from "./statistics-report.ts";

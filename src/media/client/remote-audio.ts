@@ -1,9 +1,10 @@
-import type { Downlink, RemoteAudioTrack } from "../base/contracts.ts";
 import { ErrorCode, ErrorCodeDictionary } from "../base/errors/error-codes.ts";
 import { RtcError } from "../base/errors/public-error.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import type { RemoteMuteState } from "../base/mute-state.ts";
 import { INIT } from "../base/state-machine.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
+import type { RemoteAudioTrack } from "../track/remote-audio-track.ts";
 import type { QVMR } from "./media-client.ts";
 import { getRemoteReferenceId, updateRemoteAudioPlayOption } from "./play-options.ts";
 

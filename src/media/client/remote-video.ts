@@ -1,10 +1,11 @@
-import type { Downlink, RemoteVideoTrack } from "../base/contracts.ts";
 import { MediaType } from "../base/enums.ts";
 import { ErrorCode, ErrorCodeDictionary } from "../base/errors/error-codes.ts";
 import { RtcError } from "../base/errors/public-error.ts";
 import { deepClone, deepMerge } from "../base/object-copies.ts";
 import { INIT } from "../base/state-machine.ts";
 import { getViewListFromView } from "../base/views.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
+import type { RemoteVideoTrack } from "../track/remote-video-track.ts";
 import type {
   PublicStreamType,
   RemoteVideoId,

@@ -1,15 +1,13 @@
 import { setIsNeedToSchedule } from "../room/schedule.ts";
 import { deviceDetector } from "../track/devices.ts";
-import type {
-  Downlink,
-  NetworkQualityEvent,
-  PublishStateChange,
-  RemoteTrack,
-} from "../base/contracts.ts";
 import type { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode, ErrorCode, ErrorCodeDictionary } from "../base/errors/error-codes.ts";
 import { RtcError } from "../base/errors/public-error.ts";
 import { listenerRegistry } from "../base/listener-registry.ts";
+import type { NetworkQualityEvent } from "../quality/network-quality.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
+import type { RemoteTrack } from "../track/remote-track.ts";
+import type { PublishStateChange } from "../track/user-manager.ts";
 import type { PublicStreamType } from "./call-options.ts";
 import type { QVMR } from "./media-client.ts";
 import { permissionManager, type PermissionStates } from "./permissions.ts";

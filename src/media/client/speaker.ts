@@ -1,13 +1,14 @@
 import {
   deviceDetector,
+  type DeviceRecord,
   getMicrophones,
   getSpeakers,
   isDeviceWithoutId,
 } from "../track/devices.ts";
-import type { DeviceRecord, LocalTrack } from "../base/contracts.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { environment } from "../base/platform/environment.ts";
 import { BASE_DOC_URL } from "../base/settings.ts";
+import type { LocalTrack } from "../track/local-track.ts";
 import type { QVMR } from "./media-client.ts";
 import { PublicConstant } from "./public-constants.ts";
 

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import type { HeartbeatReportWithTraffic } from "../quality/heartbeat-record.ts";
+import type { NetworkQualityEvent } from "../quality/network-quality.ts";
 
-import type { HeartbeatReportWithTraffic, NetworkQualityEvent } from "../base/contracts.ts";
 import { createStatisticsReport } from "./statistics-report.ts";
 
 const PICTURE = {

@@ -1,5 +1,6 @@
-import type { HeartbeatReportWithTraffic, NetworkQualityEvent } from "../base/contracts.ts";
 import { AUDIO_LEVEL_SCALE, MULTI_VIDEO_DATA_TYPE } from "../base/enums.ts";
+import type { HeartbeatReportWithTraffic } from "../quality/heartbeat-record.ts";
+import type { NetworkQualityEvent } from "../quality/network-quality.ts";
 
 type VideoType = "big" | "small" | "sub";
 

@@ -1,4 +1,4 @@
-import type { Track } from "../base/contracts.ts";
+import type { Track } from "../track/track.ts";
 import { toPublicStreamType, type ClientEvents } from "./public-events.ts";
 
 /** Tells callers which media track stands for a user's sound or picture, whenever there is a new one. */

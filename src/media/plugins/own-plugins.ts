@@ -1,4 +1,4 @@
-import type { PluginClass } from "../base/contracts.ts";
+import type { PluginClass } from "./plugin.ts";
 
 type LoadPlugin = () => Promise<PluginClass>;
 

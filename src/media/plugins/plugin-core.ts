@@ -1,12 +1,12 @@
 import ownAssetsPath from "virtual:run-time-modules";
 
 import type { QVMR } from "../client/media-client.ts";
-import type { Plugin, PluginCore, Room } from "../base/contracts.ts";
 import { CoreErrorCode, ErrorCode, ErrorCodeDictionary } from "../base/errors/error-codes.ts";
 import { RtcError } from "../base/errors/public-error.ts";
 import { environment } from "../base/platform/environment.ts";
 import { pluginServices } from "../base/plugin-services.ts";
 import { normalizeUrl } from "../base/text-forms.ts";
+import type { Room } from "../room/room.ts";
 import * as schedule from "../room/schedule.ts";
 import { getAudioContext } from "../track/audio/audio-context.ts";
 import { createAudioNode } from "../track/audio/audio-source.ts";
@@ -17,6 +17,7 @@ import { AudioPlayer } from "../track/players/audio-player.ts";
 import { showAutoPlayDialog } from "../track/players/autoplay-dialog.ts";
 import { LocalScreenTrack } from "../track/screen-track.ts";
 import { fileDownloader } from "./file-downloader.ts";
+import type { Plugin, PluginCore } from "./plugin.ts";
 import { scriptAddress } from "./run-time-modules/script-address.ts";
 
 interface VisionPage {

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 
 import { validateArgs, type CheckedClient } from "../client/calls/argument-check.ts";
-import type { PluginCore } from "../base/contracts.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import { AudioProcessor } from "./echo-canceller/echo-plugin.ts";
 import { AIDenoiser } from "./noise-suppressor/noise-plugin.ts";
+import type { PluginCore } from "./plugin.ts";
 
 const microphone = { hasAudioTrack: true, hasScreenAudioTrack: false };
 const screen = { hasAudioTrack: false, hasScreenAudioTrack: true };

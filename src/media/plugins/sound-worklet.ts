@@ -1,7 +1,7 @@
-import type { PluginCore } from "../base/contracts.ts";
 import { clockText } from "../base/network-clock.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
 import { loadAudioWorkletModule, requireAudioContext } from "../track/audio/audio-context.ts";
+import type { PluginCore } from "./plugin.ts";
 import { scriptAddress } from "./run-time-modules/script-address.ts";
 import type { CostReport, SoundCommand, SoundNews } from "./run-time-modules/sound/messages.ts";
 

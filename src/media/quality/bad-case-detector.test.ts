@@ -1,16 +1,14 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 
-import type {
-  HeartbeatReport,
-  PlayerStateChange,
-  RemoteVideoTrack,
-  Room,
-} from "../base/contracts.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { getMuteStateFromFlag } from "../base/mute-state.ts";
 import { eventLogger } from "../base/reports/event-log.ts";
+import type { Room } from "../room/room.ts";
+import type { PlayerStateChange } from "../track/players/media-player.ts";
+import type { RemoteVideoTrack } from "../track/remote-video-track.ts";
 import { BadCaseDetector } from "./bad-case-detector.ts";
 import { CallDurationCalculator } from "./call-duration.ts";
+import type { HeartbeatReport } from "./heartbeat-record.ts";
 
 const VIDEO_FLAG = 1;
 const page = Object.assign(new EventTarget(), { hidden: false });

@@ -1,10 +1,13 @@
-import type * as contracts from "../base/contracts.ts";
-import type { PublishStateChange, RemoteVideoTrack, Room } from "../base/contracts.ts";
 import { PlayerState, RemoteStreamType } from "../base/enums.ts";
 import { INNER_EVENT } from "../base/internal-events.ts";
+import type { Room } from "../room/room.ts";
+import type { RemoteVideoTrack } from "../track/remote-video-track.ts";
+import type { Track } from "../track/track.ts";
+import type { PublishStateChange } from "../track/user-manager.ts";
 import { DurationItem } from "./duration-item.ts";
 import { EncodeFailures } from "./encode-failures.ts";
 import { FreezeMonitorMap } from "./freeze-monitor.ts";
+import type { HeartbeatReport } from "./heartbeat-record.ts";
 import { PictureGaps } from "./picture-gaps.ts";
 import { RoomListener, type Contents } from "./room-listener.ts";
 import { getStreamKey } from "./stream-key.ts";
@@ -14,7 +17,7 @@ const SHORTEST_FREEZE_MS = 500;
 const LONGEST_FREEZE_MS = 5000;
 
 /** Notices during a call what people complain of: pictures that stand still or stay black, and devices that nobody receives. */
-export class BadCaseDetector implements contracts.BadCaseDetector {
+export class BadCaseDetector {
   private readonly renderFreezes = new Map<string, { totalDuration: number; count: number }>();
   private readonly dataFreezes = new Map<string, DurationItem[]>();
   /** Whether a stream that is to be played has ever played. */
@@ -83,7 +86,7 @@ export class BadCaseDetector implements contracts.BadCaseDetector {
     this.pictureGaps.clear();
   }
 
-  private handlePlayStart({ track }: { track: contracts.Track }): void {
+  private handlePlayStart({ track }: { track: Track }): void {
     if (!isRemoteVideo(track) || !track.isRemotePublished) return;
 
     const key = keyOf(track);
@@ -118,7 +121,7 @@ export class BadCaseDetector implements contracts.BadCaseDetector {
     if (before.hasAuxiliary && !now.hasAuxiliary) end(RemoteStreamType.Aux);
   }
 
-  private handleHeartbeat({ report }: { report: contracts.HeartbeatReport }): void {
+  private handleHeartbeat({ report }: { report: HeartbeatReport }): void {
     this.encodeFailures.check(report);
   }
 
@@ -164,10 +167,10 @@ export class BadCaseDetector implements contracts.BadCaseDetector {
   }
 }
 
-function isRemoteVideo(track: contracts.Track): track is RemoteVideoTrack {
+function isRemoteVideo(track: Track): track is RemoteVideoTrack {
   return track.isRemote && track.kind === "video";
 }
 
-function keyOf({ userId, streamType }: contracts.Track): string {
+function keyOf({ userId, streamType }: Track): string {
   return getStreamKey(userId, streamType);
 }

@@ -1,7 +1,8 @@
-import type * as contracts from "../base/contracts.ts";
-import type { PublishStateChange, RemoteTrack, Room } from "../base/contracts.ts";
 import { RemoteStreamType } from "../base/enums.ts";
 import { INNER_EVENT } from "../base/internal-events.ts";
+import type { Room } from "../room/room.ts";
+import type { RemoteTrack } from "../track/remote-track.ts";
+import type { PublishStateChange } from "../track/user-manager.ts";
 import { DurationItem } from "./duration-item.ts";
 import { RoomListener } from "./room-listener.ts";
 import { getStreamKey } from "./stream-key.ts";
@@ -9,7 +10,7 @@ import { getStreamKey } from "./stream-key.ts";
 type MediaKind = "audio" | "video";
 
 /** Measures how long each remote stream was published and subscribed during a call. */
-export class CallDurationCalculator implements contracts.CallDurationCalculator {
+export class CallDurationCalculator {
   private readonly spans = new Map<string, Record<MediaKind, DurationItem[]>>();
   private readonly listener = new RoomListener(this);
 

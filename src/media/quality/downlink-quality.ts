@@ -1,6 +1,7 @@
-import type { Downlink, Room } from "../base/contracts.ts";
 import type { DownlinkQuality } from "../base/internal-events.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
+import type { Room } from "../room/room.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
 import { findMediaPath, isStream, readReports } from "./webrtc-reports.ts";
 
 interface PacketCounts {

@@ -1,7 +1,9 @@
-import type { HeartbeatReport, LocalTrack, Room } from "../base/contracts.ts";
 import { KIBANA_EVENT } from "../base/constants.ts";
 import { MULTI_VIDEO_DATA_TYPE } from "../base/enums.ts";
 import { eventLogger } from "../base/reports/event-log.ts";
+import type { Room } from "../room/room.ts";
+import type { LocalTrack } from "../track/local-track.ts";
+import type { HeartbeatReport } from "./heartbeat-record.ts";
 
 /** So many heartbeats in a row make a failure. */
 const FAILURE_BEATS = 3;

@@ -1,4 +1,3 @@
-import type * as contracts from "../base/contracts.ts";
 import { environment } from "../base/platform/environment.ts";
 
 interface Freeze {
@@ -10,7 +9,7 @@ interface Freeze {
 type FreezeKind = "data" | "render";
 
 /** How long each remote picture stood still since the last heartbeat. */
-export class FreezeMonitorMap implements contracts.FreezeMap {
+export class FreezeMonitorMap {
   private readonly freezes: Readonly<Record<FreezeKind, Map<string, Freeze>>> = {
     data: new Map(),
     render: new Map(),

@@ -1,5 +1,5 @@
-import type { FreezeMap } from "../base/contracts.ts";
 import { AUDIO_LEVEL_SCALE, MULTI_VIDEO_DATA_TYPE, RemoteStreamType } from "../base/enums.ts";
+import type { FreezeMonitorMap } from "./freeze-monitor.ts";
 import type {
   DownStreamAudio,
   DownStreamRecord,
@@ -27,7 +27,7 @@ interface Interval {
   readonly previous: MediaSample;
   readonly current: MediaSample;
   readonly seconds: number;
-  readonly freezeMap: FreezeMap;
+  readonly freezeMap: Pick<FreezeMonitorMap, "get">;
 }
 
 const { MULTI_DATA_BIG_IMG, MULTI_DATA_SMALL_IMG, MULTI_DATA_AUX_IMG } = MULTI_VIDEO_DATA_TYPE;

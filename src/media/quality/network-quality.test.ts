@@ -1,12 +1,17 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 
-import type { NetworkQualityEvent, Room, SignalChannel } from "../base/contracts.ts";
 import { Emitter } from "../base/emitter.ts";
 import { NetworkQualityMonitorEvent } from "../base/enums.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import type { NetworkStatisticsPush } from "../protocol/index.ts";
+import type { Room } from "../room/room.ts";
 import { SignalChannelEvent } from "../room/signal/commands.ts";
-import { getNetworkQuality, NetworkQualityMonitor } from "./network-quality.ts";
+import type { SignalChannel } from "../room/signal/signal-channel.ts";
+import {
+  getNetworkQuality,
+  type NetworkQualityEvent,
+  NetworkQualityMonitor,
+} from "./network-quality.ts";
 
 loggerManager.setLogLevel(5);
 beforeEach(() => void vi.useFakeTimers());

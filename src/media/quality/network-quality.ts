@@ -1,5 +1,3 @@
-import type * as contracts from "../base/contracts.ts";
-import type { ConnectionStateChange, Room, SignalChannel, Uplink } from "../base/contracts.ts";
 import { Emitter } from "../base/emitter.ts";
 import {
   ConnectionState,
@@ -7,21 +5,47 @@ import {
   NetworkQualityValue,
   TIMER_TYPE,
 } from "../base/enums.ts";
-import { INNER_EVENT, innerEmitter, type DownlinkQuality } from "../base/internal-events.ts";
+import {
+  type ConnectionStateChange,
+  type DownlinkQuality,
+  INNER_EVENT,
+  innerEmitter,
+} from "../base/internal-events.ts";
 import { ConnectionKVKey } from "../base/reports/counter-keys.ts";
 import { kvStatManager } from "../base/reports/counters.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
 import { TaskTimer } from "../base/task-timer.ts";
 import { AnswerCode, type NetworkStatisticsPush, type RemoteDelay } from "../protocol/index.ts";
+import type { Room } from "../room/room.ts";
 import {
   SignalChannelEvent,
   SignalResponseEvent,
   type SignalResponse,
 } from "../room/signal/commands.ts";
+import type { SignalChannel } from "../room/signal/signal-channel.ts";
+import type { Uplink } from "../room/transport/uplink.ts";
 import { pingDomain } from "./domain-ping.ts";
 import { DownlinkReader, isPeerConnectionDisconnected, toPercent } from "./downlink-quality.ts";
 
-type PingSettings = NonNullable<contracts.Room["scheduleResult"]["config"]>["pingDomainInfo"];
+export interface NetworkQualityEvent {
+  uplinkNetworkQuality: NetworkQualityValue;
+  downlinkNetworkQuality: NetworkQualityValue;
+  uplinkRTT: number;
+  uplinkLoss: number;
+  downlinkRTT: number;
+  downlinkLoss: number;
+  /** While a round trip takes long, where the service wants to know more. */
+  pingResults?: Partial<PingResults>;
+}
+
+export interface PingResults {
+  isPoorNetwork: boolean;
+  timestamp: number;
+  /** In milliseconds, for each host. */
+  data: { domain: string; cost: number }[];
+}
+
+type PingSettings = NonNullable<Room["scheduleResult"]["config"]>["pingDomainInfo"];
 
 const { UNKNOWN, EXCELLENT, GOOD, POOR, BAD, VERY_BAD, DISCONNECTED } = NetworkQualityValue;
 const INTERVAL_MS = 2000;
@@ -37,12 +61,9 @@ const LIMITS = [
 ];
 
 /** Rates every 2 s how well the room's media travel: what is sent by what the service counts, what is received by the own connections. */
-export class NetworkQualityMonitor
-  extends Emitter<{
-    [NetworkQualityMonitorEvent.NETWORK_QUALITY]: [quality: contracts.NetworkQualityEvent];
-  }>
-  implements contracts.NetworkQualityMonitor
-{
+export class NetworkQualityMonitor extends Emitter<{
+  [NetworkQualityMonitorEvent.NETWORK_QUALITY]: [quality: NetworkQualityEvent];
+}> {
   static readonly EVENT_NETWORK_QUALITY = NetworkQualityMonitorEvent.NETWORK_QUALITY;
   /** Of all rooms of the page: the hosts are the same for them. */
   private static lastPingTime = 0;
@@ -57,7 +78,7 @@ export class NetworkQualityMonitor
   private readonly log: ScopedLogger;
   private readonly downlinkReader: DownlinkReader;
   private downlinks: DownlinkQuality[] = [];
-  private readonly pingResults: Partial<contracts.PingResults> = {};
+  private readonly pingResults: Partial<PingResults> = {};
   private task: number | undefined;
   private uplinkLevel: NetworkQualityValue = UNKNOWN;
   private downlinkLevel: NetworkQualityValue = UNKNOWN;

@@ -1,4 +1,4 @@
-import type { MediaElementPlayer } from "../base/contracts.ts";
+import type { MediaElementPlayer } from "../track/players/media-player.ts";
 
 const TOLERATED_GAP_MS = 600;
 const LONGEST_GAP_MS = 5000;

@@ -1,6 +1,8 @@
-import type { Downlink, RemoteTrack, RemoteVideoTrack } from "../base/contracts.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
+import type { RemoteTrack } from "../track/remote-track.ts";
+import type { RemoteVideoTrack } from "../track/remote-video-track.ts";
 import { findMediaPath, isStream, type WebRtcReport } from "./webrtc-reports.ts";
 
 /** Counters since the stream began. Times are seconds, but `p2pDelay` is milliseconds. */

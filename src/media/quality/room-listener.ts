@@ -1,6 +1,6 @@
-import type { Room } from "../base/contracts.ts";
 import { INNER_EVENT, innerEmitter, type InnerEvents } from "../base/internal-events.ts";
 import { loggerManager } from "../base/reports/logger.ts";
+import type { Room } from "../room/room.ts";
 
 /** What the event of that name tells. */
 export type Contents<Name extends keyof typeof INNER_EVENT> =

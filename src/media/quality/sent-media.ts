@@ -1,7 +1,9 @@
-import type { LocalTrack, LocalVideoTrack, Uplink } from "../base/contracts.ts";
 import { MULTI_VIDEO_DATA_TYPE } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
+import type { Uplink } from "../room/transport/uplink.ts";
+import type { LocalVideoTrack } from "../track/camera-track.ts";
+import type { LocalTrack } from "../track/local-track.ts";
 import { findMediaPath, isStream, type WebRtcReport } from "./webrtc-reports.ts";
 
 /** Counters since the stream began; `fpsCapture` is a rate. Times are seconds. */

@@ -1,5 +1,9 @@
-import type * as contracts from "../base/contracts.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
+import type { Room } from "../room/room.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
+import type { MediaLink } from "../room/transport/link.ts";
+import type { Uplink } from "../room/transport/uplink.ts";
+import type { FreezeMonitorMap } from "./freeze-monitor.ts";
 import { describeInterval, type MediaSample } from "./heartbeat-figures.ts";
 import type { HeartbeatStatistics } from "./heartbeat-record.ts";
 import { ReceivedMediaReader, type ReceivedMedia } from "./received-media.ts";
@@ -11,7 +15,7 @@ const SLOW_READ_MS = 2000;
 const NOTHING: MediaSample = { sent: undefined, received: [], playout: undefined };
 
 /** Reads what the connections of a room count, for its heartbeat and for the tracks themselves. */
-export class StatsCollector implements contracts.StatsCollector {
+export class StatsCollector {
   totalBytesSent = 0;
   totalBytesReceived = 0;
 
@@ -21,7 +25,7 @@ export class StatsCollector implements contracts.StatsCollector {
   private previousTime: number | undefined;
 
   constructor(
-    private readonly room: contracts.Room,
+    private readonly room: Room,
     private readonly log: ScopedLogger,
   ) {
     this.sentMedia = new SentMediaReader(log);
@@ -32,7 +36,11 @@ export class StatsCollector implements contracts.StatsCollector {
     uplinkConnection,
     downlinkConnections,
     freezeMap,
-  }: Parameters<contracts.StatsCollector["getStatsReport"]>[0]): Promise<HeartbeatStatistics> {
+  }: {
+    uplinkConnection: Uplink | null;
+    downlinkConnections: ReadonlyMap<string, Downlink>;
+    freezeMap: Pick<FreezeMonitorMap, "get">;
+  }): Promise<HeartbeatStatistics> {
     const sharedReports = await this.readSharedConnection();
     const received: ReceivedMedia[] = [];
     for (const downlink of downlinkConnections.values()) {
@@ -64,7 +72,7 @@ export class StatsCollector implements contracts.StatsCollector {
   }
 
   async getSenderStats(
-    uplink: contracts.Uplink,
+    uplink: Uplink,
     sharedReports?: readonly WebRtcReport[],
   ): Promise<SentMedia> {
     const reports = sharedReports ?? (await this.readLink(uplink, "sender"));
@@ -83,7 +91,7 @@ export class StatsCollector implements contracts.StatsCollector {
   }
 
   async getReceiverStats(
-    downlink: contracts.Downlink,
+    downlink: Downlink,
     sharedReports?: readonly WebRtcReport[],
   ): Promise<ReceivedMedia> {
     const reports = sharedReports ?? (await this.readLink(downlink, "receiver"));
@@ -126,10 +134,7 @@ export class StatsCollector implements contracts.StatsCollector {
     return reports;
   }
 
-  private async readLink(
-    link: contracts.Link,
-    role: "sender" | "receiver",
-  ): Promise<WebRtcReport[]> {
+  private async readLink(link: MediaLink, role: "sender" | "receiver"): Promise<WebRtcReport[]> {
     const connection = link.getPeerConnection();
     if (!connection) return [];
     try {

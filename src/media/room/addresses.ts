@@ -1,8 +1,15 @@
-import type { ProxyOptions } from "../base/contracts.ts";
 import { getTurnServer, type TurnServerOptions } from "../base/relay-servers.ts";
 import { BASE_HOST, getEnv, getSocketScheme, setLoggerProxy } from "../base/settings.ts";
 import type { ScheduleResult } from "../protocol/index.ts";
 import { setScheduleProxy } from "./schedule.ts";
+
+export interface ProxyOptions {
+  websocketProxy?: string;
+  webtransportProxy?: string;
+  loggerProxy?: string;
+  scheduleProxy?: string | [main: string, backup: string];
+  unifiedProxy?: string;
+}
 
 const NO_SCHEDULE: Readonly<ScheduleResult> = {
   domains: null,

@@ -1,8 +1,16 @@
-import type { Downlink, LocalAudioTrack } from "../base/contracts.ts";
 import { TIMER_TYPE } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { TaskTimer } from "../base/task-timer.ts";
+import type { LocalAudioTrack } from "../track/microphone-track.ts";
 import type { Room } from "./room.ts";
+import type { Downlink } from "./transport/downlink.ts";
+
+export interface AudioVolumeItem {
+  userId: string;
+  /** 0 to 100. */
+  volume: number;
+  floatVolume: number;
+}
 
 const SHORTEST_INTERVAL_MS = 100;
 const SHORTEST_STATISTICS_INTERVAL_MS = 500;

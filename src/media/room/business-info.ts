@@ -1,8 +1,8 @@
-import type { RoomOptions } from "../base/contracts.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
 import type { ErrorMessageKey } from "../base/errors/error-texts.ts";
+import type { RoomOptions } from "./room-base.ts";
 
 const RECORD_ID = /^[\w-]{1,64}$/;
 const MAX_PUSH_ARGUMENT_BYTES = 256;

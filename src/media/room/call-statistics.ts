@@ -1,6 +1,6 @@
-import type { Downlink } from "../base/contracts.ts";
 import { RemoteStreamType } from "../base/enums.ts";
 import type { Room } from "./room.ts";
+import type { Downlink } from "./transport/downlink.ts";
 
 type TrackStatistics = Record<string, number>;
 

@@ -1,6 +1,7 @@
-import type * as contracts from "../base/contracts.ts";
-import type { Downlink, RoomOptions, SystemCheckResult } from "../base/contracts.ts";
-import { checkSystemRequirementsInternal } from "../base/platform/capability-check.ts";
+import {
+  checkSystemRequirementsInternal,
+  type SystemCheckResult,
+} from "../base/platform/capability-check.ts";
 import { BadCaseDetector } from "../quality/bad-case-detector.ts";
 import { CallDurationCalculator } from "../quality/call-duration.ts";
 import { KeyPointManager } from "../quality/call-report/key-point-manager.ts";
@@ -14,9 +15,11 @@ import { RemoteAuxiliaryTrack, RemoteVideoTrack } from "../track/remote-video-tr
 import { UserManager } from "../track/user-manager.ts";
 import { VideoManager } from "../track/video-manager.ts";
 import { reportEnvironment } from "./environment-report.ts";
+import type { RoomOptions } from "./room-base.ts";
 import type { RoomParts } from "./room-parts.ts";
 import { Room } from "./room.ts";
 import { hasEverBeenConnected } from "./transport/connection-history.ts";
+import type { Downlink } from "./transport/downlink.ts";
 import { HealthDetector } from "./transport/health-detector.ts";
 import type { ReceivedTracks } from "./transport/received-tracks.ts";
 import { SinglePeerConnection } from "./transport/shared-connection.ts";
@@ -72,7 +75,7 @@ async function checkSystem(frameWorkType: number): Promise<SystemCheckResult> {
   return result;
 }
 
-function createRemoteTracks(room: contracts.Room, downlink: Downlink): ReceivedTracks {
+function createRemoteTracks(room: Room, downlink: Downlink): ReceivedTracks {
   return {
     remoteAudioTrack: new RemoteAudioTrack(room, downlink),
     remoteVideoTrack: new RemoteVideoTrack(room, downlink),

@@ -1,4 +1,3 @@
-import type { CustomMessage, RoomUser, SignalChannel } from "../base/contracts.ts";
 import { Emitter } from "../base/emitter.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
 import {
@@ -6,9 +5,18 @@ import {
   type CustomMessagePush,
   type CustomMessageRequest,
 } from "../protocol/index.ts";
+import type { RoomUser } from "../track/user-manager.ts";
 import { MessageOrder } from "./message-order.ts";
 import type { Room } from "./room.ts";
 import { SignalResponseEvent, type SignalResponse } from "./signal/commands.ts";
+import type { SignalChannel } from "./signal/signal-channel.ts";
+
+export interface CustomMessage {
+  userId: string;
+  cmdId: number;
+  seq: number;
+  data: ArrayBuffer;
+}
 
 const MAX_FIRST_SEQUENCE = 16_382;
 const MAX_WAIT_FOR_SENDER_MS = 2000;

@@ -1,4 +1,3 @@
-import type { JoinParameters, SharedConnection, SignalChannel } from "../base/contracts.ts";
 import { Scene } from "../base/constants.ts";
 import { SceneNumber } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
@@ -17,9 +16,12 @@ import {
   type PublishedUserRecord,
   type ServerAbility,
 } from "../protocol/index.ts";
+import type { JoinParameters } from "./joining.ts";
 import { toRoleNumber } from "./role.ts";
 import type { Room } from "./room.ts";
 import { waitForJoinAnswer } from "./signal/joining-waits.ts";
+import type { SignalChannel } from "./signal/signal-channel.ts";
+import type { SinglePeerConnection } from "./transport/shared-connection.ts";
 
 const JOIN_TIMEOUT_MS = 5000;
 /** What the request holds and logs must not. */
@@ -124,7 +126,10 @@ export class Entrance {
   }
 
   /** The room is entered meanwhile; a connection that fails repairs itself. */
-  private async connectMedia(connection: SharedConnection, ability: ServerAbility): Promise<void> {
+  private async connectMedia(
+    connection: SinglePeerConnection,
+    ability: ServerAbility,
+  ): Promise<void> {
     try {
       await connection.setIceServers(this.room.getIceServers());
       await connection.connect(ability);

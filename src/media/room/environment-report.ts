@@ -1,4 +1,4 @@
-import type { SystemDetail } from "../base/contracts.ts";
+import type { SystemDetail } from "../base/platform/capability-check.ts";
 import { detectVideoCodecCapabilities } from "../base/platform/codec-report.ts";
 import { basis } from "../base/platform/detection.ts";
 import { eventLogger } from "../base/reports/event-log.ts";

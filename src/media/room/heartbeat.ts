@@ -1,11 +1,11 @@
 import { TIMER_TYPE } from "../base/enums.ts";
-import type { FreezeMap, HeartbeatReport } from "../base/contracts.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { getNumNetworkType } from "../base/platform/network-type.ts";
 import { getDeviceModel } from "../base/platform/system.ts";
 import { TaskTimer } from "../base/task-timer.ts";
 import { innerVersion } from "../base/version.ts";
 import { SignalCommand } from "../protocol/index.ts";
+import type { HeartbeatReport } from "../quality/heartbeat-record.ts";
 import type { Room } from "./room.ts";
 
 const INTERVAL_MS = 2000;
@@ -72,7 +72,7 @@ export class Heartbeat {
   private async createReport(): Promise<HeartbeatReport> {
     const { room } = this;
     const { badCaseDetector, signalChannel, userId, tinyId } = room;
-    const freezeMap: FreezeMap = badCaseDetector?.getMonitorFreeze() ?? new Map();
+    const freezeMap = badCaseDetector?.getMonitorFreeze() ?? new Map<string, never>();
     const statistics = await room.statsCollector.getStatsReport({
       uplinkConnection: room.uplinkConnection,
       downlinkConnections: room.remotePublishedUserMap,

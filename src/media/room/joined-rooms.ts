@@ -1,6 +1,6 @@
-import type { Room } from "../base/contracts.ts";
 import { Scene } from "../base/constants.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
+import type { Room } from "./room.ts";
 
 type Member = Pick<Room, "sdkAppId" | "userId" | "useStringRoomId" | "scene">;
 

@@ -1,6 +1,5 @@
-import type { JoinParameters, Scene, SignalChannel } from "../base/contracts.ts";
 import { runWithRetry } from "../base/retry.ts";
-import { BACKEND_ENV, ENV_NAME } from "../base/constants.ts";
+import { BACKEND_ENV, ENV_NAME, type Scene } from "../base/constants.ts";
 import { FrameWorkType } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
@@ -17,6 +16,30 @@ import { leaveSeat, takeSeat } from "./joined-rooms.ts";
 import type { Room } from "./room.ts";
 import { setIsNeedToSchedule } from "./schedule.ts";
 import { waitForSetup } from "./signal/joining-waits.ts";
+import type { SignalChannel } from "./signal/signal-channel.ts";
+
+export interface JoinParameters {
+  sdkAppId: number;
+  userId: string;
+  userSig: string;
+  /** 20 speaks, 21 listens. */
+  role: number;
+  /** 0 when the room has a text for its name. */
+  roomId: number;
+  strRoomId: string;
+  privateMapKey?: string;
+  latencyLevel?: number;
+  businessInfo?: string;
+  streamId?: string;
+  userDefineRecordId?: string;
+  frameWorkType?: number;
+  component?: number;
+  language?: number;
+  priority?: RTCPriorityType;
+  useVp8?: boolean;
+  useH265?: boolean;
+  keepAlive?: boolean;
+}
 
 const JOIN_RETRIES = 1;
 

@@ -1,5 +1,5 @@
-import type { CustomMessage } from "../base/contracts.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
+import type { CustomMessage } from "./custom-messages.ts";
 
 /** The first messages of a stream may have overtaken each other. */
 const START_WINDOW_MS = 100;

@@ -1,8 +1,8 @@
-import type { SignalChannel } from "../base/contracts.ts";
 import { setServerTimeOffset } from "../base/network-clock.ts";
 import { SignalCommand, type NetworkTimeRequest } from "../protocol/index.ts";
 import type { Room } from "./room.ts";
 import { SignalResponseEvent } from "./signal/commands.ts";
+import type { SignalChannel } from "./signal/signal-channel.ts";
 
 interface Exchange {
   rtt: number;

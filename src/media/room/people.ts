@@ -1,4 +1,3 @@
-import type { Downlink, PublishedUser, UserManager } from "../base/contracts.ts";
 import { CROSS_ROOM_BIT, SYNC_USER_LIST_INTERVAL } from "../base/constants.ts";
 import {
   CONNECTION_CLOSED_REASON,
@@ -20,9 +19,11 @@ import {
   type PublishedUsersPush,
   type RoomUserRecord,
 } from "../protocol/index.ts";
+import type { PublishedUser, UserManager } from "../track/user-manager.ts";
 import type { Room } from "./room.ts";
 import { isSharedLink } from "./shared-links.ts";
 import { SignalResponseEvent } from "./signal/commands.ts";
+import type { Downlink } from "./transport/downlink.ts";
 
 const USER_LIST_TIMEOUT_MS = 2000;
 

@@ -1,4 +1,3 @@
-import type { JoinParameters, SharedConnection } from "../base/contracts.ts";
 import { KIBANA_EVENT } from "../base/constants.ts";
 import { ConnectionState } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
@@ -7,8 +6,10 @@ import { composeErrorMessage } from "../base/errors/error-message.ts";
 import { eventLogger } from "../base/reports/event-log.ts";
 import { throttlePromise } from "../base/waiting.ts";
 import type { Entrance } from "./entrance.ts";
+import type { JoinParameters } from "./joining.ts";
 import type { Room } from "./room.ts";
 import { isSharedLink } from "./shared-links.ts";
+import type { SinglePeerConnection } from "./transport/shared-connection.ts";
 
 /** While the network comes and goes, one answer in time is enough. */
 const MAX_ATTEMPTS = 5;
@@ -98,7 +99,7 @@ export class Rejoining {
   }
 }
 
-function waitForConnection(connection: SharedConnection): Promise<void> {
+function waitForConnection(connection: SinglePeerConnection): Promise<void> {
   return new Promise((resolve) => {
     const check = () => {
       if (connection.currentState !== ConnectionState.CONNECTED) return;

@@ -1,24 +1,86 @@
-import type * as contracts from "../base/contracts.ts";
-import { SDP_SEMANTICS_UNIFIED_PLAN } from "../base/constants.ts";
-import { MediaType, SMALL_MODE, UserRole, UserRoleNumber } from "../base/enums.ts";
+import { type Scene, SDP_SEMANTICS_UNIFIED_PLAN } from "../base/constants.ts";
+import { MediaType, SMALL_MODE, type SmallMode, UserRole, UserRoleNumber } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
 import type { ErrorMessageKey } from "../base/errors/error-texts.ts";
+import type { ConnectionStateChange } from "../base/internal-events.ts";
+import type { SystemCheckResult } from "../base/platform/capability-check.ts";
 import { IS_SPC_SUPPORTED } from "../base/platform/features.ts";
 import { defaultSmallVideoProfile } from "../base/profiles.ts";
 import { loggerManager, type ScopedLogger } from "../base/reports/logger.ts";
-import { StateMachine } from "../base/state-machine.ts";
+import { type StateEvents, StateMachine } from "../base/state-machine.ts";
 import type { MuteState, PublishState, ScheduleResult } from "../protocol/index.ts";
+import type { HeartbeatReportWithTraffic } from "../quality/heartbeat-record.ts";
+import type { NetworkQualityEvent } from "../quality/network-quality.ts";
+import type { PcmFrame } from "../track/audio/pcm-tap.ts";
+import type { LocalVideoTrack } from "../track/camera-track.ts";
+import type { LocalTrack } from "../track/local-track.ts";
+import type { LocalAudioTrack } from "../track/microphone-track.ts";
+import type { FirstVideoFrame } from "../track/track-events.ts";
+import type { PublishStateChange, RoomUser } from "../track/user-manager.ts";
 import { RoomAddresses } from "./addresses.ts";
+import type { AudioVolumeItem } from "./audio-volumes.ts";
 import { writeBusinessInfo } from "./business-info.ts";
+import type { CustomMessage } from "./custom-messages.ts";
+import type { JoinParameters } from "./joining.ts";
 import { findTrack, getMuteState, getPublishState } from "./publishing/local-state.ts";
+import type { Downlink } from "./transport/downlink.ts";
+import type { DumpedFrame, SeiMessage } from "./transport/encoded-frames.ts";
+
+export interface RoomOptions {
+  logger?: ScopedLogger;
+  useStringRoomId?: boolean;
+  autoReceiveAudio?: boolean;
+  autoReceiveVideo?: boolean;
+  enableAutoPlayDialog?: boolean;
+  sdkType?: number;
+  frameWorkType?: number;
+  component?: number;
+  language?: number;
+  sdpSemantics?: string;
+  iceTransportPolicy?: RTCIceTransportPolicy;
+  enableMultiAuxStream?: boolean;
+  enableSEI?: boolean;
+  enableSPC?: boolean;
+  preferHW?: boolean;
+  enableVolumeControlInIOS?: boolean;
+  businessInfo?: string;
+  pureAudioPushMode?: number | string;
+  userDefineRecordId?: string;
+  userDefinePushArgs?: string;
+}
+
+export interface RoomEvents extends StateEvents {
+  "peer-join": [user: RoomUser];
+  "peer-leave": [userId: string];
+  "signal-connection-state-changed": [change: ConnectionStateChange];
+  "media-connection-state-changed": [change: ConnectionStateChange & { userId: string }];
+  banned: [reason: string];
+  "network-quality": [quality: NetworkQualityEvent];
+  "audio-volume": [volumes: AudioVolumeItem[]];
+  "sei-message": [message: SeiMessage];
+  error: [error: CoreRtcError];
+  "remote-publish-state-changed": [change: PublishStateChange];
+  "remote-published": [downlink: Downlink];
+  "remote-unpublished": [downlink: Downlink];
+  "firewall-restriction": [];
+  "heartbeat-report": [report: HeartbeatReportWithTraffic];
+  "custom-message": [message: CustomMessage];
+  layerData: [data: unknown];
+  "first-video-frame": [frame: FirstVideoFrame];
+  dump: [frame: DumpedFrame];
+  "audio-frame": [frame: PcmFrame];
+  "subscribe-small-video-changed": [choice: { userId: string; isSmall: boolean }];
+  "local-publish-flag-changed": [flag: number];
+  "ntp-time-updated": [offset?: number];
+}
 
 export const LEFT = "left";
 export const JOINED = "joined";
 
 /** Who is in a room and how: all that a room knows before it has any connection. */
-export class RoomBase extends StateMachine<contracts.RoomEvents> {
+export class RoomBase extends StateMachine<RoomEvents> {
   private static count = 0;
 
   readonly seq = ++RoomBase.count;
@@ -27,12 +89,13 @@ export class RoomBase extends StateMachine<contracts.RoomEvents> {
   userSig = "";
   privateMapKey = "";
   latencyLevel: number | undefined;
-  scene: contracts.Scene | undefined;
+  /** Unset before the first join. */
+  scene: Scene | undefined;
   roomId = "";
   tinyId = "";
   role: UserRole = UserRole.ANCHOR;
   useStringRoomId: boolean;
-  joinParams: contracts.JoinParameters | null = null;
+  joinParams: JoinParameters | null = null;
   isDestroyed = false;
 
   enableAutoPlayDialog: boolean;
@@ -43,11 +106,11 @@ export class RoomBase extends StateMachine<contracts.RoomEvents> {
   enableSPC: boolean;
   enableChorus = false;
   preferHW: boolean;
-  playoutDelay: contracts.Room["playoutDelay"];
-  jitterBufferDelay: contracts.Room["jitterBufferDelay"];
-  smallMode: contracts.Room["smallMode"] = SMALL_MODE.CANVAS;
+  playoutDelay: { min: number; max: number } | undefined;
+  jitterBufferDelay: { main?: number; aux?: number } | undefined;
+  smallMode: SmallMode = SMALL_MODE.CANVAS;
   videoDecodeFallbackType: string | undefined;
-  checkSystemResult: contracts.SystemCheckResult = createHopefulCheck();
+  checkSystemResult: SystemCheckResult = createHopefulCheck();
   isUsingCachedSchedule = false;
   readonly sdpSemantics: string;
   readonly sdkType: number | undefined;
@@ -55,11 +118,12 @@ export class RoomBase extends StateMachine<contracts.RoomEvents> {
   readonly smallStreamConfig = defaultSmallVideoProfile;
 
   readonly addresses: RoomAddresses;
-  readonly localTracks = new Set<contracts.LocalTrack>();
+  readonly localTracks = new Set<LocalTrack>();
+  /** The own `MutedFlag` bits as the service lists them, 0 when it doesn't. */
   localPublishFlag = 0;
   protected readonly log: ScopedLogger;
 
-  constructor(options: contracts.RoomOptions) {
+  constructor(options: RoomOptions) {
     super("room");
     this.log = loggerManager.createLogger({ id: `r${this.seq}`, parent: options.logger });
     this.useStringRoomId = Boolean(options.useStringRoomId);
@@ -92,6 +156,7 @@ export class RoomBase extends StateMachine<contracts.RoomEvents> {
     return this.addresses.websocketProxy;
   }
 
+  /** Media go through a relay only, whatever the policy says. */
   get forceRelay(): boolean {
     return this.addresses.forceRelay;
   }
@@ -104,20 +169,16 @@ export class RoomBase extends StateMachine<contracts.RoomEvents> {
     return this.addresses.scheduleResult;
   }
 
-  get localMainAudioTrack(): contracts.LocalAudioTrack | undefined {
-    return findTrack(this.localTracks, MediaType.AUDIO) as contracts.LocalAudioTrack | undefined;
+  get localMainAudioTrack(): LocalAudioTrack | undefined {
+    return findTrack(this.localTracks, MediaType.AUDIO) as LocalAudioTrack | undefined;
   }
 
-  get localMainVideoTrack(): contracts.LocalVideoTrack | undefined {
-    return findTrack(this.localTracks, MediaType.BIG_VIDEO) as
-      | contracts.LocalVideoTrack
-      | undefined;
+  get localMainVideoTrack(): LocalVideoTrack | undefined {
+    return findTrack(this.localTracks, MediaType.BIG_VIDEO) as LocalVideoTrack | undefined;
   }
 
-  get localAuxVideoTrack(): contracts.LocalVideoTrack | undefined {
-    return findTrack(this.localTracks, MediaType.AUX_VIDEO) as
-      | contracts.LocalVideoTrack
-      | undefined;
+  get localAuxVideoTrack(): LocalVideoTrack | undefined {
+    return findTrack(this.localTracks, MediaType.AUX_VIDEO) as LocalVideoTrack | undefined;
   }
 
   get publishState(): PublishState {
@@ -136,7 +197,7 @@ export class RoomBase extends StateMachine<contracts.RoomEvents> {
     if (this.isDestroyed) throw createMisuseError("CLIENT_DESTROYED", { funName: "join" });
   }
 
-  identify(params: contracts.JoinParameters, scene: contracts.Scene): void {
+  identify(params: JoinParameters, scene: Scene): void {
     this.userId = params.userId;
     this.sdkAppId = params.sdkAppId;
     this.userSig = params.userSig;
@@ -158,7 +219,7 @@ export function createMisuseError(
 }
 
 /** Until the check has answered, everything counts as possible. */
-function createHopefulCheck(): contracts.SystemCheckResult {
+function createHopefulCheck(): SystemCheckResult {
   return {
     result: true,
     detail: {

@@ -1,26 +1,24 @@
-import type {
-  AudioManager,
-  BadCaseDetector,
-  CallDurationCalculator,
-  Downlink,
-  HealthDetector,
-  KeyPointManager,
-  NetworkQualityMonitor,
-  Room,
-  RoomOptions,
-  SharedConnection,
-  SharedDownlink,
-  SharedUplink,
-  SignalChannel,
-  StatsCollector,
-  SystemCheckResult,
-  Uplink,
-  UserManager,
-  VideoManager,
-} from "../base/contracts.ts";
+import type { SystemCheckResult } from "../base/platform/capability-check.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
+import type { BadCaseDetector } from "../quality/bad-case-detector.ts";
+import type { CallDurationCalculator } from "../quality/call-duration.ts";
+import type { KeyPointManager } from "../quality/call-report/key-point-manager.ts";
 import type { HeartbeatEvent } from "../quality/heartbeat-record.ts";
+import type { NetworkQualityMonitor } from "../quality/network-quality.ts";
+import type { StatsCollector } from "../quality/statistics-collector.ts";
+import type { AudioManager } from "../track/audio/audio-manager.ts";
+import type { UserManager } from "../track/user-manager.ts";
+import type { VideoManager } from "../track/video-manager.ts";
+import type { RoomOptions } from "./room-base.ts";
+import type { Room } from "./room.ts";
+import type { SignalChannel } from "./signal/signal-channel.ts";
+import type { Downlink } from "./transport/downlink.ts";
+import type { HealthDetector } from "./transport/health-detector.ts";
 import type { ReceivedTracks } from "./transport/received-tracks.ts";
+import type { SinglePeerConnection } from "./transport/shared-connection.ts";
+import type { SinglePcDownlinkConnection } from "./transport/shared-downlink.ts";
+import type { SinglePcUplinkConnection } from "./transport/shared-uplink.ts";
+import type { Uplink } from "./transport/uplink.ts";
 
 export interface UplinkOptions {
   userId: string;
@@ -47,9 +45,12 @@ export interface RoomParts {
   createVideoManager(room: Room): VideoManager;
   createStatsCollector(room: Room, log: ScopedLogger): StatsCollector;
 
-  createSharedConnection(options: { room: Room; signalChannel: SignalChannel }): SharedConnection;
-  createSharedUplink(options: UplinkOptions): SharedUplink;
-  createSharedDownlink(options: DownlinkOptions): SharedDownlink;
+  createSharedConnection(options: {
+    room: Room;
+    signalChannel: SignalChannel;
+  }): SinglePeerConnection;
+  createSharedUplink(options: UplinkOptions): SinglePcUplinkConnection;
+  createSharedDownlink(options: DownlinkOptions): SinglePcDownlinkConnection;
   createOwnUplink(options: UplinkOptions & OwnConnectionOptions): Uplink;
   /** The tracks of an earlier connection live on in the new one. */
   createOwnDownlink(

@@ -1,4 +1,3 @@
-import type { SharedConnection, SignalChannel, SwitchRoomOptions } from "../base/contracts.ts";
 import { Scene } from "../base/constants.ts";
 import { CONNECTION_CLOSED_REASON, UserRole } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
@@ -13,6 +12,16 @@ import {
 } from "../protocol/index.ts";
 import type { Room } from "./room.ts";
 import { SignalResponseEvent } from "./signal/commands.ts";
+import type { SignalChannel } from "./signal/signal-channel.ts";
+import type { SinglePeerConnection } from "./transport/shared-connection.ts";
+
+export interface SwitchRoomOptions {
+  roomId?: number;
+  strRoomId?: string;
+  userSig: string;
+  privateMapKey?: string;
+  autoSubscribeCount?: number;
+}
 
 const MAX_WAIT_FOR_SUBSCRIPTIONS_MS = 5000;
 
@@ -95,7 +104,7 @@ export class RoomSwitch {
 
   private async askToSwitch(
     signalChannel: SignalChannel,
-    singlePC: SharedConnection,
+    singlePC: SinglePeerConnection,
     request: SwitchRoomRequest,
   ): Promise<void> {
     const { room } = this;

@@ -1,18 +1,18 @@
 import { afterAll, beforeEach, expect, it, vi } from "vitest";
+import type { Scene } from "../base/constants.ts";
 
-import type {
-  JoinParameters,
-  Scene,
-  SharedConnection,
-  SharedConnectionEvents,
-  SignalChannel,
-} from "../base/contracts.ts";
 import { Emitter } from "../base/emitter.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import { SignalCommandCode } from "../protocol/index.ts";
+import type { JoinParameters } from "./joining.ts";
 import { Room } from "./room.ts";
+import type { SignalChannel } from "./signal/signal-channel.ts";
 import { createFakeParts, listPublishers } from "./testing/fake-parts.ts";
 import { ScriptedMediaService } from "./testing/scripted-media-service.ts";
+import type {
+  SharedConnectionEvents,
+  SinglePeerConnection,
+} from "./transport/shared-connection.ts";
 
 // The page comes from this machine, so that nothing is encrypted.
 vi.hoisted(() => Object.assign(globalThis, { location: new URL("http://localhost/") }));
@@ -127,7 +127,7 @@ it("ends a join when it is destroyed, but not a call", async () => {
 
 it("tells when a firewall seems to stop the media that all share", () => {
   const connection = new Emitter<SharedConnectionEvents>();
-  const createSharedConnection = () => connection as unknown as SharedConnection;
+  const createSharedConnection = () => connection as unknown as SinglePeerConnection;
   const room = new Room({}, createFakeParts({ createSharedConnection }));
   const handleFirewall = vi.fn();
   room.on("firewall-restriction", handleFirewall);

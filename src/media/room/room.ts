@@ -1,4 +1,3 @@
-import type * as contracts from "../base/contracts.ts";
 import { Scene } from "../base/constants.ts";
 import {
   CONNECTION_CLOSED_REASON,
@@ -19,12 +18,24 @@ import { INIT, TransitionError } from "../base/state-machine.ts";
 import { stringify } from "../base/text-forms.ts";
 import { version } from "../base/version.ts";
 import { SignalCommand } from "../protocol/index.ts";
+import type { BadCaseDetector } from "../quality/bad-case-detector.ts";
+import type { CallDurationCalculator } from "../quality/call-duration.ts";
+import type { KeyPointManager } from "../quality/call-report/key-point-manager.ts";
+import type { HeartbeatReport } from "../quality/heartbeat-record.ts";
+import type { NetworkQualityMonitor } from "../quality/network-quality.ts";
+import type { StatsCollector } from "../quality/statistics-collector.ts";
+import type { AudioManager } from "../track/audio/audio-manager.ts";
+import type { LocalTrack } from "../track/local-track.ts";
+import type { RemoteTrack } from "../track/remote-track.ts";
+import type { RoomUser, UserManager } from "../track/user-manager.ts";
+import type { VideoManager } from "../track/video-manager.ts";
+import type { ProxyOptions } from "./addresses.ts";
 import { AudioVolumes } from "./audio-volumes.ts";
 import { CallStatistics } from "./call-statistics.ts";
 import { CustomMessages } from "./custom-messages.ts";
 import { Entrance } from "./entrance.ts";
 import { Heartbeat } from "./heartbeat.ts";
-import { Joining } from "./joining.ts";
+import { Joining, type JoinParameters } from "./joining.ts";
 import { NetworkTime } from "./network-time.ts";
 import { People } from "./people.ts";
 import { LocalPublishing } from "./publishing/local-publishing.ts";
@@ -32,28 +43,38 @@ import { Subscriptions } from "./publishing/subscriptions.ts";
 import { Rejoining } from "./rejoining.ts";
 import { askToRelay } from "./relaying.ts";
 import { askForRole } from "./role.ts";
-import { createMisuseError, JOINED, LEFT, RoomBase } from "./room-base.ts";
+import { createMisuseError, JOINED, LEFT, RoomBase, type RoomOptions } from "./room-base.ts";
 import type { RoomParts } from "./room-parts.ts";
-import { RoomSwitch } from "./room-switch.ts";
+import { RoomSwitch, type SwitchRoomOptions } from "./room-switch.ts";
 import { scheduleProxy, sendScheduleRequest } from "./schedule.ts";
-import { SignalResponseEvent, type SignalResponse } from "./signal/commands.ts";
+import {
+  type SignalRequest,
+  type SignalResponse,
+  SignalResponseEvent,
+  type SignalInfo,
+} from "./signal/commands.ts";
 import { connectSignals } from "./signal/room-signals.ts";
 import { SignalChannel } from "./signal/signal-channel.ts";
+import type { Downlink } from "./transport/downlink.ts";
+import type { HealthDetector } from "./transport/health-detector.ts";
+import type { MediaLink } from "./transport/link.ts";
+import type { SinglePeerConnection } from "./transport/shared-connection.ts";
+import type { BandwidthOptions, Uplink } from "./transport/uplink.ts";
 
 /** One client's place in one room: it owns the lines to the service and knows who does what. */
-export class Room extends RoomBase implements contracts.Room {
-  readonly keyPointManager: contracts.KeyPointManager | undefined;
-  readonly callDurationCalculator: contracts.CallDurationCalculator | undefined;
-  readonly badCaseDetector: contracts.BadCaseDetector | undefined;
-  readonly healthDetector: contracts.HealthDetector | undefined;
-  readonly audioManager: contracts.AudioManager;
-  readonly videoManager: contracts.VideoManager;
-  readonly statsCollector: contracts.StatsCollector;
-  readonly userManager: contracts.UserManager;
-  networkQuality: contracts.NetworkQualityMonitor | undefined;
+export class Room extends RoomBase {
+  readonly keyPointManager: KeyPointManager | undefined;
+  readonly callDurationCalculator: CallDurationCalculator | undefined;
+  readonly badCaseDetector: BadCaseDetector | undefined;
+  readonly healthDetector: HealthDetector | undefined;
+  readonly audioManager: AudioManager;
+  readonly videoManager: VideoManager;
+  readonly statsCollector: StatsCollector;
+  readonly userManager: UserManager;
+  networkQuality: NetworkQualityMonitor | undefined;
   signalChannel: SignalChannel | null = null;
-  uplinkConnection: contracts.Uplink | null = null;
-  singlePC: contracts.SharedConnection | null = null;
+  uplinkConnection: Uplink | null = null;
+  singlePC: SinglePeerConnection | null = null;
 
   readonly people: People;
   readonly publishing = new LocalPublishing(this);
@@ -70,7 +91,7 @@ export class Room extends RoomBase implements contracts.Room {
   private hasGivenUpSharedConnection = false;
 
   constructor(
-    options: contracts.RoomOptions,
+    options: RoomOptions,
     readonly parts: RoomParts,
   ) {
     super(options);
@@ -89,7 +110,7 @@ export class Room extends RoomBase implements contracts.Room {
     return this.heartbeat.count;
   }
 
-  get heartbeatReport(): contracts.HeartbeatReport | undefined {
+  get heartbeatReport(): HeartbeatReport | undefined {
     return this.heartbeat.report;
   }
 
@@ -123,11 +144,11 @@ export class Room extends RoomBase implements contracts.Room {
     return [...this.remotePublishedUserMap.values()].some(({ hasAuxStream }) => hasAuxStream);
   }
 
-  get userMap(): ReadonlyMap<string, contracts.RoomUser> {
+  get userMap(): ReadonlyMap<string, RoomUser> {
     return this.userManager.userMap;
   }
 
-  get remotePublishedUserMap(): ReadonlyMap<string, contracts.Downlink> {
+  get remotePublishedUserMap(): ReadonlyMap<string, Downlink> {
     return this.userManager.remotePublishedUserMap;
   }
 
@@ -135,17 +156,14 @@ export class Room extends RoomBase implements contracts.Room {
     return new Map([...this.userMap.values()].map(({ tinyId, userId }) => [tinyId, userId]));
   }
 
+  /** While the room changes: settles once the service has told whose media come without being asked for. */
   get switchRoomSubedReq(): Promise<void> | undefined {
     return this.roomSwitch.subscriptionsKnown;
   }
 
   // Coming and going
 
-  async join(
-    params: contracts.JoinParameters,
-    scene: contracts.Scene,
-    frameWorkType: number,
-  ): Promise<void> {
+  async join(params: JoinParameters, scene: Scene, frameWorkType: number): Promise<void> {
     try {
       await this.changeState(
         {
@@ -232,13 +250,13 @@ export class Room extends RoomBase implements contracts.Room {
     return this.roomSwitch.isSupported();
   }
 
-  switchRoom(options: contracts.SwitchRoomOptions): Promise<void> {
+  switchRoom(options: SwitchRoomOptions): Promise<void> {
     return this.roomSwitch.switchTo(options);
   }
 
   // What the join is made of
 
-  async schedule(params: contracts.JoinParameters, frameWorkType: number): Promise<void> {
+  async schedule(params: JoinParameters, frameWorkType: number): Promise<void> {
     const { userId, sdkAppId, userSig, useStringRoomId } = this;
     const { isCached, result, detailCost } = await sendScheduleRequest({
       userId,
@@ -300,7 +318,7 @@ export class Room extends RoomBase implements contracts.Room {
     throw new CoreRtcError({ code: CoreErrorCode.INVALID_OPERATION, message: "not join" });
   }
 
-  createSharedConnection(signalChannel: contracts.SignalChannel): contracts.SharedConnection {
+  createSharedConnection(signalChannel: SignalChannel): SinglePeerConnection {
     const connection = this.parts.createSharedConnection({ room: this, signalChannel });
     connection.on("sei-message", (message) => this.emit("sei-message", message));
     connection.on("dump", (frame) => this.emit("dump", frame));
@@ -332,7 +350,7 @@ export class Room extends RoomBase implements contracts.Room {
 
   // Lines
 
-  getSignalInfo(): ReturnType<contracts.Room["getSignalInfo"]> {
+  getSignalInfo(): Partial<SignalInfo> & Pick<SignalInfo, "clientIp" | "relayIp"> {
     return this.signalChannel?.getSignalInfo() ?? { clientIp: "", relayIp: "" };
   }
 
@@ -340,6 +358,7 @@ export class Room extends RoomBase implements contracts.Room {
     return this.addresses.getSignalAddresses();
   }
 
+  /** The room's own ones go before the given ones. */
   getIceServers(servers?: RTCIceServer[]): RTCIceServer[] {
     return this.addresses.getIceServers(servers);
   }
@@ -357,7 +376,7 @@ export class Room extends RoomBase implements contracts.Room {
     this.addresses.setTurnServers(servers, iceTransportPolicy);
   }
 
-  setProxyServer(proxy: string | contracts.ProxyOptions): void {
+  setProxyServer(proxy: string | ProxyOptions): void {
     this.addresses.setProxies(proxy);
     const { websocketProxy, webtransportProxy } = this.addresses;
     this.reportAfterJoin({
@@ -368,7 +387,7 @@ export class Room extends RoomBase implements contracts.Room {
   }
 
   /** The downlinks first, then the uplink. */
-  getAllConnections(): contracts.Link[] {
+  getAllConnections(): MediaLink[] {
     const downlinks = [...this.remotePublishedUserMap.values()];
     return this.uplinkConnection ? [...downlinks, this.uplinkConnection] : downlinks;
   }
@@ -395,27 +414,27 @@ export class Room extends RoomBase implements contracts.Room {
 
   // Media
 
-  publish(track: contracts.LocalTrack): Promise<void> {
+  publish(track: LocalTrack): Promise<void> {
     return this.publishing.publish(track);
   }
 
-  unpublish(track: contracts.LocalTrack): Promise<void> {
+  unpublish(track: LocalTrack): Promise<void> {
     return this.publishing.unpublish(track);
   }
 
-  addTrack(track: contracts.LocalTrack): Promise<void> {
+  addTrack(track: LocalTrack): Promise<void> {
     return this.publishing.addTrack(track);
   }
 
-  removeTrack(track: contracts.LocalTrack): Promise<void> {
+  removeTrack(track: LocalTrack): Promise<void> {
     return this.publishing.removeTrack(track);
   }
 
-  replaceTrack(track: contracts.LocalTrack): Promise<void> {
+  replaceTrack(track: LocalTrack): Promise<void> {
     return this.publishing.replaceTrack(track);
   }
 
-  setBandWidth(options: contracts.BandwidthOptions): Promise<void> {
+  setBandWidth(options: BandwidthOptions): Promise<void> {
     return this.publishing.setBandWidth(options);
   }
 
@@ -423,14 +442,15 @@ export class Room extends RoomBase implements contracts.Room {
     return this.publishing.enableSmall(isOn);
   }
 
-  subscribe(...tracks: contracts.RemoteTrack[]): Promise<void> {
+  subscribe(...tracks: RemoteTrack[]): Promise<void> {
     return this.subscriptions.subscribe(...tracks);
   }
 
-  unsubscribe(...tracks: contracts.RemoteTrack[]): Promise<void> {
+  unsubscribe(...tracks: RemoteTrack[]): Promise<void> {
     return this.subscriptions.unsubscribe(...tracks);
   }
 
+  /** Chooses between a user's big and small picture. */
   changeType(isSmall: boolean, user: { userId: string }): void {
     this.subscriptions.changeType(isSmall, user);
   }
@@ -459,7 +479,7 @@ export class Room extends RoomBase implements contracts.Room {
     this.customMessages?.send(message);
   }
 
-  async sendSignalMessage(request: contracts.SignalRequest): Promise<SignalResponse> {
+  async sendSignalMessage(request: SignalRequest): Promise<SignalResponse> {
     return this.requireSignalChannel().sendWaitForResponseWithRetry(request);
   }
 
@@ -562,7 +582,7 @@ export class Room extends RoomBase implements contracts.Room {
   }
 
   private reportAfterJoin(flags: Record<string, unknown>): void {
-    const handleAnswer = ({ room }: { room: contracts.Room }) => {
+    const handleAnswer = ({ room }: { room: Room }) => {
       if (room !== this) return;
       innerEmitter.off(INNER_EVENT.JOIN_RECEIVED_CMD_RES, handleAnswer);
       void this.sendAbilityStatus(flags);

@@ -1,8 +1,9 @@
 import { beforeEach, expect, it, vi } from "vitest";
 
-import type { Room, VideoManager } from "../base/contracts.ts";
 import { SMALL_MODE } from "../base/enums.ts";
+import type { Room } from "../room/room.ts";
 import { LocalVideoTrack } from "./camera-track.ts";
+import type { VideoManager } from "./video-manager.ts";
 
 const profile = { width: 320, height: 240, frameRate: 15, bitrate: 250 };
 

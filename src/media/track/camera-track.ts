@@ -1,11 +1,3 @@
-import type * as contracts from "../base/contracts.ts";
-import type {
-  EncodedFrame,
-  PlayOptions,
-  VideoCaptureOptions,
-  VideoManager,
-  View,
-} from "../base/contracts.ts";
 import {
   FacingMode,
   LocalTrackEvent,
@@ -17,16 +9,20 @@ import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { calculateScaleResolutionDownNumber } from "../base/pictures.ts";
 import { environment } from "../base/platform/environment.ts";
 import { defaultBigVideoProfile, type VideoProfile } from "../base/profiles.ts";
+import type { View } from "../base/views.ts";
+import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
 import {
   enlargeToHd,
   fallbackProfile,
   findUncroppedScale,
   stepDownAfterEnd,
 } from "./camera-profile.ts";
-import type { DeviceCaptureOptions } from "./capture.ts";
+import type { DeviceCaptureOptions, VideoCaptureOptions } from "./capture.ts";
 import { getCameras } from "./devices.ts";
 import { LocalTrack } from "./local-track.ts";
+import type { PlayOptions } from "./players/media-player.ts";
 import { VideoPlayer } from "./players/video-player.ts";
+import type { VideoManager } from "./video-manager.ts";
 
 type PictureSettings = Omit<VideoProfile, "bitrate">;
 
@@ -35,7 +31,7 @@ const LARGE_PICTURE_HEIGHT = 1440;
 const MUTE_IMAGE = { type: "mute", zIndex: 999, fillVideo: true, x: 0, y: 0 };
 
 /** The camera. The video manager makes of its picture what is shown and published. */
-export class LocalVideoTrack extends LocalTrack implements contracts.LocalVideoTrack {
+export class LocalVideoTrack extends LocalTrack {
   declare readonly player: VideoPlayer;
   declare readonly manager: VideoManager;
 

@@ -1,10 +1,10 @@
-import type { DeviceRecord, VideoCaptureOptions } from "../base/contracts.ts";
 import { RECOVER_CAPTURE_INTERVAL } from "../base/constants.ts";
 import { FacingMode, LocalTrackEvent } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { environment } from "../base/platform/environment.ts";
 import { performanceNow } from "../base/waiting.ts";
-import { getCameras, getMicrophones, isKnownDevice } from "./devices.ts";
+import type { VideoCaptureOptions } from "./capture.ts";
+import { type DeviceRecord, getCameras, getMicrophones, isKnownDevice } from "./devices.ts";
 import type { LocalTrack } from "./local-track.ts";
 
 export const RecaptureMode = {

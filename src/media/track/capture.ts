@@ -1,7 +1,6 @@
 import { runWithRetry } from "../base/retry.ts";
 import { CAPABILITIES_KEYS, KIBANA_EVENT } from "../base/constants.ts";
-import type { DeviceRecord } from "../base/contracts.ts";
-import type { FacingMode } from "../base/enums.ts";
+import type { FacingMode, VideoContentHint } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
@@ -11,7 +10,25 @@ import { eventLogger } from "../base/reports/event-log.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import { stringify } from "../base/text-forms.ts";
 import { resumeAudioContext } from "./audio/audio-context.ts";
-import { getCameras, getMicrophones } from "./devices.ts";
+import { type DeviceRecord, getCameras, getMicrophones } from "./devices.ts";
+
+export interface CaptureOptions {
+  deviceId?: string;
+  customSource?: MediaStreamTrack;
+  useExactDeviceId?: boolean;
+  retryWhenExactFailed?: boolean;
+}
+
+export interface AudioProcessing {
+  echoCancellation: boolean;
+  noiseSuppression: boolean;
+  autoGainControl: boolean;
+}
+
+export interface VideoCaptureOptions extends CaptureOptions {
+  facingMode?: FacingMode;
+  contentHint?: VideoContentHint;
+}
 
 type EchoCancellation = boolean | "remote-only" | "all";
 

@@ -1,6 +1,5 @@
-import type { DeviceRecord } from "../base/contracts.ts";
 import { RecaptureMode } from "./capture-recovery.ts";
-import { deviceDetector, getCameras, getMicrophones } from "./devices.ts";
+import { deviceDetector, type DeviceRecord, getCameras, getMicrophones } from "./devices.ts";
 import type { LocalTrack } from "./local-track.ts";
 import { recordDeviceLoss } from "./monitor-events.ts";
 

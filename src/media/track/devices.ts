@@ -1,4 +1,3 @@
-import type { DeviceRecord } from "../base/contracts.ts";
 import { MICROPHONE_DEFAULT } from "../base/constants.ts";
 import { Emitter } from "../base/emitter.ts";
 import { CheckPermissionType, TIMER_TYPE } from "../base/enums.ts";
@@ -7,6 +6,14 @@ import { isMediaDevicesSupported, isUsedInHttpProtocol } from "../base/platform/
 import { loggerManager } from "../base/reports/logger.ts";
 import { TaskTimer } from "../base/task-timer.ts";
 import { getAudioContext, resumeAudioContext } from "./audio/audio-context.ts";
+
+export interface DeviceRecord {
+  kind: MediaDeviceKind;
+  deviceId: string;
+  groupId: string;
+  label: string;
+  getCapabilities?(): MediaTrackCapabilities;
+}
 
 type DeviceKind = "audioInput" | "videoInput" | "audioOutput";
 type DeviceEvents = {

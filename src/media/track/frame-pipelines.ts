@@ -1,5 +1,11 @@
-import type * as contracts from "../base/contracts.ts";
-import type { FrameProcessor, Room } from "../base/contracts.ts";
+import type { Room } from "../room/room.ts";
+import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
+
+/** Takes a frame with what its place in the pipeline adds, and answers the frame to pass on. */
+export type FrameProcessor = (input: {
+  frame: EncodedFrame;
+  [detail: string]: unknown;
+}) => EncodedFrame | undefined;
 
 interface PipelineEntry {
   processor: FrameProcessor;
@@ -8,7 +14,8 @@ interface PipelineEntry {
 }
 
 /** What plug-ins do to encoded frames on their way out and in. */
-export class FramePipelines implements contracts.FramePipelines {
+export class FramePipelines {
+  /** By pipeline type; a removed processor leaves its place empty. */
   readonly encodePipeline: (FrameProcessor | undefined)[] = [];
   readonly decodePipeline: (FrameProcessor | undefined)[] = [];
 

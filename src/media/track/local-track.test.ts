@@ -1,13 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import type { LocalPublishStateChange, Room, RoomEvents } from "../base/contracts.ts";
 import { Emitter } from "../base/emitter.ts";
 import { LocalTrackEvent, MediaType, MutedFlag } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { defaultBigVideoProfile } from "../base/profiles.ts";
 import { loggerManager } from "../base/reports/logger.ts";
+import type { RoomEvents } from "../room/room-base.ts";
+import type { Room } from "../room/room.ts";
 import { LocalTrack } from "./local-track.ts";
+import type { LocalPublishStateChange } from "./track-events.ts";
 
 class Camera extends LocalTrack {
   profile = defaultBigVideoProfile;

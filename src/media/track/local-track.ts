@@ -1,10 +1,3 @@
-import type * as contracts from "../base/contracts.ts";
-import type {
-  EncodedFrame,
-  LocalPublishStateChange,
-  Room,
-  VideoCaptureOptions,
-} from "../base/contracts.ts";
 import { MICROPHONE_DEFAULT } from "../base/constants.ts";
 import { LocalTrackEvent, MediaType } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
@@ -16,11 +9,14 @@ import { MediaKVKey } from "../base/reports/counter-keys.ts";
 import { countOutcome } from "../base/reports/counters.ts";
 import { INIT, type TransitionError } from "../base/state-machine.ts";
 import { performanceNow } from "../base/waiting.ts";
+import type { Room } from "../room/room.ts";
+import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
 import { CaptureRecovery, RecaptureMode } from "./capture-recovery.ts";
-import { captureDevices, type DeviceCaptureOptions } from "./capture.ts";
+import { captureDevices, type DeviceCaptureOptions, type VideoCaptureOptions } from "./capture.ts";
 import { DeviceLoss } from "./device-loss.ts";
 import { getDevices, isDefaultMicrophoneUnchanged } from "./devices.ts";
 import { PublishCheck } from "./publish-check.ts";
+import type { LocalPublishStateChange } from "./track-events.ts";
 import { Track, type TrackOptions } from "./track.ts";
 
 type Profile = AudioProfile | VideoProfile;
@@ -29,7 +25,7 @@ type Profile = AudioProfile | VideoProfile;
  * What this side sends: captured from a device, or given by the caller. It is "ready" with its first
  * output and "publish" while the room sends it; capturing anew doesn't touch that.
  */
-export abstract class LocalTrack extends Track implements contracts.LocalTrack {
+export abstract class LocalTrack extends Track {
   /** Sender statistics, replaced at every heartbeat. */
   stat: Record<string, number> = { bytesSent: 0, packetsSent: 0 };
   deviceId: string | undefined;
@@ -40,7 +36,7 @@ export abstract class LocalTrack extends Track implements contracts.LocalTrack {
   enableAutoSwitchWhenRecapturing = true;
   recaptureMode: RecaptureMode = RecaptureMode.AUTO_SWITCH_NEW_DEVICE;
   /** The uplink's way out of an encoder that sends nothing; there while a camera is published. */
-  retryEncodeFailed?: (track: contracts.LocalTrack) => Promise<void>;
+  retryEncodeFailed?: (track: LocalTrack) => Promise<void>;
   /** Settles once the room sends the present output in place of the one before. */
   replacement: Promise<void> | undefined;
   abstract profile: Profile;
@@ -67,6 +63,7 @@ export abstract class LocalTrack extends Track implements contracts.LocalTrack {
     return this.state === "publish";
   }
 
+  /** Whether the caller gave what is sent. */
   get isUseCustomSource(): boolean {
     const { sourceTrack, mediaTrack } = this;
     return Boolean(sourceTrack && mediaTrack && sourceTrack !== mediaTrack);

@@ -1,10 +1,3 @@
-import type * as contracts from "../base/contracts.ts";
-import type {
-  AudioManager,
-  AudioProcessing,
-  CaptureOptions,
-  EncodedFrame,
-} from "../base/contracts.ts";
 import { MICROPHONE_DEFAULT } from "../base/constants.ts";
 import { AudioCodecPipelineType, MediaType } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
@@ -13,11 +6,14 @@ import { environment } from "../base/platform/environment.ts";
 import { audioProfileMap, type AudioProfile } from "../base/profiles.ts";
 import { AudioKVKey } from "../base/reports/counter-keys.ts";
 import { kvStatManager } from "../base/reports/counters.ts";
+import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
 import { LocalAudioPipeline } from "./audio/audio-chains.ts";
 import { isAudioContextLongSuspended, requireAudioContext } from "./audio/audio-context.ts";
+import type { AudioManager } from "./audio/audio-manager.ts";
 import { AudioPipeNode } from "./audio/audio-slot.ts";
 import { createAudioNode, type AudioSource } from "./audio/audio-source.ts";
 import { VolumeMeter } from "./audio/volume-meter.ts";
+import type { AudioProcessing, CaptureOptions } from "./capture.ts";
 import { isDefaultMicrophoneUnchanged } from "./devices.ts";
 import { LocalTrack } from "./local-track.ts";
 import { LocalAudioPlayer } from "./players/local-audio-player.ts";
@@ -31,7 +27,7 @@ const DENOISER_SAMPLE_RATE = 48_000;
 const ChainUse = { INPUT: 0, DENOISER: 1, CAPTURE_VOLUME: 2 } as const;
 
 /** The microphone, with what plug-ins and the chosen volume make of it. */
-export class LocalAudioTrack extends LocalTrack implements contracts.LocalAudioTrack {
+export class LocalAudioTrack extends LocalTrack {
   declare readonly player: LocalAudioPlayer;
   declare readonly manager: AudioManager;
 
@@ -47,6 +43,7 @@ export class LocalAudioTrack extends LocalTrack implements contracts.LocalAudioT
     audioLevel: 0,
     totalAudioEnergy: 0,
   };
+  /** 0 to 1, from the sender's statistics; the room writes it. */
   volume = 0;
   readonly pipeline: LocalAudioPipeline;
   /** When the sound behind the plug-ins fell silent; 0 while it isn't. */

@@ -1,11 +1,10 @@
-import type { DeviceRecord, VideoManager } from "../base/contracts.ts";
 import { MediaType } from "../base/enums.ts";
 import type { Size } from "../base/pictures.ts";
 import { environment } from "../base/platform/environment.ts";
 import { defaultBigVideoProfile, type VideoProfile } from "../base/profiles.ts";
 import type { LocalVideoTrack } from "./camera-track.ts";
 import { RecaptureMode } from "./capture-recovery.ts";
-import { deviceDetector } from "./devices.ts";
+import { deviceDetector, type DeviceRecord } from "./devices.ts";
 import type { ImageSourceNode } from "./graph/image-source.ts";
 import { MixGraph, type MixSource } from "./graph/mix-graph.ts";
 import type { MixLayout } from "./graph/mix-node.ts";
@@ -16,6 +15,7 @@ import type { VideoNode } from "./graph/video-node.ts";
 import { LocalTrack } from "./local-track.ts";
 import { VideoPlayer } from "./players/video-player.ts";
 import type { LocalScreenTrack } from "./screen-track.ts";
+import type { VideoManager } from "./video-manager.ts";
 
 export interface TextSource extends TextOptions {
   id: string;

@@ -1,9 +1,11 @@
 import { expect, test, vi } from "vitest";
 
-import type { LocalTrack, RemoteTrack, Room } from "../base/contracts.ts";
 import { ConnectionState, MediaType } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
+import type { Room } from "../room/room.ts";
+import type { LocalTrack } from "./local-track.ts";
 import { takeMonitorEvents } from "./monitor-events.ts";
+import type { RemoteTrack } from "./remote-track.ts";
 
 const { CONNECTED, DISCONNECTED, RECONNECTING } = ConnectionState;
 const room = { userId: "anna" } as Room;

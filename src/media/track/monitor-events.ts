@@ -1,4 +1,3 @@
-import type { LocalTrack, Room, Track } from "../base/contracts.ts";
 import {
   ConnectionState,
   MediaType,
@@ -14,6 +13,9 @@ import { networkNow } from "../base/network-clock.ts";
 import { DecoderKVKey, VideoKVKey } from "../base/reports/counter-keys.ts";
 import { kvStatManager } from "../base/reports/counters.ts";
 import type { HeartbeatEvent } from "../quality/heartbeat-record.ts";
+import type { Room } from "../room/room.ts";
+import type { LocalTrack } from "./local-track.ts";
+import type { Track } from "./track.ts";
 
 interface MonitorEvent {
   eventId: MonitorEventId;

@@ -1,4 +1,3 @@
-import type { Room } from "../base/contracts.ts";
 import { LocalTrackEvent, NetworkQualityValue } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
@@ -8,6 +7,7 @@ import { countResult, kvStatManager } from "../base/reports/counters.ts";
 import { eventLogger } from "../base/reports/event-log.ts";
 import { INIT } from "../base/state-machine.ts";
 import { delay } from "../base/waiting.ts";
+import type { Room } from "../room/room.ts";
 import type { LocalTrack } from "./local-track.ts";
 
 const ENCODE_CHECK_DELAY_MS = 10_000;

@@ -1,7 +1,8 @@
 import { expect, it, vi } from "vitest";
 
-import type { Downlink, Room } from "../base/contracts.ts";
 import { loggerManager } from "../base/reports/logger.ts";
+import type { Room } from "../room/room.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
 import { RemoteAudioTrack } from "./remote-audio-track.ts";
 
 class FakeStream {

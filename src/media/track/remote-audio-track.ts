@@ -1,6 +1,7 @@
-import type * as contracts from "../base/contracts.ts";
-import type { Downlink, EncodedFrame, Room } from "../base/contracts.ts";
 import { AudioCodecPipelineType, MediaType, UserRole } from "../base/enums.ts";
+import type { Room } from "../room/room.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
+import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
 import { VolumeMeter } from "./audio/volume-meter.ts";
 import type { RemoteAudioPlayer } from "./players/remote-audio-player.ts";
 import { RemoteTrack } from "./remote-track.ts";
@@ -13,7 +14,7 @@ interface TimedFrame {
 }
 
 /** What a remote user says. */
-export class RemoteAudioTrack extends RemoteTrack implements contracts.RemoteAudioTrack {
+export class RemoteAudioTrack extends RemoteTrack {
   declare readonly player: RemoteAudioPlayer;
   readonly stat: Record<string, number> = {
     bytesReceived: 0,

@@ -1,9 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 
-import type { Downlink, EncodedFrame, FrameProcessor, Room } from "../base/contracts.ts";
 import { MediaType, MutedFlag } from "../base/enums.ts";
 import { getMuteStateFromFlag } from "../base/mute-state.ts";
 import { loggerManager } from "../base/reports/logger.ts";
+import type { Room } from "../room/room.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
+import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
+import type { FrameProcessor } from "./frame-pipelines.ts";
 import { RemoteVideoTrack } from "./remote-video-track.ts";
 
 const decodePipeline: (FrameProcessor | undefined)[] = [];

@@ -1,12 +1,14 @@
-import type * as contracts from "../base/contracts.ts";
-import type { Downlink, EncodedFrame, FramePipelines, Room } from "../base/contracts.ts";
 import { LateCall, pendingPromiseTimeout } from "../base/call-limits.ts";
 import { NetworkQualityValue } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { MediaKVKey } from "../base/reports/counter-keys.ts";
 import { countOutcome } from "../base/reports/counters.ts";
 import { INIT } from "../base/state-machine.ts";
+import type { Room } from "../room/room.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
+import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
 import { DecodeCheck } from "./decode-check.ts";
+import type { FramePipelines } from "./frame-pipelines.ts";
 import { Track, type TrackManager } from "./track.ts";
 
 const MEDIA_TRACK_TIMEOUT_SECONDS = 5;
@@ -21,7 +23,7 @@ interface RemoteTrackOptions {
  * One kind of media that a remote user may send. It is available while the user publishes it and this
  * side subscribes to it; once playing was asked for, the player follows that by itself.
  */
-export abstract class RemoteTrack extends Track implements contracts.RemoteTrack {
+export abstract class RemoteTrack extends Track {
   declare readonly manager: RemoteTrackOptions["manager"];
   declare room: Room;
   /** Receiver statistics, written at every heartbeat. */
@@ -68,6 +70,7 @@ export abstract class RemoteTrack extends Track implements contracts.RemoteTrack
     return this.state === SUBSCRIBED;
   }
 
+  /** Published and subscribed. */
   override get isAvailable(): boolean {
     return this.isAvailableNow;
   }

@@ -1,13 +1,3 @@
-import type * as contracts from "../base/contracts.ts";
-import type {
-  DecodeDowngrade,
-  Downlink,
-  Mirror,
-  PlayOptions,
-  Room,
-  SeiMessage,
-  View,
-} from "../base/contracts.ts";
 import {
   AlphaStitchingType,
   MediaType,
@@ -16,9 +6,17 @@ import {
 } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { environment } from "../base/platform/environment.ts";
+import type { View } from "../base/views.ts";
+import type { Room } from "../room/room.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
+import type { SeiMessage } from "../room/transport/encoded-frames.ts";
+import type { FillMode } from "./graph/object-fit.ts";
 import type { CanvasPlayer } from "./players/canvas-player.ts";
+import type { PlayOptions } from "./players/media-player.ts";
 import type { VideoPlayer } from "./players/video-player.ts";
 import { RemoteTrack } from "./remote-track.ts";
+import type { DecodeDowngrade } from "./track-events.ts";
+import type { Mirror } from "./track.ts";
 
 /** The message inside a picture that tells which half of it is the mask of the other. */
 const ALPHA_PAYLOAD_TYPE = 50;
@@ -26,7 +24,7 @@ const ALPHA_PAYLOAD_TYPE = 50;
 const IOS_WITH_BLACK_ELEMENTS = 17;
 
 /** The picture of a remote user's camera, large or small. */
-export class RemoteVideoTrack extends RemoteTrack implements contracts.RemoteVideoTrack {
+export class RemoteVideoTrack extends RemoteTrack {
   declare readonly player: VideoPlayer;
   readonly stat: Record<string, number> = {
     bytesReceived: 0,
@@ -107,6 +105,7 @@ export class RemoteVideoTrack extends RemoteTrack implements contracts.RemoteVid
     }
   }
 
+  /** Whether a person who is shown without the room can be moved over the page. */
   setDraggable(isDraggable: boolean): void {
     this.shouldBeDraggable = isDraggable;
     const alphaNode = this.canvasPlayer?.alphaNode;
@@ -164,7 +163,7 @@ export class RemoteVideoTrack extends RemoteTrack implements contracts.RemoteVid
 
 /** The screen that a remote user shares. */
 export class RemoteAuxiliaryTrack extends RemoteVideoTrack {
-  override objectFit: contracts.ObjectFit = "contain";
+  override objectFit: FillMode = "contain";
 
   constructor(room: Room, user: Downlink) {
     super(room, user, MediaType.AUX_VIDEO);

@@ -1,14 +1,11 @@
-import type * as contracts from "../base/contracts.ts";
+import type { AudioManager } from "./audio/audio-manager.ts";
 import { LocalAudioTrack } from "./microphone-track.ts";
 
 /** What a shared screen plays. */
-export class LocalScreenAudioTrack
-  extends LocalAudioTrack
-  implements contracts.LocalScreenAudioTrack
-{
+export class LocalScreenAudioTrack extends LocalAudioTrack {
   override isScreen = true;
 
-  constructor(manager: contracts.AudioManager) {
+  constructor(manager: AudioManager) {
     super(manager);
     this.log.id = `s-${this.log.id}`;
   }

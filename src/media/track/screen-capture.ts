@@ -1,6 +1,17 @@
+import type { VideoContentHint } from "../base/enums.ts";
 import { environment } from "../base/platform/environment.ts";
 import { loggerManager } from "../base/reports/logger.ts";
+import type { AudioProcessing } from "./capture.ts";
 import { generateTrackId } from "./track-id.ts";
+
+export interface ScreenCaptureOptions extends Partial<AudioProcessing> {
+  systemAudio?: boolean;
+  videoTrack?: MediaStreamTrack;
+  audioTrack?: MediaStreamTrack;
+  captureElement?: HTMLElement;
+  preferDisplaySurface?: string;
+  contentHint?: VideoContentHint;
+}
 
 export interface DisplayCaptureOptions {
   width?: number;

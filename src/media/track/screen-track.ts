@@ -1,16 +1,20 @@
-import type * as contracts from "../base/contracts.ts";
-import type { ScreenCaptureOptions, VideoManager } from "../base/contracts.ts";
 import { MediaType, VideoContentHint } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { defaultScreenProfile, type VideoProfile } from "../base/profiles.ts";
 import { LocalVideoTrack } from "./camera-track.ts";
-import { getDisplayMediaStream, isThisPageCaptured } from "./screen-capture.ts";
+import type { FillMode } from "./graph/object-fit.ts";
+import {
+  getDisplayMediaStream,
+  isThisPageCaptured,
+  type ScreenCaptureOptions,
+} from "./screen-capture.ts";
+import type { VideoManager } from "./video-manager.ts";
 
 /** A shared screen, window or page. It is captured once: whoever shares again makes a new track. */
-export class LocalScreenTrack extends LocalVideoTrack implements contracts.LocalScreenTrack {
+export class LocalScreenTrack extends LocalVideoTrack {
   override isScreen = true;
-  override objectFit: contracts.ObjectFit = "contain";
+  override objectFit: FillMode = "contain";
   override profile: VideoProfile = { ...defaultScreenProfile };
 
   constructor(manager: VideoManager) {

@@ -1,28 +1,32 @@
-import type * as contracts from "../base/contracts.ts";
-import type { Mirror, ObjectFit, PlayOptions, Room, View } from "../base/contracts.ts";
 import { MediaType, type RemoteStreamType } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { isRotate90Or270 } from "../base/pictures.ts";
 import { environment } from "../base/platform/environment.ts";
 import { loggerManager, type ScopedLogger } from "../base/reports/logger.ts";
 import { INIT, StateMachine } from "../base/state-machine.ts";
-import { getViewListFromView } from "../base/views.ts";
+import { getViewListFromView, type View } from "../base/views.ts";
 import { delay } from "../base/waiting.ts";
+import type { Room } from "../room/room.ts";
+import type { FillMode } from "./graph/object-fit.ts";
+import type { LocalTrack } from "./local-track.ts";
 import { AudioPlayer } from "./players/audio-player.ts";
 import {
   closeAutoPlayDialog,
   isAutoPlayDialogShown,
   showAutoPlayDialog,
 } from "./players/autoplay-dialog.ts";
-import type { MediaElementPlayer, PlayerOptions } from "./players/media-player.ts";
+import type { MediaElementPlayer, PlayerOptions, PlayOptions } from "./players/media-player.ts";
 import { RemoteAudioPlayer } from "./players/remote-audio-player.ts";
 import { VideoPlayer } from "./players/video-player.ts";
+import type { TrackEvents } from "./track-events.ts";
 import { generateTrackId } from "./track-id.ts";
+
+export type Mirror = boolean | "view" | "publish" | "both";
 
 /** Makes the output from the input: mixes sound, draws pictures, or passes the input on. */
 export interface TrackManager {
-  changeInput(track: contracts.Track): void | Promise<void>;
-  removeInput(track: contracts.Track): void;
+  changeInput(track: Track): void | Promise<void>;
+  removeInput(track: Track): void;
   /** Whether the published picture is mirrored. */
   mirror?: boolean;
 }
@@ -45,10 +49,11 @@ const PIMLO_PLAY_DELAY_MS = 100;
  * played in any number of views, and published. Playing is asked for once: from then on the players
  * follow whatever the output becomes.
  */
-export class Track extends StateMachine<contracts.TrackEvents> implements contracts.Track {
+export class Track extends StateMachine<TrackEvents> {
   readonly id = generateTrackId();
   userId: string;
   readonly isRemote: boolean;
+  /** One bit of `MediaType`. */
   mediaType: number;
   room: Room | undefined;
   readonly log: ScopedLogger;
@@ -58,7 +63,7 @@ export class Track extends StateMachine<contracts.TrackEvents> implements contra
   muted = false;
   mirror: Mirror | undefined;
   rotation: number | undefined;
-  objectFit: ObjectFit = "cover";
+  objectFit: FillMode = "cover";
   isScreen = false;
   isPlayCalled = false;
   container: HTMLElement | null = null;
@@ -126,10 +131,12 @@ export class Track extends StateMachine<contracts.TrackEvents> implements contra
     return (this.mediaType & MediaType.AUX_VIDEO) !== 0 ? "auxiliary" : "main";
   }
 
+  /** What feeds the track. */
   get mediaTrack(): MediaStreamTrack | null {
     return this.inputTrack;
   }
 
+  /** What is played and published. */
   get outMediaTrack(): MediaStreamTrack | null {
     return this.outputTrack;
   }
@@ -245,6 +252,7 @@ export class Track extends StateMachine<contracts.TrackEvents> implements contra
     if (this.player instanceof AudioPlayer) await this.player.setSinkId(deviceId);
   }
 
+  /** 0 upwards, 1 leaves it as it is. */
   setAudioVolume(volume: number): void {
     if (this.player instanceof AudioPlayer) this.player.setVolume(volume);
   }
@@ -386,7 +394,7 @@ export class Track extends StateMachine<contracts.TrackEvents> implements contra
   };
 
   /** Browsers let a page that uses the microphone play sound. */
-  private handleCaptured({ track }: { track: contracts.LocalTrack }): void {
+  private handleCaptured({ track }: { track: LocalTrack }): void {
     const isWaiting = isAutoPlayDialogShown() && !this.player.isPlaying && this.isAvailable;
     if (track.isAudio && isWaiting) void this.resumeOnClick();
   }

@@ -1,10 +1,10 @@
 import { beforeEach, expect, it } from "vitest";
 
-import type { Downlink, PublishedUser } from "../base/contracts.ts";
 import { MutedFlag, UserManagerEvent } from "../base/enums.ts";
 import { getMuteStateFromFlag } from "../base/mute-state.ts";
 import { loggerManager } from "../base/reports/logger.ts";
-import { UserManager } from "./user-manager.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
+import { type PublishedUser, UserManager } from "./user-manager.ts";
 
 const ANCHOR = 20;
 const AUDIENCE = 21;

@@ -1,20 +1,47 @@
 import { PEER_LEAVE_REASON } from "../base/constants.ts";
-import type * as contracts from "../base/contracts.ts";
 import { Emitter } from "../base/emitter.ts";
 import { UserManagerEvent, UserRole, UserRoleNumber } from "../base/enums.ts";
-import { getMuteStateFromFlag } from "../base/mute-state.ts";
+import { getMuteStateFromFlag, type RemoteMuteState } from "../base/mute-state.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
 import { PeerLeaveReason } from "../protocol/index.ts";
+import type { Downlink } from "../room/transport/downlink.ts";
 
-type ListedUser = Parameters<contracts.UserManager["addUser"]>[0];
+export interface PublishStateChange {
+  prevMuteState: RemoteMuteState;
+  muteState: RemoteMuteState;
+  flag: number;
+}
+
+export interface RoomUser {
+  userId: string;
+  tinyId: string;
+  role: UserRole;
+}
+
+/** One who publishes, as the service lists them. */
+export interface PublishedUser {
+  userId: string;
+  tinyId: string;
+  flag: number;
+  isRobot?: boolean;
+  mixUserList?: unknown[];
+}
+
+export interface UserManagerEvents {
+  [UserManagerEvent.USER_ADDED]: [user: RoomUser];
+  [UserManagerEvent.USER_REMOVED]: [userId: string];
+  [UserManagerEvent.PUBLISHER_ADDED]: [publisher: PublishedUser];
+  [UserManagerEvent.PUBLISHER_REMOVED]: [userId: string];
+  [UserManagerEvent.PUBLISH_STATE_CHANGED]: [change: PublishStateChange];
+  [UserManagerEvent.SELF_LISTED]: [publisher: PublishedUser];
+}
+
+type ListedUser = Omit<RoomUser, "role"> & { role: number };
 
 /** Follows the service's two lists, of who is in a room and of who publishes, and tells what is new in them. */
-export class UserManager
-  extends Emitter<contracts.UserManagerEvents>
-  implements contracts.UserManager
-{
-  readonly userMap = new Map<string, contracts.RoomUser>();
-  readonly remotePublishedUserMap = new Map<string, contracts.Downlink>();
+export class UserManager extends Emitter<UserManagerEvents> {
+  readonly userMap = new Map<string, RoomUser>();
+  readonly remotePublishedUserMap = new Map<string, Downlink>();
 
   constructor(
     public mySelfId: string,
@@ -27,7 +54,7 @@ export class UserManager
     return [...this.remotePublishedUserMap.values()].some(({ isRobot }) => isRobot);
   }
 
-  getPublishedUser(userId: string): contracts.Downlink | undefined {
+  getPublishedUser(userId: string): Downlink | undefined {
     return this.remotePublishedUserMap.get(userId);
   }
 
@@ -60,7 +87,7 @@ export class UserManager
     }
   }
 
-  addRemotePublishedUser(downlink: contracts.Downlink): void {
+  addRemotePublishedUser(downlink: Downlink): void {
     const { userId } = downlink;
     if (!this.remotePublishedUserMap.has(userId)) this.remotePublishedUserMap.set(userId, downlink);
   }
@@ -69,7 +96,7 @@ export class UserManager
     this.remotePublishedUserMap.delete(userId);
   }
 
-  setRemotePublishedUserList(publishers: contracts.PublishedUser[]): void {
+  setRemotePublishedUserList(publishers: PublishedUser[]): void {
     const listedIds = new Set(publishers.map(({ userId }) => userId));
     for (const userId of [...this.remotePublishedUserMap.keys()]) {
       if (listedIds.has(userId)) continue;
@@ -84,7 +111,7 @@ export class UserManager
     this.remotePublishedUserMap.clear();
   }
 
-  private handlePublisher(publisher: contracts.PublishedUser): void {
+  private handlePublisher(publisher: PublishedUser): void {
     const { userId, tinyId, flag } = publisher;
     if (userId === this.mySelfId) {
       this.emit(UserManagerEvent.SELF_LISTED, publisher);

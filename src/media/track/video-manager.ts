@@ -1,5 +1,3 @@
-import type * as contracts from "../base/contracts.ts";
-import type { RenderMode, Room, WatermarkOptions } from "../base/contracts.ts";
 import { SMALL_MODE, TIMER_TYPE, type SmallMode } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
@@ -7,6 +5,7 @@ import { turnSize } from "../base/pictures.ts";
 import { environment } from "../base/platform/environment.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
 import { TaskTimer } from "../base/task-timer.ts";
+import type { Room } from "../room/room.ts";
 import type { LocalVideoTrack } from "./camera-track.ts";
 import { VideoDecodeContext, type VideoDecodeOptions } from "./decoding/video-decode-context.ts";
 import { FramePipelines } from "./frame-pipelines.ts";
@@ -20,7 +19,10 @@ import type {
   VirtualBackgroundOptions,
 } from "./graph/effect-contract.ts";
 import type { SmallStream } from "./graph/small-stream.ts";
-import type { Watermarks } from "./graph/watermarks.ts";
+import type { WatermarkOptions, Watermarks } from "./graph/watermarks.ts";
+import type { Track } from "./track.ts";
+
+export type RenderMode = "auto" | "2d" | "webgl";
 
 const DETAILS_INTERVAL_MS = 2000;
 
@@ -29,12 +31,12 @@ const DETAILS_INTERVAL_MS = 2000;
  * out as it was captured until there is something to draw: what draws is loaded only then. Whatever
  * is switched on or off, the old picture is sent until the new one is there.
  */
-export class VideoManager extends FramePipelines implements contracts.VideoManager {
+export class VideoManager extends FramePipelines {
   private readonly log: ScopedLogger;
   private readonly effects = new EffectSettings();
   private camera: LocalVideoTrack | undefined;
   private screen: LocalVideoTrack | undefined;
-  private readonly mixedCameras = new WeakSet<contracts.Track>();
+  private readonly mixedCameras = new WeakSet<Track>();
   private isMirrored = false;
   private degrees = 0;
   private isScreenMixed = false;
@@ -87,6 +89,7 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     this.refresh();
   }
 
+  /** Whether the camera is drawn over the shared screen. */
   get mixScreen(): boolean {
     return this.isScreenMixed;
   }
@@ -96,6 +99,7 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     this.refresh();
   }
 
+  /** "auto" draws with WebGL exactly while there is a virtual background. */
   get renderMode(): RenderMode {
     return this.wantedRenderMode;
   }
@@ -105,6 +109,7 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     this.refresh();
   }
 
+  /** Plug-ins load it before they ask for effects. */
   get Wasm(): EffectModule | undefined {
     return this.effects.Wasm;
   }
@@ -113,7 +118,7 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     this.effects.Wasm = module;
   }
 
-  async changeInput(track: contracts.Track): Promise<void> {
+  async changeInput(track: Track): Promise<void> {
     const { isRemote, isScreen, strMediaType, mediaTrack } = track;
     this.log.info(`change ${isRemote ? "remote" : strMediaType} input`, mediaTrack?.label);
     if (!isRemote && !isScreen && !this.mixedCameras.has(track)) {
@@ -129,14 +134,14 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
   }
 
   /** From now on the camera is only part of a mix: it goes there as it was captured. */
-  leaveToMix(camera: contracts.Track): void {
+  leaveToMix(camera: Track): void {
     this.mixedCameras.add(camera);
     this.removeInput(camera);
     camera.setOutputMediaStreamTrack(camera.mediaTrack);
   }
 
   /** A camera that goes keeps its last output. */
-  removeInput(track: contracts.Track): void {
+  removeInput(track: Track): void {
     if (track === this.screen) this.screen = undefined;
     else if (track === this.camera) this.camera = undefined;
     else return;
@@ -179,6 +184,7 @@ export class VideoManager extends FramePipelines implements contracts.VideoManag
     this.effects.setTools(onAbort, mat4, postProcessing);
   }
 
+  /** Nothing brings the real background back. Settles once others see the change. */
   async setVirtualBackground(options?: VirtualBackgroundOptions): Promise<void> {
     if (options && this.wantedRenderMode === "2d")
       throw new Error("not support virtual background in 2d mode");

@@ -1,6 +1,5 @@
 import { isRecord } from "#common";
 
-import type { SystemCheckResult, SystemDetail } from "../contracts.ts";
 import { FrameWorkType } from "../enums.ts";
 import { expiringStorage } from "../expiring-storage.ts";
 import { kvStatManager } from "../reports/counters.ts";
@@ -20,6 +19,27 @@ import {
 import { detectH264Supported } from "./h264-loopback.ts";
 import { isMediaDevicesSupported, isUsedInHttpProtocol } from "./media-devices.ts";
 import { detectWebCodecsSupported } from "./web-codecs-probe.ts";
+
+/** What this browser can do, as far as the check has answered; true until then. */
+export interface SystemDetail {
+  isBrowserSupported: boolean;
+  isWebRTCSupported: boolean;
+  isWebCodecsSupported: boolean;
+  isMediaDevicesSupported: boolean;
+  isScreenShareSupported: boolean;
+  isSmallStreamSupported: boolean;
+  isH264EncodeSupported: boolean;
+  isVp8EncodeSupported: boolean;
+  isH264DecodeSupported: boolean;
+  isVp8DecodeSupported: boolean;
+  isH265EncodeSupported: boolean;
+  isH265DecodeSupported: boolean;
+}
+
+export interface SystemCheckResult {
+  result: boolean;
+  detail: SystemDetail;
+}
 
 type EncodeSupport = Pick<
   SystemDetail,

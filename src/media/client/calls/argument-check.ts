@@ -1,10 +1,11 @@
-import type { Plugin, Room } from "../../base/contracts.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode, ErrorCode, ErrorCodeDictionary } from "../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../base/errors/error-message.ts";
 import { RtcError } from "../../base/errors/public-error.ts";
 import { loggerManager, type ScopedLogger } from "../../base/reports/logger.ts";
 import { getValueType } from "../../base/value-types.ts";
+import type { Plugin } from "../../plugins/plugin.ts";
+import type { Room } from "../../room/room.ts";
 import type { MethodWrapper } from "./method-wrappers.ts";
 
 type Class = abstract new (...args: never[]) => unknown;

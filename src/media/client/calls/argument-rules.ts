@@ -7,11 +7,12 @@ import type {
   StopRemoteVideoOptions,
 } from "../call-options.ts";
 import { checkSmallStreamProfile } from "../picture-options.ts";
-import type { Room, SwitchRoomOptions } from "../../base/contracts.ts";
 import { ErrorCode, ErrorCodeDictionary } from "../../base/errors/error-codes.ts";
 import { RtcError, type RtcErrorOptions } from "../../base/errors/public-error.ts";
 import { IS_SEI_SUPPORTED, isScreenCaptureApiAvailable } from "../../base/platform/features.ts";
 import { isUsedInHttpProtocol } from "../../base/platform/media-devices.ts";
+import type { SwitchRoomOptions } from "../../room/room-switch.ts";
+import type { Room } from "../../room/room.ts";
 import type { ArgumentRules, ParameterRule } from "./argument-check.ts";
 import { checkRoomName, createRoomIdError } from "./room-id-checks.ts";
 

@@ -1,7 +1,7 @@
-import type { EncodedFrame } from "../../base/contracts.ts";
 import { AudioKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import type { EncodedFrame } from "../../room/transport/encoded-frames.ts";
 import type { RemoteAudioPlayer } from "../../track/players/remote-audio-player.ts";
 
 export type DecoderType = "webCodecs" | "wasm";

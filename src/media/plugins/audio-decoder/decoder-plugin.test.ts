@@ -1,11 +1,13 @@
 import { beforeEach, expect, test, vi } from "vitest";
 
-import type { EncodedFrame, PluginCore, Room } from "../../base/contracts.ts";
 import { Emitter } from "../../base/emitter.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
 import { INIT } from "../../base/state-machine.ts";
+import type { Room } from "../../room/room.ts";
+import type { EncodedFrame } from "../../room/transport/encoded-frames.ts";
 import { FramePipelines } from "../../track/frame-pipelines.ts";
 import type { RemoteAudioTrack } from "../../track/remote-audio-track.ts";
+import type { PluginCore } from "../plugin.ts";
 import { QVMRAudioDecoder } from "./decoder-plugin.ts";
 
 loggerManager.setLogLevel(5);

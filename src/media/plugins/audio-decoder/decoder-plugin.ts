@@ -1,8 +1,10 @@
-import type { EncodedFrame, FrameProcessor, Plugin, PluginCore } from "../../base/contracts.ts";
 import { AudioCodecPipelineType } from "../../base/enums.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { INIT } from "../../base/state-machine.ts";
+import type { EncodedFrame } from "../../room/transport/encoded-frames.ts";
+import type { FrameProcessor } from "../../track/frame-pipelines.ts";
 import type { RemoteAudioTrack } from "../../track/remote-audio-track.ts";
+import type { Plugin, PluginCore } from "../plugin.ts";
 import { AudioDecodeContext, decoderKvKey, type DecoderType } from "./decode-context.ts";
 
 interface DecoderOptions {

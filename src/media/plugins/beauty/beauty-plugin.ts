@@ -1,7 +1,7 @@
 import type { ParameterRule } from "../../client/calls/argument-check.ts";
-import type { Plugin, PluginCore } from "../../base/contracts.ts";
 import type { BeautyParams } from "../../track/graph/effect-contract.ts";
 import { AllIn1 } from "../picture-effects/effect-program.ts";
+import type { Plugin, PluginCore } from "../plugin.ts";
 
 const MIDDLE = 0.5;
 

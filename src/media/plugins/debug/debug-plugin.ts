@@ -1,16 +1,12 @@
-import type {
-  DumpedFrame,
-  EncodedFrame,
-  FrameProcessor,
-  Plugin,
-  PluginCore,
-  RemoteTrack,
-} from "../../base/contracts.ts";
 import { MediaType, VideoCodecPipelineType } from "../../base/enums.ts";
 import { IS_INSERTABLE_STREAM_SUPPORTED } from "../../base/platform/features.ts";
 import { DownloadKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import type { DumpedFrame, EncodedFrame } from "../../room/transport/encoded-frames.ts";
+import type { FrameProcessor } from "../../track/frame-pipelines.ts";
+import type { RemoteTrack } from "../../track/remote-track.ts";
+import type { Plugin, PluginCore } from "../plugin.ts";
 import { scriptAddress } from "../run-time-modules/script-address.ts";
 import { isDebuggingWanted } from "./debug-switch.ts";
 import type { DebugDialog, DebugDialogClass, FrameDump } from "./dialog-contract.ts";

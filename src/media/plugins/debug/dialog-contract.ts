@@ -1,5 +1,5 @@
-import type { PluginCore } from "../../base/contracts.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import type { PluginCore } from "../plugin.ts";
 
 /** The frames of one stream while they are recorded. The dialog makes it, the plug-in fills it. */
 export interface FrameDump {

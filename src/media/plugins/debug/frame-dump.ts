@@ -1,4 +1,4 @@
-import type { EncodedFrame } from "../../base/contracts.ts";
+import type { EncodedFrame } from "../../room/transport/encoded-frames.ts";
 
 /** Shows a frame to whoever records them, and passes it on as it is. */
 export function passFrameWithDump({

@@ -1,6 +1,6 @@
 import type { QVMR } from "../../client/media-client.ts";
-import type { Room } from "../../base/contracts.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import type { Room } from "../../room/room.ts";
 
 const ECHO_CANCELLER = "AudioProcessor";
 

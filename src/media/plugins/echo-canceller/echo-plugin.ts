@@ -1,8 +1,9 @@
 import type { ParameterRule } from "../../client/calls/argument-check.ts";
-import type { AudioReference, Plugin, PluginCore } from "../../base/contracts.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { requireAudioContext } from "../../track/audio/audio-context.ts";
+import type { AudioReference } from "../../track/audio/audio-manager.ts";
+import type { Plugin, PluginCore } from "../plugin.ts";
 import type { EchoSettings } from "../run-time-modules/sound/messages.ts";
 import { createSoundStartRule } from "../sound-rules.ts";
 import { loadSoundModule, SoundWorklet } from "../sound-worklet.ts";

@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 
-import type { PluginCore } from "../../base/contracts.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
 import { AudioMixDestination } from "../../track/audio/audio-chains.ts";
+import type { PluginCore } from "../plugin.ts";
 import { AudioMixer } from "./music-plugin.ts";
 
 loggerManager.setLogLevel(5);

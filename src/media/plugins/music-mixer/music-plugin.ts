@@ -1,9 +1,9 @@
-import type { Plugin, PluginCore } from "../../base/contracts.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import { AudioKVKey, MusicKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { showAutoPlayDialog } from "../../track/players/autoplay-dialog.ts";
+import type { Plugin, PluginCore } from "../plugin.ts";
 import {
   musicRules,
   type MusicId,

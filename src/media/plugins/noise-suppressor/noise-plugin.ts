@@ -1,7 +1,7 @@
 import type { ParameterRule } from "../../client/calls/argument-check.ts";
-import type { Plugin, PluginCore } from "../../base/contracts.ts";
 import { isSIMDSupported } from "../../base/platform/features.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import type { Plugin, PluginCore } from "../plugin.ts";
 import type { DenoiserSettings } from "../run-time-modules/sound/messages.ts";
 import { createSoundStartRule } from "../sound-rules.ts";
 import { loadSoundModule, SoundWorklet } from "../sound-worklet.ts";

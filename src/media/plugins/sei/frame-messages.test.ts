@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import type { EncodedFrame } from "../../room/transport/encoded-frames.ts";
 
-import type { EncodedFrame } from "../../base/contracts.ts";
 import { decodeSEIFrame, encodeSEIFrame } from "./frame-messages.ts";
 import type { SeiContent } from "./sei-unit.ts";
 

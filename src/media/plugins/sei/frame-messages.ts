@@ -1,4 +1,4 @@
-import type { EncodedFrame } from "../../base/contracts.ts";
+import type { EncodedFrame } from "../../room/transport/encoded-frames.ts";
 import {
   buildSEINalUnit,
   findUnits,

@@ -1,13 +1,10 @@
-import type {
-  EncodedFrame,
-  FrameProcessor,
-  Plugin,
-  PluginCore,
-  RemoteTrack,
-} from "../../base/contracts.ts";
 import { MediaType, VideoCodecPipelineType } from "../../base/enums.ts";
 import { IS_INSERTABLE_STREAM_SUPPORTED } from "../../base/platform/features.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import type { EncodedFrame } from "../../room/transport/encoded-frames.ts";
+import type { FrameProcessor } from "../../track/frame-pipelines.ts";
+import type { RemoteTrack } from "../../track/remote-track.ts";
+import type { Plugin, PluginCore } from "../plugin.ts";
 import { decodeSEIFrame, encodeSEIFrame } from "./frame-messages.ts";
 import type { SeiContent } from "./sei-unit.ts";
 

@@ -1,12 +1,12 @@
 import type { ParameterRule } from "../../client/calls/argument-check.ts";
 import { viewRule } from "../../client/calls/argument-rules.ts";
-import type { View } from "../../base/contracts.ts";
 import { ErrorCode, ErrorCodeDictionary } from "../../base/errors/error-codes.ts";
 import { RtcError } from "../../base/errors/public-error.ts";
 import { environment } from "../../base/platform/environment.ts";
 import { isScreenCaptureApiAvailable } from "../../base/platform/features.ts";
 import type { VideoProfile } from "../../base/profiles.ts";
 import { getValueType } from "../../base/value-types.ts";
+import type { View } from "../../base/views.ts";
 import type { MixLayout } from "../../track/graph/mix-node.ts";
 
 export interface MixItem {

@@ -1,10 +1,10 @@
-import type { Plugin, PluginCore } from "../../base/contracts.ts";
 import { ErrorCode } from "../../base/errors/error-codes.ts";
 import { RtcError } from "../../base/errors/public-error.ts";
 import { deepClone } from "../../base/object-copies.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { getViewListFromView } from "../../base/views.ts";
 import { LocalMixVideoTrack } from "../../track/mix-track.ts";
+import type { Plugin, PluginCore } from "../plugin.ts";
 import {
   mixerRules,
   type MixerOptions,

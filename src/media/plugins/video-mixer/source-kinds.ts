@@ -1,6 +1,6 @@
-import type { Room } from "../../base/contracts.ts";
 import { loadImage, loadVideo } from "../../base/pictures.ts";
 import { screenProfileMap, type VideoProfile, videoProfileMap } from "../../base/profiles.ts";
+import type { Room } from "../../room/room.ts";
 import { LocalVideoTrack } from "../../track/camera-track.ts";
 import type { LocalMixVideoTrack } from "../../track/mix-track.ts";
 import { LocalScreenTrack } from "../../track/screen-track.ts";

@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
 
-import type { PluginCore } from "../../base/contracts.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
 import type { VirtualBackgroundOptions } from "../../track/graph/effect-contract.ts";
+import type { PluginCore } from "../plugin.ts";
 import { readColor } from "./background-options.ts";
 import { VirtualBackground } from "./background-plugin.ts";
 

@@ -1,6 +1,5 @@
 import { omitBy } from "es-toolkit";
 
-import type { Plugin, PluginCore } from "../../base/contracts.ts";
 import { ErrorCode } from "../../base/errors/error-codes.ts";
 import { RtcError } from "../../base/errors/public-error.ts";
 import { environment } from "../../base/platform/environment.ts";
@@ -8,6 +7,7 @@ import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { MaskPostProcessing } from "../../track/graph/mask-refiner.ts";
 import { AllIn1 } from "../picture-effects/effect-program.ts";
+import type { Plugin, PluginCore } from "../plugin.ts";
 import {
   backgroundRules,
   readColor,

@@ -1,7 +1,8 @@
-import type { LocalTrack, Room } from "../../base/contracts.ts";
 import { MediaType } from "../../base/enums.ts";
 import { INNER_EVENT } from "../../base/internal-events.ts";
 import { getErrorCode } from "../../base/reports/counters.ts";
+import type { Room } from "../../room/room.ts";
+import type { LocalTrack } from "../../track/local-track.ts";
 import { RoomListener, type Contents } from "../room-listener.ts";
 import type { EnterPath, ExitPath } from "./report-record.ts";
 

@@ -1,7 +1,9 @@
-import type { Downlink, PublishedUser, Room } from "../../base/contracts.ts";
 import { PlayerState, RemoteStreamType, UserRole, UserRoleNumber } from "../../base/enums.ts";
 import { INNER_EVENT } from "../../base/internal-events.ts";
 import { MutedFlag } from "../../protocol/index.ts";
+import type { Room } from "../../room/room.ts";
+import type { Downlink } from "../../room/transport/downlink.ts";
+import type { PublishedUser } from "../../track/user-manager.ts";
 import { RoomListener, type Contents } from "../room-listener.ts";
 import { LONGEST_WAIT_MS, type CallTimes } from "./call-times.ts";
 import type { AudioPath, ReportUserInfo, VideoPath } from "./report-record.ts";

@@ -1,13 +1,16 @@
 import { gunzipSync, strFromU8 } from "fflate";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 
-import type { HeartbeatReport, JoinParameters, LocalTrack, Room } from "../../base/contracts.ts";
 import { Emitter } from "../../base/emitter.ts";
 import { MediaType } from "../../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import { getMuteStateFromFlag } from "../../base/mute-state.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
+import type { JoinParameters } from "../../room/joining.ts";
+import type { Room } from "../../room/room.ts";
+import type { LocalTrack } from "../../track/local-track.ts";
+import type { HeartbeatReport } from "../heartbeat-record.ts";
 import { KeyPointManager } from "./key-point-manager.ts";
 import type { KeyPointReport } from "./report-record.ts";
 

@@ -1,5 +1,3 @@
-import type * as contracts from "../../base/contracts.ts";
-import type { JoinParameters, Room, RoomOptions } from "../../base/contracts.ts";
 import { ipv4ToUint32 } from "../../base/bytes.ts";
 import { Scene } from "../../base/constants.ts";
 import { FrameWorkType, UserRole, UserRoleNumber } from "../../base/enums.ts";
@@ -10,6 +8,9 @@ import { externalKVStatManager, kvStatManager } from "../../base/reports/counter
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { convertObjectNumberToInt } from "../../base/text-forms.ts";
 import { version } from "../../base/version.ts";
+import type { JoinParameters } from "../../room/joining.ts";
+import type { RoomOptions } from "../../room/room-base.ts";
+import type { Room } from "../../room/room.ts";
 import { RoomListener } from "../room-listener.ts";
 import { CallTimes, LONGEST_WAIT_MS } from "./call-times.ts";
 import { FirstFrames } from "./first-frames.ts";
@@ -43,7 +44,7 @@ class CallRecord {
 }
 
 /** Tells the report service at the end of each call how it went, from the join to the leave. */
-export class KeyPointManager implements contracts.KeyPointManager {
+export class KeyPointManager {
   private readonly log: ScopedLogger;
   private readonly listener = new RoomListener(this);
   private frameWorkType: number;
@@ -71,6 +72,7 @@ export class KeyPointManager implements contracts.KeyPointManager {
     globalThis.addEventListener?.("pagehide", this.handleUnload);
   }
 
+  /** 1 for the shared connection, 2 for one connection per stream. */
   setConnectionType(type: 1 | 2): void {
     this.connectionType = type;
   }

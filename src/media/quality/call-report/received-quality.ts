@@ -1,4 +1,3 @@
-import type { Downlink, RemoteVideoTrack, Room } from "../../base/contracts.ts";
 import {
   AUDIO_LEVEL_SCALE,
   MULTI_VIDEO_DATA_TYPE,
@@ -10,6 +9,9 @@ import { INNER_EVENT } from "../../base/internal-events.ts";
 import { VideoKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import { MutedFlag } from "../../protocol/index.ts";
+import type { Room } from "../../room/room.ts";
+import type { Downlink } from "../../room/transport/downlink.ts";
+import type { RemoteVideoTrack } from "../../track/remote-video-track.ts";
 import type { DownStreamAudio, DownStreamVideo } from "../heartbeat-record.ts";
 import { RoomListener, type Contents } from "../room-listener.ts";
 import { getStreamKey } from "../stream-key.ts";

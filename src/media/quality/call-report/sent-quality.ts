@@ -1,5 +1,5 @@
-import type { Room } from "../../base/contracts.ts";
 import { INNER_EVENT } from "../../base/internal-events.ts";
+import type { Room } from "../../room/room.ts";
 import type { UpStreamVideo } from "../heartbeat-record.ts";
 import { RoomListener, type Contents } from "../room-listener.ts";
 import { Mean } from "./mean.ts";

@@ -1,10 +1,3 @@
-import type {
-  BandwidthOptions,
-  LocalAudioTrack,
-  LocalTrack,
-  LocalVideoTrack,
-  Uplink,
-} from "../../base/contracts.ts";
 import { Scene } from "../../base/constants.ts";
 import {
   CONNECTION_CLOSED_REASON,
@@ -14,8 +7,12 @@ import {
 } from "../../base/enums.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import type { LocalVideoTrack } from "../../track/camera-track.ts";
+import type { LocalTrack } from "../../track/local-track.ts";
+import type { LocalAudioTrack } from "../../track/microphone-track.ts";
 import type { Room } from "../room.ts";
 import { isSharedLink } from "../shared-links.ts";
+import type { BandwidthOptions, Uplink } from "../transport/uplink.ts";
 
 /** Sends the room's local tracks. The uplink begins with the first of them and ends with the last. */
 export class LocalPublishing {

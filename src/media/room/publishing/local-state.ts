@@ -1,6 +1,6 @@
-import type { LocalTrack } from "../../base/contracts.ts";
 import { MediaType } from "../../base/enums.ts";
 import type { MuteState, PublishState } from "../../protocol/index.ts";
+import type { LocalTrack } from "../../track/local-track.ts";
 
 export function findTrack(tracks: Iterable<LocalTrack>, mediaType: number): LocalTrack | undefined {
   return [...tracks].find((track) => (track.mediaType & mediaType) !== 0);

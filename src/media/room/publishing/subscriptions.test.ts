@@ -1,11 +1,12 @@
 import { beforeEach, expect, it, vi } from "vitest";
 
-import type { Downlink, RemoteTrack } from "../../base/contracts.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { getMuteStateFromFlag } from "../../base/mute-state.ts";
 import { MutedFlag } from "../../protocol/index.ts";
+import type { RemoteTrack } from "../../track/remote-track.ts";
 import type { Room } from "../room.ts";
+import type { Downlink } from "../transport/downlink.ts";
 import { Subscriptions } from "./subscriptions.ts";
 
 const NOTHING = { audio: false, video: false, smallVideo: false, auxiliary: false };

@@ -1,11 +1,13 @@
-import type { Downlink, RemoteTrack, SubscribeState } from "../../base/contracts.ts";
 import { SUBSCRIBE_SMALL_RETRY_COUNT } from "../../base/constants.ts";
 import { MediaType, RemoteStreamType } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../base/errors/error-message.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import type { RemoteTrack } from "../../track/remote-track.ts";
 import type { Room } from "../room.ts";
+import type { Downlink } from "../transport/downlink.ts";
+import type { SubscribeState } from "../transport/received-tracks.ts";
 
 /** Whether somebody's small picture is wanted, and how often that may still be tried. */
 interface PicturePreference {

@@ -1,5 +1,7 @@
+import type { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
+import type { ConnectionStateChange } from "../../base/internal-events.ts";
 import {
-  SignalCommandCode,
+  type BackupRelay,
   type BannedPush,
   type CustomMessagePush,
   type FallbackCodecPush,
@@ -12,10 +14,48 @@ import {
   type PublishedUsersPush,
   type RebuildConnectionAnswer,
   type SessionAnswer,
+  type SignalCommand,
+  SignalCommandCode,
   type SwitchedSubscriptionsPush,
   type UserListAnswer,
   type ValueOf,
 } from "../../protocol/index.ts";
+
+export interface SignalInfo {
+  tinyId?: string;
+  clientIp: string;
+  signalIp: string;
+  relayIp: string;
+  relayInnerIp: string;
+  relayPort: number;
+  endReportExtend?: string;
+  bakRelayIps: BackupRelay[];
+  /** Never logged. */
+  reportToken?: string;
+}
+
+export type SignalChannelEvents = {
+  [Event in SignalResponseEvent]: [response: SignalResponse<Event>];
+} & {
+  [SignalChannelEvent.SETUP_SUCCESS]: [setup: { signalInfo: SignalInfo }];
+  [SignalChannelEvent.STATE_CHANGED]: [change: ConnectionStateChange];
+  [SignalChannelEvent.CONNECTED]: [];
+  [SignalChannelEvent.SETUP_FAILED]: [error: CoreRtcError];
+  [SignalChannelEvent.DISCONNECTED]: [];
+  [SignalChannelEvent.CLOSED]: [];
+  [SignalChannelEvent.ONLINE]: [];
+};
+
+export interface SignalRequest<Event extends SignalResponseEvent = SignalResponseEvent> {
+  command: SignalCommand;
+  data?: object;
+  responseCommand: Event;
+  /** 5000 ms when not given. */
+  timeout?: number;
+  commandDesc?: string;
+  enableLog?: boolean;
+  addReceiveTime?: boolean;
+}
 
 /** The events under which the signal channel passes frames on, by the names of their numbers. */
 export const SignalResponseEvent = {

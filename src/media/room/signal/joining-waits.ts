@@ -1,10 +1,10 @@
-import type { SignalChannel, SignalChannelEvents } from "../../base/contracts.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../base/errors/error-message.ts";
 import type { IncomingSignalFrame, JoinAnswer } from "../../protocol/index.ts";
-import { SignalChannelEvent, SignalResponseEvent } from "./commands.ts";
+import { SignalChannelEvent, type SignalChannelEvents, SignalResponseEvent } from "./commands.ts";
 import { createSetupError } from "./first-socket.ts";
+import type { SignalChannel } from "./signal-channel.ts";
 
 const SETUP_TIMEOUT_MS = 10_000;
 

@@ -1,8 +1,8 @@
-import type { SignalChannel } from "../../base/contracts.ts";
 import { ConnectionState } from "../../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import type { Room } from "../room.ts";
 import { SignalChannelEvent, SignalResponseEvent } from "./commands.ts";
+import type { SignalChannel } from "./signal-channel.ts";
 
 /** Leads what comes over the signal channel to the part of the room that it is for. */
 export function connectSignals(room: Room, channel: SignalChannel): void {

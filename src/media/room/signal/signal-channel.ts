@@ -1,11 +1,11 @@
 import { parseRecord } from "#common";
 
-import type * as contracts from "../../base/contracts.ts";
 import { Emitter } from "../../base/emitter.ts";
 import { ConnectionState } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../base/errors/error-message.ts";
+import type { ConnectionStateChange } from "../../base/internal-events.ts";
 import { runWithRetry } from "../../base/retry.ts";
 import { setServerTimeOffset } from "../../base/network-clock.ts";
 import { listenForNewNetwork } from "../../base/platform/network-type.ts";
@@ -27,13 +27,17 @@ import {
   type ReconnectRequest,
   type SetupPush,
 } from "../../protocol/index.ts";
+import type { Room } from "../room.ts";
 import { setIsNeedToSchedule } from "../schedule.ts";
 import {
   getSignalEvent,
   quietSignalCodes,
   SignalChannelEvent,
-  SignalResponseEvent,
+  type SignalChannelEvents,
+  type SignalInfo,
+  type SignalRequest,
   type SignalResponse,
+  SignalResponseEvent,
 } from "./commands.ts";
 import { createSetupError, openFirstSocket } from "./first-socket.ts";
 
@@ -51,7 +55,7 @@ const MAX_IDLE_SECONDS = 3600;
 const SECRETS = ["password", "credential", "reportToken"];
 
 type SignalRoom = Pick<
-  contracts.Room,
+  Room,
   | "enableSPC"
   | "proxy_ws"
   | "scheduleResult"
@@ -82,7 +86,7 @@ export interface SignalChannelOptions {
   signalDomainWhenUnifiedProxy?: string;
 }
 
-const NO_SIGNAL_INFO: Readonly<contracts.SignalInfo> = {
+const NO_SIGNAL_INFO: Readonly<SignalInfo> = {
   clientIp: "",
   signalIp: "",
   relayIp: "",
@@ -92,16 +96,14 @@ const NO_SIGNAL_INFO: Readonly<contracts.SignalInfo> = {
 };
 
 /** A room's line to the service: requests and answers, pushes as events, and a new socket whenever one is lost. */
-export class SignalChannel
-  extends Emitter<contracts.SignalChannelEvents>
-  implements contracts.SignalChannel
-{
+export class SignalChannel extends Emitter<SignalChannelEvents> {
   /** Those of the page that stay open between two calls. */
   private static readonly keptAliveChannels = new Set<SignalChannel>();
 
   readonly sdkAppId: number;
   readonly userId: string;
   keepAlive = false;
+  /** Of the signal link in milliseconds; the network-quality monitor writes it. */
   rtt = 0;
   bytesSent = 0;
   bytesReceived = 0;
@@ -114,7 +116,7 @@ export class SignalChannel
   private readonly log: ScopedLogger;
 
   private socket: WebSocket | undefined;
-  private state: contracts.ConnectionStateChange["state"] = ConnectionState.DISCONNECTED;
+  private state: ConnectionStateChange["state"] = ConnectionState.DISCONNECTED;
   private signalInfo = { ...NO_SIGNAL_INFO };
   private lastSeq = 0;
   private lastMessageTime = -Infinity;
@@ -154,15 +156,16 @@ export class SignalChannel
     return this.state === ConnectionState.CONNECTING;
   }
 
+  /** Connected, and something was heard in the last 12 s. */
   get isOnline(): boolean {
     return this.isConnected && Date.now() - this.lastMessageTime < MAX_SILENCE_MS;
   }
 
-  getCurrentState(): contracts.ConnectionStateChange["state"] {
+  getCurrentState(): ConnectionStateChange["state"] {
     return this.state;
   }
 
-  getSignalInfo(): contracts.SignalInfo {
+  getSignalInfo(): SignalInfo {
     return this.signalInfo;
   }
 
@@ -196,6 +199,7 @@ export class SignalChannel
     }
   }
 
+  /** Answers the frame's `seq`, or nothing when the frame couldn't go out. */
   send(command: SignalCommand, data: object = {}): number | undefined {
     if (!this.socket || !this.isConnected || this.room.isLeft) return undefined;
 
@@ -220,7 +224,7 @@ export class SignalChannel
     commandDesc,
     enableLog = true,
     addReceiveTime = false,
-  }: contracts.SignalRequest<Event>): Promise<SignalResponse<Event>> {
+  }: SignalRequest<Event>): Promise<SignalResponse<Event>> {
     return new Promise((resolve, reject) => {
       const settle = () => {
         clearTimeout(timer);
@@ -262,7 +266,7 @@ export class SignalChannel
     retries = 0,
     retryTimeout = 0,
     ...request
-  }: contracts.SignalRequest<Event> & { retries?: number; retryTimeout?: number }): Promise<
+  }: SignalRequest<Event> & { retries?: number; retryTimeout?: number }): Promise<
     SignalResponse<Event>
   > {
     const { command, commandDesc } = request;
@@ -626,7 +630,7 @@ export class SignalChannel
     this.log.info(`signalIp:${signalIp} clientIp:${clientIp} relayIp: ${relayIp}`);
   }
 
-  private setState(state: contracts.ConnectionStateChange["state"]): void {
+  private setState(state: ConnectionStateChange["state"]): void {
     const prevState = this.state;
     if (state === prevState) return;
 

@@ -1,6 +1,8 @@
-import type { Downlink, PublishedUser, Room, RoomUser } from "../../base/contracts.ts";
 import { Emitter } from "../../base/emitter.ts";
+import type { PublishedUser, RoomUser } from "../../track/user-manager.ts";
 import type { RoomParts } from "../room-parts.ts";
+import type { Room } from "../room.ts";
+import type { Downlink } from "../transport/downlink.ts";
 
 /** Parts of a room that hear and send nothing. The user manager only keeps the lists that it is given. */
 export function createFakeParts(parts: Partial<RoomParts> = {}): RoomParts {

@@ -1,7 +1,8 @@
 /// <reference types="dom-mediacapture-transform" />
-import type { HeartbeatReport, Room } from "../../base/contracts.ts";
 import { MULTI_VIDEO_DATA_TYPE } from "../../base/enums.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
+import type { HeartbeatReport } from "../../quality/heartbeat-record.ts";
+import type { Room } from "../room.ts";
 import type { BlackVideoNotice, BlackVideoRequest } from "./black-video.worker.ts";
 
 const BITS_IN_KILOBIT = 1000;

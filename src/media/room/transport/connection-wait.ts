@@ -1,9 +1,9 @@
-import type { Room } from "../../base/contracts.ts";
 import { PEERCONNECTION_CONNECTING_TIMEOUT } from "../../base/constants.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../base/errors/error-message.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import type { Room } from "../room.ts";
 
 interface PendingWait {
   readonly promise: Promise<void>;

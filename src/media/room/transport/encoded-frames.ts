@@ -1,5 +1,20 @@
-import type { EncodedFrame } from "../../base/contracts.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+
+export interface SeiMessage {
+  seiPayloadType: number;
+  data: ArrayBuffer;
+  userId: string;
+  streamType: string;
+}
+
+export interface DumpedFrame {
+  isAudio: boolean;
+  data: ArrayBuffer;
+  userId: string;
+  streamType: string;
+}
+
+export type EncodedFrame = RTCEncodedAudioFrame | RTCEncodedVideoFrame;
 
 /** Answers the frame to pass on, or nothing to drop it. */
 export type ChangeFrame = (frame: EncodedFrame) => EncodedFrame | undefined;

@@ -2,8 +2,8 @@
  * Changes the encoded frames of a room apart from the page's own work, in browsers that give them out only
  * here. Messages for pictures wait here until a frame takes them along.
  */
-import type { EncodedFrame } from "../../base/contracts.ts";
 import type { SeiContent } from "../../plugins/sei/sei-unit.ts";
+import type { EncodedFrame } from "./encoded-frames.ts";
 import { getStep, type StepName } from "./worker-steps.ts";
 
 export type FrameWorkerRequest =

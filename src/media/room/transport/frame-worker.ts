@@ -1,5 +1,6 @@
-import type { FramePipelines, Room } from "../../base/contracts.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import type { FramePipelines } from "../../track/frame-pipelines.ts";
+import type { Room } from "../room.ts";
 import type {
   FramePurpose,
   FrameWorkerNotice,

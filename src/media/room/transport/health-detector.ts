@@ -1,4 +1,3 @@
-import type * as contracts from "../../base/contracts.ts";
 import { Emitter } from "../../base/emitter.ts";
 import { HealthDetectorEvent, MULTI_VIDEO_DATA_TYPE, VideoCodec } from "../../base/enums.ts";
 import {
@@ -8,6 +7,8 @@ import {
 } from "../../base/internal-events.ts";
 import { environment } from "../../base/platform/environment.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import type { HeartbeatReportWithTraffic } from "../../quality/heartbeat-record.ts";
+import type { Room } from "../room.ts";
 
 const { MULTI_DATA_BIG_IMG, MULTI_DATA_AUX_IMG } = MULTI_VIDEO_DATA_TYPE;
 const BITS_IN_KILOBIT = 1000;
@@ -17,17 +18,16 @@ const TOLERATED_BAD_REPORTS = 3;
 const PAUSE_AFTER_ALARM_MS = 30_000;
 
 /** Notices when the hardware encodes every frame of the camera, but with far too few bits. */
-export class HealthDetector
-  extends Emitter<{ [HealthDetectorEvent.BAD_HEALTH]: [problem: { isAux: boolean }] }>
-  implements contracts.HealthDetector
-{
+export class HealthDetector extends Emitter<{
+  [HealthDetectorEvent.BAD_HEALTH]: [problem: { isAux: boolean }];
+}> {
   private readonly log: ScopedLogger;
   private mainFpsHealth = 1;
   private mainBitrateHealth = 1;
   private badReports = 0;
   private lastAlarmTime = 0;
 
-  constructor(private readonly room: contracts.Room) {
+  constructor(private readonly room: Room) {
     super();
     this.log = room.getLogger().createChild({ id: "h-d" });
     if (environment.IS_ANDROID || !environment.IS_CHROME) return;
@@ -58,7 +58,7 @@ export class HealthDetector
     else this.room.off("heartbeat-report", this.handleReport, this);
   }
 
-  private handleReport({ msg_up_stream_info }: contracts.HeartbeatReportWithTraffic): void {
+  private handleReport({ msg_up_stream_info }: HeartbeatReportWithTraffic): void {
     if (Date.now() - this.lastAlarmTime < PAUSE_AFTER_ALARM_MS) return;
 
     const profile = this.room.localMainVideoTrack?.profile;

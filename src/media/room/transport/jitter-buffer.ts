@@ -1,5 +1,5 @@
-import type { Downlink } from "../../base/contracts.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import type { Downlink } from "./downlink.ts";
 
 const STEP_MS = 100;
 const STEP_INTERVAL_MS = 1000;

@@ -1,16 +1,28 @@
-import type * as contracts from "../../base/contracts.ts";
 import { Emitter } from "../../base/emitter.ts";
 import { ConnectionState } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
-import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import {
+  type ConnectionStateChange,
+  INNER_EVENT,
+  innerEmitter,
+} from "../../base/internal-events.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import type { Room } from "../room.ts";
+import type { SignalChannel } from "../signal/signal-channel.ts";
 import { createConnectionAbort } from "./connection-wait.ts";
+
+export interface LinkEvents {
+  "connection-state-changed": [change: ConnectionStateChange];
+  closed: [reason: string];
+  error: [error: CoreRtcError];
+  "firewall-restriction": [];
+}
 
 export interface LinkOptions {
   userId: string;
   tinyId: string;
-  room: contracts.Room;
+  room: Room;
 }
 
 /** The connection under a link: the one that all share, or the link's own. */
@@ -23,10 +35,10 @@ export interface LinkTransport {
 }
 
 /** One user's media on their way: what the local user sends, or what is received of a remote one. */
-export abstract class MediaLink extends Emitter<contracts.LinkEvents> implements contracts.Link {
+export abstract class MediaLink extends Emitter<LinkEvents> {
   readonly userId: string;
   readonly tinyId: string;
-  protected readonly room: contracts.Room;
+  protected readonly room: Room;
   protected readonly log: ScopedLogger;
   protected isClosed = false;
   private readonly isUplink: boolean;
@@ -103,7 +115,7 @@ export abstract class MediaLink extends Emitter<contracts.LinkEvents> implements
     return true;
   }
 
-  protected requireSignalChannel(): contracts.SignalChannel {
+  protected requireSignalChannel(): SignalChannel {
     const { signalChannel } = this.room;
     if (signalChannel) return signalChannel;
 

@@ -1,6 +1,7 @@
-import type { LocalAudioTrack, LocalVideoTrack } from "../../base/contracts.ts";
 import type { VideoProfile } from "../../base/profiles.ts";
 import type { MediaSettings } from "../../protocol/index.ts";
+import type { LocalVideoTrack } from "../../track/camera-track.ts";
+import type { LocalAudioTrack } from "../../track/microphone-track.ts";
 
 const BITS_IN_KILOBIT = 1000;
 

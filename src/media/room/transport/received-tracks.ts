@@ -1,13 +1,17 @@
-import type {
-  Downlink,
-  RemoteAudioTrack,
-  RemoteTrack,
-  RemoteVideoTrack,
-  SubscribeState,
-} from "../../base/contracts.ts";
 import { MediaType, RemoteStreamType } from "../../base/enums.ts";
 import type { RemoteMuteState } from "../../base/mute-state.ts";
 import type { WantedMedia } from "../../protocol/index.ts";
+import type { RemoteAudioTrack } from "../../track/remote-audio-track.ts";
+import type { RemoteTrack } from "../../track/remote-track.ts";
+import type { RemoteVideoTrack } from "../../track/remote-video-track.ts";
+import type { Downlink } from "./downlink.ts";
+
+export interface SubscribeState {
+  audio: boolean;
+  video: boolean;
+  smallVideo: boolean;
+  auxiliary: boolean;
+}
 
 /** What one remote user may send. */
 export interface ReceivedTracks {

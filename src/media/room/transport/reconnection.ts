@@ -1,7 +1,7 @@
-import type { SignalChannel } from "../../base/contracts.ts";
 import { getReconnectionTimeout } from "../../base/reconnection-pause.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { SignalChannelEvent } from "../signal/commands.ts";
+import type { SignalChannel } from "../signal/signal-channel.ts";
 
 interface ReconnectionOptions {
   readonly log: ScopedLogger;

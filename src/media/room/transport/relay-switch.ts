@@ -1,8 +1,9 @@
-import type { Room, SignalChannel } from "../../base/contracts.ts";
 import { ConnectionState } from "../../base/enums.ts";
 import { ConnectionKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import type { Room } from "../room.ts";
+import type { SignalChannel } from "../signal/signal-channel.ts";
 
 const SWITCH_TIMEOUT_MS = 10_000;
 

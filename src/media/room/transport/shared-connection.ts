@@ -1,4 +1,3 @@
-import type * as contracts from "../../base/contracts.ts";
 import { Emitter } from "../../base/emitter.ts";
 import {
   ConnectionState,
@@ -8,7 +7,11 @@ import {
 } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
-import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import {
+  type ConnectionStateChange,
+  INNER_EVENT,
+  innerEmitter,
+} from "../../base/internal-events.ts";
 import {
   IS_INSERTABLE_STREAM_SUPPORTED,
   IS_SCRIPT_TRANSFORM_SUPPORTED,
@@ -24,13 +27,15 @@ import {
   type FallbackCodecPush,
   type ServerAbility,
 } from "../../protocol/index.ts";
+import type { Room } from "../room.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
+import type { SignalChannel } from "../signal/signal-channel.ts";
 import { buildClientAbility } from "./ability.ts";
 import { ConnectionHistory } from "./connection-history.ts";
 import { ConnectionTimes } from "./connection-times.ts";
 import { ConnectionWait, createConnectionTimeout, isAbort } from "./connection-wait.ts";
 import type { FrameWorkerNotice } from "./encoded-frames.worker.ts";
-import { EncodedFrames } from "./encoded-frames.ts";
+import { type DumpedFrame, EncodedFrames, type SeiMessage } from "./encoded-frames.ts";
 import { FrameWorker } from "./frame-worker.ts";
 import { MediaSections } from "./media-sections.ts";
 import { Reconnection } from "./reconnection.ts";
@@ -38,6 +43,16 @@ import { RelaySwitch } from "./relay-switch.ts";
 import { buildAnswerSdp, findCodec } from "./sdp.ts";
 import { logSelectedCandidate } from "./selected-candidates.ts";
 import { setPriority } from "./sender-settings.ts";
+
+export interface SharedConnectionEvents {
+  track: [event: RTCTrackEvent];
+  "connection-state-changed": [change: ConnectionStateChange];
+  "firewall-restriction": [];
+  "spc-reconnected": [];
+  error: [];
+  "sei-message": [message: SeiMessage];
+  dump: [frame: DumpedFrame];
+}
 
 interface EncodedStreamsConfiguration extends RTCConfiguration {
   encodedInsertableStreams?: boolean;
@@ -53,15 +68,14 @@ let lastLogNumber = 0;
  * descriptions: both sides say what they can, and both descriptions are written here. When it is lost
  * it builds itself anew, and those who ride on it publish and subscribe again.
  */
-export class SinglePeerConnection
-  extends Emitter<contracts.SharedConnectionEvents>
-  implements contracts.SharedConnection
-{
+export class SinglePeerConnection extends Emitter<SharedConnectionEvents> {
   readonly log: ScopedLogger;
+  /** Who sends and who is received in which part of the connection. */
   readonly sections = new MediaSections(this);
   readonly autoSubscribedSsrcGroups = new Map<string, DownlinkSsrcs[]>();
   readonly autoSubscribedUserMap = new Map<string, { groupIndex: number }>();
   readonly encodedFrames: EncodedFrames;
+  /** Takes the place of `encodedFrames` in browsers that give frames to workers only. */
   readonly frameWorker: FrameWorker | undefined;
   enableInsertableStreams: boolean;
 
@@ -70,8 +84,8 @@ export class SinglePeerConnection
   clientAbility: ClientAbility | undefined;
   serverAbility: ServerAbility | undefined;
 
-  private readonly room: contracts.Room;
-  private readonly signalChannel: contracts.SignalChannel;
+  private readonly room: Room;
+  private readonly signalChannel: SignalChannel;
   private readonly connected: ConnectionWait;
   private readonly reconnection: Reconnection;
   private readonly relaySwitch: RelaySwitch;
@@ -80,13 +94,7 @@ export class SinglePeerConnection
   private originOffer: RTCSessionDescriptionInit | undefined;
   private hasH265DecodeFailed = false;
 
-  constructor({
-    room,
-    signalChannel,
-  }: {
-    room: contracts.Room;
-    signalChannel: contracts.SignalChannel;
-  }) {
+  constructor({ room, signalChannel }: { room: Room; signalChannel: SignalChannel }) {
     super();
     this.room = room;
     this.signalChannel = signalChannel;

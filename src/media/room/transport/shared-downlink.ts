@@ -1,13 +1,14 @@
-import type * as contracts from "../../base/contracts.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { MediaKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import { AnswerCode, SignalCommand } from "../../protocol/index.ts";
+import type { SharedLink } from "../shared-links.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
 import { blackVideoDetector } from "./black-video.ts";
-import { DownlinkBase, type DownlinkOptions } from "./downlink-base.ts";
+import { Downlink, type DownlinkOptions } from "./downlink.ts";
 import type { DownlinkSsrc } from "./media-sections.ts";
-import { toWantedMedia } from "./received-tracks.ts";
+import { type SubscribeState, toWantedMedia } from "./received-tracks.ts";
+import type { SinglePeerConnection } from "./shared-connection.ts";
 import { generateUniqueSsrc } from "./unique-ssrc.ts";
 
 const REQUEST_RETRIES = 3;
@@ -17,7 +18,7 @@ const NO_SSRC: DownlinkSsrc = { audio: 0, video: 0, videoRtx: 0, auxiliary: 0, a
  * What is received of one remote user over the shared connection. This side chooses the SSRCs under
  * which the service sends the user's media, and keeps the same tracks through every lost connection.
  */
-export class SinglePcDownlinkConnection extends DownlinkBase implements contracts.SharedDownlink {
+export class SinglePcDownlinkConnection extends Downlink implements SharedLink {
   ssrc: DownlinkSsrc = NO_SSRC;
   private receivedVideoCodec = "";
   private blackVideoWatch: string | undefined;
@@ -27,7 +28,7 @@ export class SinglePcDownlinkConnection extends DownlinkBase implements contract
     this.installEvents();
   }
 
-  get singlePC(): contracts.SharedConnection | null {
+  get singlePC(): SinglePeerConnection | null {
     return this.room.singlePC;
   }
 
@@ -68,7 +69,7 @@ export class SinglePcDownlinkConnection extends DownlinkBase implements contract
     this.release().catch((error: unknown) => this.log.warn("sections not released", error));
   }
 
-  protected get transport(): contracts.SharedConnection | null {
+  protected get transport(): SinglePeerConnection | null {
     return this.singlePC;
   }
 
@@ -76,7 +77,7 @@ export class SinglePcDownlinkConnection extends DownlinkBase implements contract
     return this.singlePC?.sections.getReceiversByUserId(this.userId) ?? [];
   }
 
-  protected async applyWanted(wanted: contracts.SubscribeState): Promise<void> {
+  protected async applyWanted(wanted: SubscribeState): Promise<void> {
     if (this.hasSSRC) {
       await this.sendSubscription(wanted);
     } else {
@@ -118,7 +119,7 @@ export class SinglePcDownlinkConnection extends DownlinkBase implements contract
   }
 
   private async startSubscription(
-    wanted: contracts.SubscribeState,
+    wanted: SubscribeState,
     proposedSsrc?: DownlinkSsrc,
   ): Promise<void> {
     const { singlePC, userId, tinyId } = this;
@@ -134,7 +135,7 @@ export class SinglePcDownlinkConnection extends DownlinkBase implements contract
     this.applyConfiguredDelay();
   }
 
-  private async requestMedia(wanted: contracts.SubscribeState): Promise<void> {
+  private async requestMedia(wanted: SubscribeState): Promise<void> {
     const { ssrc } = this;
     try {
       const { data: answer } = await this.requireSignalChannel().sendWaitForResponseWithRetry({
@@ -199,7 +200,7 @@ export class SinglePcDownlinkConnection extends DownlinkBase implements contract
   }
 
   /** A track that has ended never comes back, but on a new connection. */
-  private checkTrackEnded(wanted: contracts.SubscribeState): void {
+  private checkTrackEnded(wanted: SubscribeState): void {
     const { singlePC } = this;
     const isEnded = [
       wanted.audio && this.remoteAudioTrack,

@@ -1,4 +1,3 @@
-import type * as contracts from "../../base/contracts.ts";
 import { defaultBigVideoProfile } from "../../base/constants.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import { environment } from "../../base/platform/environment.ts";
@@ -13,12 +12,17 @@ import {
   type MediaSettings,
   type PublishState,
 } from "../../protocol/index.ts";
+import type { LocalVideoTrack } from "../../track/camera-track.ts";
+import type { LocalTrack } from "../../track/local-track.ts";
+import type { SharedLink } from "../shared-links.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
+import type { EncodedFrame } from "./encoded-frames.ts";
 import type { LinkOptions } from "./link.ts";
 import { checkPublishResultCode, createH264Error } from "./publish-answers.ts";
 import { SendSection } from "./sdp.ts";
 import { setDegradationPreference, setScaleResolutionDownBy } from "./sender-settings.ts";
-import { REQUEST_RETRIES, UplinkBase } from "./uplink-base.ts";
+import type { SinglePeerConnection } from "./shared-connection.ts";
+import { type BandwidthOptions, type PublishOptions, REQUEST_RETRIES, Uplink } from "./uplink.ts";
 
 const PUBLISH_CHECK_DELAY_MS = 10_000;
 
@@ -51,7 +55,7 @@ const NEXT_CODEC: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** What the local user sends over the shared connection: the service learns which SSRC carries what. */
-export class SinglePcUplinkConnection extends UplinkBase implements contracts.SharedUplink {
+export class SinglePcUplinkConnection extends Uplink implements SharedLink {
   private publishedFlag = 0;
   private checkTimer: number | undefined;
 
@@ -60,7 +64,7 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
     this.installEvents();
   }
 
-  get singlePC(): contracts.SharedConnection | null {
+  get singlePC(): SinglePeerConnection | null {
     return this.room.singlePC;
   }
 
@@ -83,7 +87,7 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
     this.singlePC?.on("spc-reconnected", this.onSinglePCReconnected, this);
   }
 
-  async publish(options: contracts.PublishOptions): Promise<void> {
+  async publish(options: PublishOptions): Promise<void> {
     const { singlePC } = this;
     if (!singlePC) return;
 
@@ -109,7 +113,7 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
     if (localVideoTrack) this.chooseEncoder(localVideoTrack, isAuxiliary, singlePC);
   }
 
-  async setBandwidth({ bandwidth, type, videoType }: contracts.BandwidthOptions): Promise<void> {
+  async setBandwidth({ bandwidth, type, videoType }: BandwidthOptions): Promise<void> {
     const sections = this.singlePC?.sections;
     if (type === "audio") await sections?.setBandwidth({ audio: bandwidth });
     else if (videoType === "big") await sections?.setBandwidth({ bigVideo: bandwidth });
@@ -166,7 +170,7 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
     super.close(reason);
   }
 
-  protected get transport(): contracts.SharedConnection | null {
+  protected get transport(): SinglePeerConnection | null {
     return this.singlePC;
   }
 
@@ -197,7 +201,7 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
   }
 
   /** What plug-ins add to a picture travels in no VP8. */
-  private encodeFrame(index: number, frame: contracts.EncodedFrame): contracts.EncodedFrame {
+  private encodeFrame(index: number, frame: EncodedFrame): EncodedFrame {
     const isAudio = index === SendSection.AUDIO;
     const video =
       index === SendSection.AUX_VIDEO
@@ -209,8 +213,8 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
   }
 
   private async prepareVideo(
-    track: contracts.LocalVideoTrack,
-    singlePC: contracts.SharedConnection,
+    track: LocalVideoTrack,
+    singlePC: SinglePeerConnection,
   ): Promise<void> {
     const { isH264EncodeSupported, isVP8EncodeSupported, videoCodec } = singlePC;
     if (!isH264EncodeSupported && !isVP8EncodeSupported) throw createH264Error();
@@ -228,7 +232,7 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
     }
   }
 
-  private async announceSsrcs({ sections }: contracts.SharedConnection): Promise<void> {
+  private async announceSsrcs({ sections }: SinglePeerConnection): Promise<void> {
     const { publishState, muteState } = this.room;
     const { data: answer } = await this.requireSignalChannel().sendWaitForResponseWithRetry({
       command: SignalCommand.PUBLISH_SHARED,
@@ -243,7 +247,7 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
     localAudioTrack,
     localVideoTrack,
     isAuxiliary,
-  }: contracts.PublishOptions): Promise<void> {
+  }: PublishOptions): Promise<void> {
     this.log.info("publish by transceiver");
     const videoSender = isAuxiliary ? SendSection.AUX_VIDEO : SendSection.BIG_VIDEO;
     const places = new Map<number, MediaStreamTrack | null>();
@@ -258,7 +262,7 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
     await this.setDirection("sendonly", [...places.keys()]);
   }
 
-  private async tuneSender(track: contracts.LocalVideoTrack, isAuxiliary: boolean): Promise<void> {
+  private async tuneSender(track: LocalVideoTrack, isAuxiliary: boolean): Promise<void> {
     const sender = this.getSenders()[isAuxiliary ? SendSection.AUX_VIDEO : SendSection.BIG_VIDEO];
     if (!sender) return;
 
@@ -267,7 +271,7 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
     await setScaleResolutionDownBy(sender, scaleResolutionDownBy, streamType, this.log);
   }
 
-  private async limitBitrates({ sections }: contracts.SharedConnection): Promise<void> {
+  private async limitBitrates({ sections }: SinglePeerConnection): Promise<void> {
     const audio = this.localMainAudioTrack ?? this.localAuxAudioTrack;
     await sections.setBandwidth({
       audio: audio?.profile.bitrate,
@@ -278,9 +282,9 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
   }
 
   private chooseEncoder(
-    track: contracts.LocalVideoTrack,
+    track: LocalVideoTrack,
     isAuxiliary: boolean,
-    { sections }: contracts.SharedConnection,
+    { sections }: SinglePeerConnection,
   ): void {
     const { preferHW, scheduleResult } = this.room;
     const streamType = isAuxiliary ? StreamTypeNumber.AUXILIARY : StreamTypeNumber.BIG;
@@ -329,7 +333,7 @@ export class SinglePcUplinkConnection extends UplinkBase implements contracts.Sh
   }
 
   /** An encoder that sends nothing gives way to the next codec. */
-  private async onVideoEncodeFailed(track: contracts.LocalVideoTrack): Promise<void> {
+  private async onVideoEncodeFailed(track: LocalTrack): Promise<void> {
     const { singlePC, videoCodec } = this;
     if (!singlePC || !track.isMediaTrackActive) return;
 

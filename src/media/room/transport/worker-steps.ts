@@ -1,6 +1,6 @@
-import type { FrameProcessor } from "../../base/contracts.ts";
 import { passFrameWithDump } from "../../plugins/debug/frame-dump.ts";
 import { decodeSEIFrame, encodeSEIFrame } from "../../plugins/sei/frame-messages.ts";
+import type { FrameProcessor } from "../../track/frame-pipelines.ts";
 
 /**
  * What a worker can do to frames. A function can't be sent there, so both sides have this table and name

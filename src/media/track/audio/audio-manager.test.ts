@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 
-import type { Room } from "../../base/contracts.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
+import type { Room } from "../../room/room.ts";
 import { LocalAudioTrack } from "../microphone-track.ts";
 import { AudioManager } from "./audio-manager.ts";
 import {

@@ -1,18 +1,27 @@
-import type * as contracts from "../../base/contracts.ts";
-import type {
-  AudioFrameConfig,
-  AudioReference,
-  AudioReferenceUpdate,
-  PcmFrame,
-  Room,
-} from "../../base/contracts.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import type { Room } from "../../room/room.ts";
 import { FramePipelines } from "../frame-pipelines.ts";
 import { LocalAudioTrack } from "../microphone-track.ts";
+import type { Track } from "../track.ts";
 import { AudioMixDestination } from "./audio-chains.ts";
 import { requireAudioContext } from "./audio-context.ts";
-import { PcmFrameWriter, startGetPCM } from "./pcm-tap.ts";
+import { type PcmFrame, PcmFrameWriter, startGetPCM } from "./pcm-tap.ts";
+
+export type AudioReference = MediaStreamTrack | HTMLAudioElement | AudioNode;
+
+/** `refId` is "em" for the ear monitor, "ra-" and the user for remote sound. `volume` is 0 to 100. */
+export type AudioReferenceUpdate =
+  | { type: "add"; audioReference: AudioReference; refId: string }
+  | { type: "remove"; refId: string }
+  | { type: "updateVolume"; refId: string; volume: number };
+
+export interface AudioFrameConfig {
+  enable: boolean;
+  sampleRate?: number;
+  channelCount?: number;
+  port?: MessagePort;
+}
 
 /** Nodes of the plug-in that takes out of the own sound what comes from the speakers. */
 interface AudioProcessor {
@@ -34,8 +43,9 @@ const ALL_REMOTE_USERS = "*";
  * more than one source or anything that works on the sound. Plug-in nodes and references stay here
  * while the tracks come and go.
  */
-export class AudioManager extends FramePipelines implements contracts.AudioManager {
+export class AudioManager extends FramePipelines {
   readonly mix = new AudioMixDestination(() => this.mixOnChange());
+  /** By user ID, the empty text for the local user. */
   readonly audioFrameEventConfigMap = new Map<string, AudioFrameConfig>();
   readonly getPCMAbortCtrlMap = new Map<string, AbortController>();
   /** Which tracks the echo canceller works on. */
@@ -71,7 +81,7 @@ export class AudioManager extends FramePipelines implements contracts.AudioManag
     return this.screenAudioTrack !== undefined;
   }
 
-  async changeInput(track: contracts.Track): Promise<void> {
+  async changeInput(track: Track): Promise<void> {
     if (!(track instanceof LocalAudioTrack)) {
       if (track.isAudio) track.setOutputMediaStreamTrack(track.mediaTrack);
       return;
@@ -88,7 +98,7 @@ export class AudioManager extends FramePipelines implements contracts.AudioManag
     await this.mixOnChange();
   }
 
-  removeInput(track: contracts.Track): void {
+  removeInput(track: Track): void {
     if (track === this.microphoneTrack) this.microphoneTrack = undefined;
     if (track === this.screenAudioTrack) this.screenAudioTrack = undefined;
   }

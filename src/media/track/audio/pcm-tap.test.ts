@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 
-import type { PcmFrame } from "../../base/contracts.ts";
-import { PcmFrameWriter } from "./pcm-tap.ts";
+import { type PcmFrame, PcmFrameWriter } from "./pcm-tap.ts";
 
 test("joins blocks of any length to frames of 40 ms, without losing a sample", () => {
   const frames: PcmFrame[] = [];

@@ -1,7 +1,15 @@
-import type { PcmFrame } from "../../base/contracts.ts";
 import { loadAudioWorkletModule, requireAudioContext } from "./audio-context.ts";
 import type { TapChunk, TapMessage } from "./pcm-tap.worklet.ts";
 import workletAddress from "./pcm-tap.worklet.ts?worker&url";
+
+/** 40 ms of sound: one array, or one for each of two channels. */
+export interface PcmFrame {
+  /** Empty for the local user. */
+  userId: string;
+  sampleRate: number;
+  channelCount: number;
+  data: Float32Array | [Float32Array, Float32Array];
+}
 
 const FRAME_SECONDS = 0.04;
 

@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 
-import type { EncodedFrame } from "../../base/contracts.ts";
 import { Emitter } from "../../base/emitter.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
+import type { EncodedFrame } from "../../room/transport/encoded-frames.ts";
 import type { RemoteVideoTrack } from "../remote-video-track.ts";
 import { VideoDecodeContext, type VideoDecodeOptions } from "./video-decode-context.ts";
 import type { EncodedPicture, PluginVideoDecoder } from "./video-decoder.ts";

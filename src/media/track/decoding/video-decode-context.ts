@@ -1,8 +1,8 @@
-import type { EncodedFrame } from "../../base/contracts.ts";
 import { VideoDecoderDowngradeState } from "../../base/enums.ts";
 import { isMediaStreamTrackProcessorSupported } from "../../base/platform/features.ts";
 import { DecoderKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
+import type { EncodedFrame } from "../../room/transport/encoded-frames.ts";
 import type { RemoteVideoTrack } from "../remote-video-track.ts";
 import { DecodeAttempt, type AttemptSettings } from "./decode-attempt.ts";
 import { DecodeEffort } from "./decode-effort.ts";

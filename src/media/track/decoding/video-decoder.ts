@@ -1,5 +1,5 @@
-import type { EncodedFrame } from "../../base/contracts.ts";
 import { DecoderKVKey } from "../../base/reports/counter-keys.ts";
+import type { EncodedFrame } from "../../room/transport/encoded-frames.ts";
 
 export type DecoderType = "webCodecs" | "wasm";
 export type Renderer = "webgl" | "videoFrame" | "2d";

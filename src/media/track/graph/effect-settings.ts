@@ -1,5 +1,5 @@
-import type { RenderMode } from "../../base/contracts.ts";
 import { loadImage } from "../../base/pictures.ts";
+import type { RenderMode } from "../video-manager.ts";
 import type { EffectLook } from "./camera-graph.ts";
 import type {
   BeautyParams,

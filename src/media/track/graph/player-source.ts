@@ -1,6 +1,6 @@
-import type { PlayerStateChange } from "../../base/contracts.ts";
 import { PlayerState } from "../../base/enums.ts";
 import { listenerRegistry } from "../../base/listener-registry.ts";
+import type { PlayerStateChange } from "../players/media-player.ts";
 import type { VideoPlayer } from "../players/video-player.ts";
 import { ImageSourceNode } from "./image-source.ts";
 import type { VideoContext } from "./video-context.ts";

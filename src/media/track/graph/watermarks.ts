@@ -1,8 +1,19 @@
-import type { WatermarkOptions } from "../../base/contracts.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { loadImage, type Size } from "../../base/pictures.ts";
 import type { WatermarkPicture } from "./effect-contract.ts";
+
+export interface WatermarkOptions {
+  x?: number;
+  y?: number;
+  width?: number;
+  height?: number;
+  type?: string;
+  zIndex?: number;
+  imageUrl?: string;
+  imageElement?: HTMLImageElement;
+  fillVideo?: boolean;
+}
 
 /** In pixels of the camera's picture. */
 interface Watermark {

@@ -1,12 +1,10 @@
-import type * as contracts from "../../base/contracts.ts";
-import type { PlayOptions } from "../../base/contracts.ts";
 import { environment } from "../../base/platform/environment.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
 import { PlayerAudioPipeline } from "../audio/audio-chains.ts";
 import { getSpeakers } from "../devices.ts";
-import { MediaElementPlayer } from "./media-player.ts";
+import { MediaElementPlayer, type PlayerOptions, type PlayOptions } from "./media-player.ts";
 
-export interface AudioPlayerOptions extends contracts.PlayerOptions {
+export interface AudioPlayerOptions extends PlayerOptions {
   /** An address to play from in place of a track. */
   url?: string;
   enableTimeupdateEvent?: boolean;
@@ -18,7 +16,7 @@ const IOS_WITH_GREEDY_ELEMENTS = ["15.2", "15.3", "15.4"];
 let areSpeakersLogged = false;
 
 /** Plays one track, or what an address names, through an element that nobody sees, and measures it. */
-export class AudioPlayer extends MediaElementPlayer implements contracts.AudioPlayer {
+export class AudioPlayer extends MediaElementPlayer {
   readonly pipeline: PlayerAudioPipeline;
   protected volume = 1;
   protected readonly enableVolumeControlInIOS: boolean;

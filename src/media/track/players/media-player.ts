@@ -1,7 +1,5 @@
 import { autoRetry } from "../../base/auto-retry.ts";
 import { KIBANA_EVENT } from "../../base/constants.ts";
-import type * as contracts from "../../base/contracts.ts";
-import type { PlayOptions } from "../../base/contracts.ts";
 import { PlayerState, TIMER_TYPE } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
@@ -13,12 +11,42 @@ import { AudioKVKey, VideoKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import { eventLogger } from "../../base/reports/event-log.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
-import { StateMachine } from "../../base/state-machine.ts";
+import { type StateEvents, StateMachine } from "../../base/state-machine.ts";
 import { TaskTimer } from "../../base/task-timer.ts";
 import { delay } from "../../base/waiting.ts";
+import type { FillMode } from "../graph/object-fit.ts";
 import { isAutoPlayDialogShown } from "./autoplay-dialog.ts";
 
-export type { PlayerOptions } from "../../base/contracts.ts";
+export interface PlayOptions {
+  muted?: boolean;
+  objectFit?: FillMode;
+  poster?: string;
+  canvasRender?: boolean;
+}
+
+export interface PlayerStateChange {
+  type: "audio" | "video";
+  state: PlayerState;
+  reason: string;
+}
+
+export interface PlayerEvents extends StateEvents {
+  loadeddata: [];
+  loadedmetadata: [];
+  "media-track-changed": [track?: MediaStreamTrack | null];
+  "player-state-changed": [change: PlayerStateChange];
+  error: [error: unknown];
+  resize: [size: { newWidth: number; newHeight: number }];
+  "time-update": [milliseconds: number];
+}
+
+export interface PlayerOptions {
+  id: string;
+  log: ScopedLogger;
+  track?: MediaStreamTrack | null;
+  muted?: boolean;
+  enableVolumeControlInIOS?: boolean;
+}
 
 /** How many times its delay a stopped element is kept, for a track that starts again soon. */
 const KEPT_DELAYS = 3;
@@ -46,10 +74,7 @@ export type TrackEvent = (typeof TRACK_EVENTS)[number];
  * follows the events of the element and of the track. An element that fails or was paused by the
  * browser comes back by itself; one that the user paused does not.
  */
-export abstract class MediaElementPlayer
-  extends StateMachine<contracts.PlayerEvents>
-  implements contracts.MediaElementPlayer
-{
+export abstract class MediaElementPlayer extends StateMachine<PlayerEvents> {
   readonly id: string;
   readonly log: ScopedLogger;
   element: HTMLMediaElement | undefined;
@@ -72,7 +97,7 @@ export abstract class MediaElementPlayer
 
   constructor(
     readonly kind: "audio" | "video",
-    { id, log, track = null, muted = false }: contracts.PlayerOptions,
+    { id, log, track = null, muted = false }: PlayerOptions,
   ) {
     super("Player", PlayerState.STOPPED);
     this.id = id;
@@ -125,6 +150,7 @@ export abstract class MediaElementPlayer
     this.stop(delayMs);
   }
 
+  /** The element may stay for the delay, so that a quick restart finds it. */
   stop(delayMs = 0): void {
     this.unbindEvents();
     if (delayMs > 0 && !environment.IS_SAFARI) this.destroyElementLater(delayMs);

@@ -1,13 +1,14 @@
-import type * as contracts from "../../base/contracts.ts";
-import type { ObjectFit, PlayerOptions, PlayOptions } from "../../base/contracts.ts";
 import { VideoPlayerMode } from "../../base/enums.ts";
 import { PAUSED_RETRY_COUNT } from "../../base/constants.ts";
 import { environment } from "../../base/platform/environment.ts";
+import type { FillMode } from "../graph/object-fit.ts";
 import { isAutoPlayDialogShown } from "./autoplay-dialog.ts";
 import {
   CHROME_WITH_STALE_STREAMS,
-  MediaElementPlayer,
   type ElementEvent,
+  MediaElementPlayer,
+  type PlayerOptions,
+  type PlayOptions,
   type TrackEvent,
 } from "./media-player.ts";
 
@@ -15,7 +16,7 @@ export interface VideoPlayerOptions extends PlayerOptions {
   container?: HTMLElement | null;
   canvas?: HTMLCanvasElement;
   viewMirror?: boolean;
-  objectFit?: ObjectFit;
+  objectFit?: FillMode;
 }
 
 /** How long a page may take to move the view to another place. */
@@ -24,12 +25,12 @@ const FRAME_COUNT_INTERVAL_MS = 2000;
 const MIRRORED = "scaleX(-1)";
 
 /** Shows one track in a container of the page: in an element, or in a canvas that others draw. */
-export class VideoPlayer extends MediaElementPlayer implements contracts.VideoPlayer {
+export class VideoPlayer extends MediaElementPlayer {
   declare element: HTMLVideoElement | undefined;
   container: HTMLElement | undefined;
   canvas: HTMLCanvasElement | undefined;
   viewMirror: boolean;
-  objectFit: ObjectFit | undefined;
+  objectFit: FillMode | undefined;
   /** Whether what lies behind the picture shines through. */
   shouldRenderAlpha = false;
   /** The picture as it was last shown. */
@@ -125,7 +126,7 @@ export class VideoPlayer extends MediaElementPlayer implements contracts.VideoPl
     if (elementToRender) elementToRender.style.transform = isMirrored ? MIRRORED : "";
   }
 
-  setObjectFit(fit: ObjectFit): void {
+  setObjectFit(fit: FillMode): void {
     this.objectFit = fit;
     const { elementToRender } = this;
     if (elementToRender) elementToRender.style.objectFit = fit;

@@ -1,6 +1,7 @@
-import type { PluginCore, RemoteVideoTrack } from "../../../base/contracts.ts";
 import type { ScopedLogger } from "../../../base/reports/logger.ts";
+import type { RemoteVideoTrack } from "../../../track/remote-video-track.ts";
 import type { DebugDialog, FrameDump } from "../../debug/dialog-contract.ts";
+import type { PluginCore } from "../../plugin.ts";
 import styles from "./debug-dialog.css?inline";
 import { makeVideoFile } from "./video-file.ts";
 

@@ -1,5 +1,4 @@
 import { KIBANA_EVENT } from "../../../base/constants.ts";
-import type { Room, SignalChannel } from "../../../base/contracts.ts";
 import { ConnectionState } from "../../../base/enums.ts";
 import { CoreRtcError } from "../../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../../base/errors/error-codes.ts";
@@ -9,6 +8,8 @@ import { ConnectionKVKey } from "../../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../../base/reports/counters.ts";
 import { eventLogger } from "../../../base/reports/event-log.ts";
 import type { ScopedLogger } from "../../../base/reports/logger.ts";
+import type { Room } from "../../room.ts";
+import type { SignalChannel } from "../../signal/signal-channel.ts";
 import { ConnectionHistory } from "../connection-history.ts";
 import { ConnectionWait } from "../connection-wait.ts";
 import type { LinkTransport, MediaLink } from "../link.ts";

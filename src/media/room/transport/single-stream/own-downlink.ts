@@ -1,7 +1,6 @@
 import { parse } from "sdp-transform";
 
 import { EXCHANGE_SDP_TIMEOUT } from "../../../base/constants.ts";
-import type * as contracts from "../../../base/contracts.ts";
 import { ConnectionState } from "../../../base/enums.ts";
 import { CoreRtcError } from "../../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../../base/errors/error-codes.ts";
@@ -13,8 +12,9 @@ import {
   SignalCommand,
 } from "../../../protocol/index.ts";
 import { SignalResponseEvent } from "../../signal/commands.ts";
-import { DownlinkBase, type DownlinkOptions } from "../downlink-base.ts";
-import { listWanted, toWantedMedia } from "../received-tracks.ts";
+import type { SignalChannel } from "../../signal/signal-channel.ts";
+import { Downlink, type DownlinkOptions } from "../downlink.ts";
+import { listWanted, type SubscribeState, toWantedMedia } from "../received-tracks.ts";
 import { rewriteReceivingOffer } from "../sdp.ts";
 import { OwnConnection } from "./own-connection.ts";
 
@@ -22,12 +22,12 @@ import { OwnConnection } from "./own-connection.ts";
 const RECEIVED_KINDS = ["audio", "video", "video"] as const;
 
 /** What is received of one remote user over a connection of its own. It always offers to take everything. */
-export class DownlinkConnection extends DownlinkBase {
+export class DownlinkConnection extends Downlink {
   ssrc = { audio: 0, video: 0, auxiliary: 0 };
   protected readonly transport: OwnConnection;
   private receivedVideoCodec = "";
 
-  constructor(options: DownlinkOptions & { signalChannel: contracts.SignalChannel }) {
+  constructor(options: DownlinkOptions & { signalChannel: SignalChannel }) {
     super(options);
     const { room, signalChannel } = options;
     this.transport = new OwnConnection({
@@ -56,7 +56,7 @@ export class DownlinkConnection extends DownlinkBase {
     return this.getPeerConnection()?.getReceivers() ?? [];
   }
 
-  protected async applyWanted(wanted: contracts.SubscribeState): Promise<void> {
+  protected async applyWanted(wanted: SubscribeState): Promise<void> {
     if (this.getPeerConnection()) await this.sendSubscription(wanted);
     else if (listWanted(wanted) !== "") await this.connect(wanted);
   }
@@ -65,7 +65,7 @@ export class DownlinkConnection extends DownlinkBase {
     this.transport.close();
   }
 
-  private async connect(wanted: contracts.SubscribeState): Promise<void> {
+  private async connect(wanted: SubscribeState): Promise<void> {
     const connection = this.transport.open();
     connection.ontrack = (event) => this.handleTrack(event);
     for (const kind of RECEIVED_KINDS) connection.addTransceiver(kind, { direction: "recvonly" });
@@ -85,10 +85,7 @@ export class DownlinkConnection extends DownlinkBase {
     }
   }
 
-  private async exchange(
-    connection: RTCPeerConnection,
-    wanted: contracts.SubscribeState,
-  ): Promise<void> {
+  private async exchange(connection: RTCPeerConnection, wanted: SubscribeState): Promise<void> {
     this.log.info("createOffer success, sending offer");
     const { data: answer } = await this.requireSignalChannel().sendWaitForResponse({
       command: SignalCommand.SUBSCRIBE,

@@ -1,17 +1,21 @@
 import { parse, write, type SessionDescription } from "sdp-transform";
 
-import type * as contracts from "../../../base/contracts.ts";
 import { ConnectionState } from "../../../base/enums.ts";
-import { INNER_EVENT, innerEmitter } from "../../../base/internal-events.ts";
+import {
+  type ConnectionStateChange,
+  INNER_EVENT,
+  innerEmitter,
+} from "../../../base/internal-events.ts";
 import { environment } from "../../../base/platform/environment.ts";
 import { EXCHANGE_SDP_TIMEOUT } from "../../../base/constants.ts";
 import { SignalCommand } from "../../../protocol/index.ts";
 import { SignalResponseEvent } from "../../signal/commands.ts";
+import type { SignalChannel } from "../../signal/signal-channel.ts";
 import type { LinkOptions } from "../link.ts";
 import { checkPublishResultCode } from "../publish-answers.ts";
 import { SendSection } from "../sdp.ts";
 import { setSenderMaxBitrate } from "../sender-settings.ts";
-import { UplinkBase } from "../uplink-base.ts";
+import { type BandwidthOptions, type PublishOptions, Uplink } from "../uplink.ts";
 import { OwnConnection } from "./own-connection.ts";
 
 const DEFAULT_AUDIO_KBPS = 40;
@@ -19,12 +23,12 @@ const DEFAULT_AUDIO_KBPS = 40;
 const VIDEO_ORIENTATION = "urn:3gpp:video-orientation";
 
 /** What the local user sends over a connection of its own. It is offered once; later tracks take their places in it. */
-export class UplinkConnection extends UplinkBase {
+export class UplinkConnection extends Uplink {
   flag = 0;
   protected readonly transport: OwnConnection;
   private ssrc = { audio: 0, video: 0, small: 0, auxiliary: 0 };
 
-  constructor(options: LinkOptions & { signalChannel: contracts.SignalChannel }) {
+  constructor(options: LinkOptions & { signalChannel: SignalChannel }) {
     super(options);
     const { room, signalChannel } = options;
     this.transport = new OwnConnection({
@@ -39,7 +43,7 @@ export class UplinkConnection extends UplinkBase {
     return sdp.includes("H264") ? "h264" : "vp8";
   }
 
-  publish(options: contracts.PublishOptions): Promise<void> {
+  publish(options: PublishOptions): Promise<void> {
     return this.failWhenClosed(
       this.takeTurn(async () => {
         this.watchTrack(options.localAudioTrack);
@@ -56,7 +60,7 @@ export class UplinkConnection extends UplinkBase {
     );
   }
 
-  async setBandwidth({ bandwidth, type, videoType }: contracts.BandwidthOptions): Promise<void> {
+  async setBandwidth({ bandwidth, type, videoType }: BandwidthOptions): Promise<void> {
     const picture = {
       big: SendSection.BIG_VIDEO,
       small: SendSection.SMALL_VIDEO,
@@ -148,7 +152,7 @@ export class UplinkConnection extends UplinkBase {
     localAudioTrack,
     localVideoTrack,
     isAuxiliary,
-  }: contracts.PublishOptions): Promise<void> {
+  }: PublishOptions): Promise<void> {
     const sections: number[] = [];
     if (localAudioTrack) sections.push(SendSection.AUDIO);
     if (localVideoTrack && isAuxiliary) sections.push(SendSection.AUX_VIDEO);
@@ -197,7 +201,7 @@ export class UplinkConnection extends UplinkBase {
     this.ssrc = { audio, video, small, auxiliary };
   }
 
-  private handleStateChange(change: contracts.ConnectionStateChange): void {
+  private handleStateChange(change: ConnectionStateChange): void {
     for (const track of [this.localMainVideoTrack, this.localAuxVideoTrack]) {
       track?.emit("connection-state-changed", change);
     }

@@ -1,4 +1,3 @@
-import type * as contracts from "../../base/contracts.ts";
 import { ConnectionState, MediaType, SMALL_MODE, type SmallMode } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
@@ -6,6 +5,10 @@ import { calculateScaleResolutionDownNumber } from "../../base/pictures.ts";
 import { MediaKVKey } from "../../base/reports/counter-keys.ts";
 import { countOutcome, kvStatManager } from "../../base/reports/counters.ts";
 import { AnswerCode, SignalCommand, type MediaSettings } from "../../protocol/index.ts";
+import type { LocalVideoTrack } from "../../track/camera-track.ts";
+import type { LocalTrack } from "../../track/local-track.ts";
+import type { LocalAudioTrack } from "../../track/microphone-track.ts";
+import type { Track } from "../../track/track.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
 import { blackVideoDetector } from "./black-video.ts";
 import { isAbort } from "./connection-wait.ts";
@@ -14,6 +17,19 @@ import { describeSentMedia } from "./media-settings.ts";
 import { checkPublishResultCode } from "./publish-answers.ts";
 import { SendSection } from "./sdp.ts";
 import { setScaleResolutionDownBy } from "./sender-settings.ts";
+
+export interface BandwidthOptions {
+  /** In kbit/s. */
+  bandwidth: number;
+  type: "audio" | "video";
+  videoType?: "big" | "small" | "auxiliary";
+}
+
+export interface PublishOptions {
+  localAudioTrack?: LocalAudioTrack;
+  localVideoTrack?: LocalVideoTrack;
+  isAuxiliary?: boolean;
+}
 
 export const REQUEST_RETRIES = 3;
 
@@ -24,21 +40,22 @@ const SmallVideoFailure = { NOT_SENT: 10_001, BLACK: 10_002 } as const;
  * What the local user sends, over either kind of connection: four senders that carry a track or none,
  * and a service that is told about every change.
  */
-export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
-  localMainAudioTrack: contracts.LocalAudioTrack | undefined;
-  localMainVideoTrack: contracts.LocalVideoTrack | undefined;
-  localAuxAudioTrack: contracts.LocalAudioTrack | undefined;
-  localAuxVideoTrack: contracts.LocalVideoTrack | undefined;
+export abstract class Uplink extends MediaLink {
+  localMainAudioTrack: LocalAudioTrack | undefined;
+  localMainVideoTrack: LocalVideoTrack | undefined;
+  localAuxAudioTrack: LocalAudioTrack | undefined;
+  localAuxVideoTrack: LocalVideoTrack | undefined;
   private blackVideoWatch: string | undefined;
 
   protected constructor(options: LinkOptions) {
     super(options, true);
   }
 
+  /** The own published bits as the service lists them. */
   abstract flag: number;
   abstract get videoCodec(): string;
-  abstract publish(options: contracts.PublishOptions): Promise<void>;
-  abstract setBandwidth(options: contracts.BandwidthOptions): Promise<void>;
+  abstract publish(options: PublishOptions): Promise<void>;
+  abstract setBandwidth(options: BandwidthOptions): Promise<void>;
   abstract getSSRC(): { audio: number; video: number; small: number; auxiliary: number };
   /** Firefox alone needs to know which sections are in use. */
   protected abstract setDirection(
@@ -54,7 +71,7 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
     return Boolean(this.localAuxAudioTrack ?? this.localAuxVideoTrack);
   }
 
-  unpublish(tracks: Omit<contracts.PublishOptions, "isAuxiliary">): Promise<void> {
+  unpublish(tracks: Omit<PublishOptions, "isAuxiliary">): Promise<void> {
     return countOutcome(MediaKVKey.UNPUBLISH, () => this.withdrawTracks(tracks));
   }
 
@@ -63,7 +80,7 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
     else await this.unpublishSmall();
   }
 
-  async addTrack(track: contracts.LocalTrack): Promise<void> {
+  async addTrack(track: LocalTrack): Promise<void> {
     if (!track.mediaTrack) return;
 
     this.log.info(
@@ -79,7 +96,7 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
     await this.doPublishChange();
   }
 
-  async removeTrack(track: contracts.LocalTrack): Promise<void> {
+  async removeTrack(track: LocalTrack): Promise<void> {
     if (!track.mediaTrack) return;
 
     this.log.info(
@@ -95,7 +112,7 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
   }
 
   /** Answers whether a sender took what the track carries now. */
-  async replaceTrack(track: contracts.LocalTrack): Promise<boolean> {
+  async replaceTrack(track: LocalTrack): Promise<boolean> {
     const mediaTrack = track.outMediaTrack ?? track.mediaTrack;
     const senders = this.getSenders();
     const sender = senders[this.findSender(track)];
@@ -173,16 +190,12 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
     await this.getSenders()[index]?.replaceTrack(track);
   }
 
-  protected watchTrack(track: contracts.LocalTrack | undefined): void {
+  protected watchTrack(track: LocalTrack | undefined): void {
     track?.on("mute", this.sendMutedFlag, this);
     track?.on("unmute", this.sendMutedFlag, this);
   }
 
-  protected keepTracks({
-    localAudioTrack,
-    localVideoTrack,
-    isAuxiliary,
-  }: contracts.PublishOptions): void {
+  protected keepTracks({ localAudioTrack, localVideoTrack, isAuxiliary }: PublishOptions): void {
     if (isAuxiliary) {
       this.localAuxAudioTrack = localAudioTrack ?? this.localAuxAudioTrack;
       this.localAuxVideoTrack = localVideoTrack ?? this.localAuxVideoTrack;
@@ -193,7 +206,7 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
   }
 
   /** Answers which senders have nothing to send any more. */
-  protected dropTracks({ localAudioTrack, localVideoTrack }: contracts.PublishOptions): number[] {
+  protected dropTracks({ localAudioTrack, localVideoTrack }: PublishOptions): number[] {
     const freedSenders: number[] = [];
     if (localAudioTrack) {
       if (localAudioTrack === this.localAuxAudioTrack) this.localAuxAudioTrack = undefined;
@@ -240,7 +253,7 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
 
   protected async publishSmall(
     mode: SmallMode,
-    track: contracts.LocalVideoTrack | undefined = this.localMainVideoTrack,
+    track: LocalVideoTrack | undefined = this.localMainVideoTrack,
   ): Promise<void> {
     const key =
       mode === SMALL_MODE.CANVAS
@@ -257,9 +270,7 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
     this.watchSmallVideo(key);
   }
 
-  private async withdrawTracks(
-    tracks: Omit<contracts.PublishOptions, "isAuxiliary">,
-  ): Promise<void> {
+  private async withdrawTracks(tracks: Omit<PublishOptions, "isAuxiliary">): Promise<void> {
     await this.transport?.waitForPeerConnectionConnected();
     const freedSenders = this.dropTracks(tracks);
     await Promise.all(freedSenders.map((index) => this.putTrack(index, null)));
@@ -279,7 +290,7 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
   /** Either a track of its own, or the big one once more, made smaller by the sender. */
   private async doPublishSmall(
     mode: SmallMode,
-    track: contracts.LocalVideoTrack | undefined,
+    track: LocalVideoTrack | undefined,
   ): Promise<boolean> {
     this.log.info(`publish small ${mode}`);
     const { smallTrack } = this.room.videoManager;
@@ -327,7 +338,7 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
     this.blackVideoWatch = undefined;
   }
 
-  private sendMutedFlag(track: contracts.Track): void {
+  private sendMutedFlag(track: Track): void {
     if (track === this.localAuxAudioTrack || track === this.localAuxVideoTrack) return;
 
     const { muteState } = this.room;
@@ -342,18 +353,18 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
       .catch((error: unknown) => this.log.warn("muted state unanswered", error));
   }
 
-  private forgetTrack(track: contracts.LocalTrack | undefined): void {
+  private forgetTrack(track: LocalTrack | undefined): void {
     track?.off("mute", this.sendMutedFlag, this);
     track?.off("unmute", this.sendMutedFlag, this);
     if (track && "retryEncodeFailed" in track) track.retryEncodeFailed = undefined;
   }
 
-  private findSender(track: contracts.LocalTrack): number {
+  private findSender(track: LocalTrack): number {
     if (track.isAudio) return SendSection.AUDIO;
     return this.isAuxiliary(track) ? SendSection.AUX_VIDEO : SendSection.BIG_VIDEO;
   }
 
-  private isAuxiliary(track: contracts.LocalTrack): boolean {
+  private isAuxiliary(track: LocalTrack): boolean {
     return (
       track.mediaType === MediaType.AUX_VIDEO ||
       track === this.localAuxAudioTrack ||
@@ -361,7 +372,7 @@ export abstract class UplinkBase extends MediaLink implements contracts.Uplink {
     );
   }
 
-  private nameStream(track: contracts.LocalTrack): string {
+  private nameStream(track: LocalTrack): string {
     return this.isAuxiliary(track) ? "auxiliary" : "main";
   }
 }

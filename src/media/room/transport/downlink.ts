@@ -1,4 +1,3 @@
-import type * as contracts from "../../base/contracts.ts";
 import { ConnectionState, RemoteStreamType, UserRole } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
@@ -7,17 +6,21 @@ import { MediaKVKey } from "../../base/reports/counter-keys.ts";
 import { countOutcome } from "../../base/reports/counters.ts";
 import { getMuteStateFromFlag, type RemoteMuteState } from "../../base/mute-state.ts";
 import { AnswerCode, SignalCommand } from "../../protocol/index.ts";
+import type { RemoteAudioTrack } from "../../track/remote-audio-track.ts";
+import type { RemoteTrack } from "../../track/remote-track.ts";
+import type { RemoteVideoTrack } from "../../track/remote-video-track.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
 import { JitterBuffer, type PlaybackDelay } from "./jitter-buffer.ts";
 import { MediaLink, type LinkOptions } from "./link.ts";
 import {
+  type CreateReceivedTracks,
   getSubscribeState,
   isMainSubscribed,
   isStreamUnpublished,
   listWanted,
+  type SubscribeState,
   toWantedMedia,
   withoutTracks,
-  type CreateReceivedTracks,
 } from "./received-tracks.ts";
 
 const REQUEST_RETRIES = 3;
@@ -30,12 +33,12 @@ export interface DownlinkOptions extends LinkOptions {
 }
 
 /** What is received of one remote user, over either kind of connection. */
-export abstract class DownlinkBase extends MediaLink implements contracts.Downlink {
+export abstract class Downlink extends MediaLink {
   readonly role: UserRole = UserRole.ANCHOR;
   readonly isRobot: boolean;
-  readonly remoteAudioTrack: contracts.RemoteAudioTrack;
-  readonly remoteVideoTrack: contracts.RemoteVideoTrack;
-  readonly remoteAuxiliaryTrack: contracts.RemoteVideoTrack;
+  readonly remoteAudioTrack: RemoteAudioTrack;
+  readonly remoteVideoTrack: RemoteVideoTrack;
+  readonly remoteAuxiliaryTrack: RemoteVideoTrack;
 
   private readonly jitterBuffer: JitterBuffer;
   private publishedFlag: number;
@@ -54,10 +57,11 @@ export abstract class DownlinkBase extends MediaLink implements contracts.Downli
   abstract videoCodec: string;
   abstract get ssrc(): { audio: number; video: number; auxiliary: number };
   protected abstract getReceivers(): RTCRtpReceiver[];
-  protected abstract applyWanted(wanted: contracts.SubscribeState): Promise<void>;
+  protected abstract applyWanted(wanted: SubscribeState): Promise<void>;
   /** Nothing is wanted any more, and the service knows. */
   protected abstract release(): Promise<void>;
 
+  /** The user's `MutedFlag` bits; a new value tells the three tracks. */
   get flag(): number {
     return this.publishedFlag;
   }
@@ -73,7 +77,7 @@ export abstract class DownlinkBase extends MediaLink implements contracts.Downli
     return getMuteStateFromFlag(this.publishedFlag, this.userId);
   }
 
-  get subscribeState(): contracts.SubscribeState {
+  get subscribeState(): SubscribeState {
     return getSubscribeState(this);
   }
 
@@ -99,7 +103,7 @@ export abstract class DownlinkBase extends MediaLink implements contracts.Downli
     return this.getReceivers()[0];
   }
 
-  subscribe(wanted: contracts.SubscribeState, streamType: RemoteStreamType): Promise<void> {
+  subscribe(wanted: SubscribeState, streamType: RemoteStreamType): Promise<void> {
     this.log.info(`subscribe ${streamType} ${listWanted(wanted)}`);
     return this.failWhenClosed(
       this.takeTurn(async () => {
@@ -116,7 +120,7 @@ export abstract class DownlinkBase extends MediaLink implements contracts.Downli
     remoteTracks,
     streamType,
   }: {
-    remoteTracks: contracts.RemoteTrack[];
+    remoteTracks: RemoteTrack[];
     streamType: RemoteStreamType;
   }): Promise<void> {
     return this.takeTurn(async () => {
@@ -169,11 +173,11 @@ export abstract class DownlinkBase extends MediaLink implements contracts.Downli
     return true;
   }
 
-  protected getTracks(): contracts.RemoteTrack[] {
+  protected getTracks(): RemoteTrack[] {
     return [this.remoteAudioTrack, this.remoteVideoTrack, this.remoteAuxiliaryTrack];
   }
 
-  protected async sendSubscription(wanted: contracts.SubscribeState): Promise<void> {
+  protected async sendSubscription(wanted: SubscribeState): Promise<void> {
     const { tinyId: srcTinyId, userId: srcUserId } = this;
     const isAnyWanted = listWanted(wanted) !== "";
     const command = isAnyWanted ? SignalCommand.SUBSCRIBE_CHANGE : SignalCommand.UNSUBSCRIBE;
