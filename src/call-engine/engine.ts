@@ -16,6 +16,7 @@ import type {
   CallOperations,
   CallRequest,
   InvitingOptions,
+  OfflinePushInfo,
   PlacingOptions,
   RoomChoice,
 } from "./call-core/operations.ts";
@@ -93,8 +94,9 @@ export interface EngineOptions {
 }
 
 interface InviteOptions {
+  /** In seconds. */
   readonly timeout?: number;
-  readonly offlinePushInfo?: unknown;
+  readonly offlinePushInfo?: OfflinePushInfo;
   readonly userData?: string;
 }
 

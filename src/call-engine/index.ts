@@ -1,7 +1,10 @@
 /** Places, answers and ends calls. */
-import type { EngineOptions, QEPCallEngine } from "./engine.ts";
+import type { EngineEvents, EngineOptions, QEPCallEngine } from "./engine.ts";
 
-export { type CallEventContents, QEPCallEvent, type ReceivedCall } from "./call-core/events.ts";
+export type { QVMRCloudErrorCode } from "#media-cloud";
+
+export { QEPCallEvent, type ReceivedCall } from "./call-core/events.ts";
+export type { OfflinePushInfo } from "./call-core/operations.ts";
 export {
   type CallMediaType,
   QEPCallCameraPosition,
@@ -10,7 +13,7 @@ export {
   QEPVideoQuality,
 } from "./call-core/values.ts";
 export { CallEngineErrorCode } from "./errors/error-codes.ts";
-export type { QEPCallEngine };
+export type { EngineEvents, QEPCallEngine };
 
 /** Loads the engine with its media client. Ends when calls can be placed. */
 export async function createCallEngine(options: EngineOptions): Promise<QEPCallEngine> {

@@ -36,12 +36,8 @@ interface ToolbarParams {
   readonly filterVideo?: boolean;
 }
 
-interface StartCallParams {
-  readonly userIDList?: readonly string[];
-  readonly type?: CallsParams["type"];
+interface StartCallParams extends Partial<Omit<CallsParams, "chatGroupID">> {
   readonly groupID?: string;
-  /** Whatever else is asked of the call. */
-  readonly [option: string]: unknown;
 }
 
 /**

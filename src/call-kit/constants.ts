@@ -1,3 +1,5 @@
+import { CallEngineErrorCode } from "#call-engine";
+
 import type { TextKey } from "./languages/text-lookup.ts";
 
 export const CallMediaType = { UNKNOWN: 0, AUDIO: 1, VIDEO: 2 } as const;
@@ -72,16 +74,16 @@ export type CallRoomIdType = ValueOf<typeof CallRoomIdType>;
 
 /** The failures of the call engine that the user is told of. */
 export const CallKitErrorCode = {
-  SWITCH_TO_AUDIO_CALL_FAILED: 60001,
-  SWITCH_TO_VIDEO_CALL_FAILED: 60002,
-  MICROPHONE_UNAVAILABLE: 60003,
-  CAMERA_UNAVAILABLE: 60004,
+  SWITCH_TO_AUDIO_CALL_FAILED: CallEngineErrorCode.FAILURE_SWITCH_TO_AUDIO,
+  SWITCH_TO_VIDEO_CALL_FAILED: CallEngineErrorCode.FAILURE_SWITCH_TO_VIDEO,
+  MICROPHONE_UNAVAILABLE: CallEngineErrorCode.NOT_MICROPHONE_LIST,
+  CAMERA_UNAVAILABLE: CallEngineErrorCode.NOT_CAMERA_LIST,
   BAN_DEVICE: 60005,
-  NOT_SUPPORTED_WEBRTC: 60006,
-  ERROR_BLACKLIST: 20007,
+  NOT_SUPPORTED_WEBRTC: CallEngineErrorCode.NOT_SUPPORT,
+  ERROR_BLACKLIST: CallEngineErrorCode.ERROR_BLACKLIST,
 } as const;
 
-export const errorTexts: ReadonlyMap<number, TextKey> = new Map([
+export const errorTexts: ReadonlyMap<number, TextKey> = new Map<number, TextKey>([
   [CallKitErrorCode.SWITCH_TO_AUDIO_CALL_FAILED, "switchToAudioCall-call-failed"],
   [CallKitErrorCode.SWITCH_TO_VIDEO_CALL_FAILED, "switchToVideoCall-call-failed"],
   [CallKitErrorCode.MICROPHONE_UNAVAILABLE, "microphone-unavailable"],

@@ -3,6 +3,7 @@ import type { CallCommand, CallContent } from "./call-content.ts";
 import { type CallFailure, toFailure } from "./call-failure.ts";
 import type { ChatPort } from "./chat-port.ts";
 import type { Room } from "./media-port.ts";
+import type { OfflinePushInfo } from "./operations.ts";
 import { QEPCallType } from "./values.ts";
 import { withinTime } from "./waiting.ts";
 
@@ -17,7 +18,7 @@ export interface CallDetails extends Room {
 export interface InvitationOptions {
   /** In seconds. */
   readonly timeout: number;
-  readonly offlinePushInfo?: unknown;
+  readonly offlinePushInfo?: OfflinePushInfo;
   readonly userData: string;
 }
 

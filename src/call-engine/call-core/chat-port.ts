@@ -4,6 +4,7 @@ import EventEmitter from "eventemitter3";
 import type { JSKov } from "../services/chat-bridge.ts";
 import { readCallContent, type CallContent, writeCallContent } from "./call-content.ts";
 import { ask, decode } from "./edge.ts";
+import type { OfflinePushInfo } from "./operations.ts";
 import { after } from "./waiting.ts";
 
 /** Something that somebody says of an invitation. Only who may say it is heard. */
@@ -34,7 +35,7 @@ export interface Invitation {
   readonly inviteeList: readonly string[];
   readonly groupID: string;
   readonly content: CallContent;
-  readonly offlinePushInfo?: unknown;
+  readonly offlinePushInfo?: OfflinePushInfo;
 }
 
 export interface CallUser {

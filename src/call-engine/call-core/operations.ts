@@ -54,8 +54,15 @@ export type CallRequest = {
 export interface InvitingOptions {
   /** In seconds. */
   readonly timeout?: number;
-  readonly offline_push_info?: unknown;
+  readonly offline_push_info?: OfflinePushInfo;
   readonly user_data?: string;
+}
+
+/** What a phone shows of a call while the app is closed. */
+export interface OfflinePushInfo {
+  readonly title?: string;
+  readonly description?: string;
+  readonly [field: string]: unknown;
 }
 
 export interface PlacingOptions extends InvitingOptions {

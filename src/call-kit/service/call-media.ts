@@ -171,10 +171,7 @@ export abstract class CallMedia {
     engine: CallEngine,
     isPresent: () => boolean,
   ): Promise<void> {
-    const cloud = engine.getQVMRCloudInstance();
-    if (!cloud) return;
-
-    await cloud.muteAllRemoteAudio(isMuted);
+    await engine.getQVMRCloudInstance().muteAllRemoteAudio(isMuted);
     if (isPresent()) this.store.update("call", "isMuteSpeaker", isMuted);
   }
 }

@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
 
+import type { EngineEvents } from "#call-engine";
+
 import { CallStore } from "../store/call-store.ts";
 import { FakeCallEngine, settle } from "../testing/fake-call-engine.ts";
-import type { ChatInstance, EngineEvents } from "./call-engine.ts";
+import type { ChatInstance } from "./call-engine.ts";
 import { CallService } from "./call-service.ts";
 
 const names = new Map([
@@ -61,6 +63,9 @@ const invitation: EngineEvents["ON_CALL_RECEIVED"] = {
   strRoomID: "room",
   userData: "",
 };
+
+/** What the engine answers when it has placed a call. */
+const PLACED = { code: 0, data: {} };
 
 /** An answer that comes when a test wants it. */
 function openAnswer() {
@@ -141,7 +146,7 @@ test("who mutes himself while it rings isn't heard when the other side answers",
 test("when both call each other, the call begins before it is placed, with an open microphone", async () => {
   fake.answers.calls = async () => {
     await fake.tell("ON_CALL_BEGIN", { callId: "call" });
-    return { code: 0 };
+    return PLACED;
   };
   await service.calls({ userIDList: ["ben"], type: 1 });
   expect(fake.takeAsked()).toContain("openMicrophone");
@@ -198,7 +203,7 @@ test("what an operation brings after its call has ended changes nothing", async 
   expect(heard.at(-1)).toBe("dialing-c2c > idle");
 
   await fake.tell("ON_CALL_RECEIVED", { ...invitation, callerId: "carl" });
-  late.resolve({ code: 0 });
+  late.resolve(PLACED);
   await placed;
   expect(fake.takeAsked()).toEqual(["calls", "hangup"]);
   expect(state()).toMatchObject({ callRole: "callee", isClickable: false });
@@ -210,7 +215,7 @@ test("whoever has hung up can call again, whatever the last call still waits for
   await settle();
   await service.hangup();
 
-  fake.answers.calls = async () => ({ code: 0 });
+  fake.answers.calls = async () => PLACED;
   await service.calls({ userIDList: ["carl"], type: 1 });
   expect(state()).toMatchObject({ callStatus: "calling", isClickable: true });
   expect(namesOfOthers()).toEqual(["Carl"]);
@@ -222,7 +227,7 @@ test("an invitation leaves a call alone that is being placed, and so does its en
   const placed = service.calls({ userIDList: ["ben"], type: 1 });
   await fake.tell("ON_CALL_RECEIVED", { ...invitation, callerId: "carl", callId: "other" });
   await fake.tell("ON_CALL_NOT_CONNECTED", { callId: "other", reason: "cancelled" });
-  question.resolve({ code: 0 });
+  question.resolve(PLACED);
   await placed;
   expect(state()).toMatchObject({ callStatus: "calling", callRole: "caller", isClickable: true });
 });

@@ -10,7 +10,7 @@ import {
 } from "../constants.ts";
 import type { CallStoreKey } from "../store/call-state.ts";
 import { createUserInfo } from "../store/call-user-info.ts";
-import type { CallAnswer, CallsParams, InviteParams } from "./call-engine.ts";
+import type { CallsParams, InviteParams } from "./call-engine.ts";
 import { CallSettings } from "./call-settings.ts";
 import { CallTimer } from "./call-timer.ts";
 import { EngineEventHandler } from "./engine-events.ts";
@@ -106,8 +106,12 @@ export class CallService extends CallSettings {
 
       try {
         const offlinePushInfo = { ...this.getDefaultOfflinePushInfo(), ...params.offlinePushInfo };
-        const answer = await engine.calls({ ...params, offlinePushInfo });
-        if (isPresent()) await this.handleCallPlaced(answer);
+        const { data } = await engine.calls({ ...params, offlinePushInfo });
+        if (!isPresent()) return;
+
+        this.store.update("call", "isClickable", true);
+        this.setRoomId(data.roomID, data.strRoomID);
+        await this.startOwnMedia();
       } catch (error) {
         if (isPresent()) this.handleCallError("calls", error);
       }
@@ -293,17 +297,6 @@ export class CallService extends CallSettings {
       callStatus: CallStatus.CALLING,
     });
     this.tellStatus(CallStatusName.IDLE, dialingName(isGroup));
-  }
-
-  private async handleCallPlaced(answer: CallAnswer | undefined): Promise<void> {
-    if (answer?.code !== 0) {
-      this.endCall();
-      return;
-    }
-
-    this.store.update("call", "isClickable", true);
-    this.setRoomId(answer.data?.roomID, answer.data?.strRoomID);
-    await this.startOwnMedia();
   }
 
   private async leaveCall(way: "reject" | "hangup"): Promise<void> {

@@ -1,3 +1,4 @@
+import type { OfflinePushInfo } from "#call-engine";
 import type { GroupMemberProfile, GroupProfile } from "#chat-engine";
 import { pickBy } from "es-toolkit";
 
@@ -11,7 +12,7 @@ import {
   LOG_PREFIX,
 } from "../constants.ts";
 import { createTranslate } from "../languages/text-lookup.ts";
-import type { ChatInstance, OfflinePushInfo } from "./call-engine.ts";
+import type { ChatInstance } from "./call-engine.ts";
 import { CallMedia } from "./call-media.ts";
 import { getCallKitMessage } from "./call-record.ts";
 import { checkRingtoneUrl } from "./ringtone.ts";
@@ -145,7 +146,7 @@ export abstract class CallSettings extends CallMedia {
   }
 
   setLogLevel(level: CallLogLevel): void {
-    this.engine?.setLogLevel(level);
+    void this.engine?.setLogLevel(level);
   }
 
   callExperimentalAPI(text: string): void {

@@ -1,4 +1,9 @@
-import { QEPCallEvent, type ReceivedCall } from "#call-engine";
+import {
+  type EngineEvents,
+  QEPCallEvent,
+  type QVMRCloudErrorCode,
+  type ReceivedCall,
+} from "#call-engine";
 import { QEPCore, KitConstants } from "#chat-engine";
 import { retry } from "es-toolkit";
 
@@ -14,12 +19,7 @@ import {
 import type { TextKey } from "../languages/text-lookup.ts";
 import { CallStore } from "../store/call-store.ts";
 import { createUserInfo } from "../store/call-user-info.ts";
-import type {
-  CallEngine,
-  EngineEventHandlerOf,
-  EngineEventName,
-  EngineEvents,
-} from "./call-engine.ts";
+import type { CallEngine, EngineEventHandlerOf, EngineEventName } from "./call-engine.ts";
 import type { CallService } from "./call-service.ts";
 import {
   changeLocalUser,
@@ -36,8 +36,8 @@ const CONNECTED_TIP_MS = 2000;
 /** The view of somebody who has just come may not be drawn yet. */
 const VIEW_RETRIES = 5;
 const VIEW_RETRY_PAUSE_MS = 200;
-/** The media cloud's code for a background that can't be hidden any more. */
-const BACKGROUND_LOST = -1006;
+/** The background can't be hidden any more. The enumeration itself would load the media cloud with this file. */
+const BACKGROUND_LOST = -1006 satisfies QVMRCloudErrorCode.VirtualBackgroundError;
 /** They come all the time, or hold what people have written. */
 const UNLOGGED_EVENTS: readonly string[] = [
   QEPCallEvent.USER_VOICE_VOLUME,
@@ -98,12 +98,12 @@ export class EngineEventHandler {
 
   addListenQepCallEngineEvent(engine: CallEngine): void {
     for (const [name, listener] of this.listeners) engine.on(name, listener);
-    engine.getQVMRCloudInstance()?.on("onError", this.handleMediaError);
+    engine.getQVMRCloudInstance().on("onError", this.handleMediaError);
   }
 
   removeListenQepCallEngineEvent(engine: CallEngine): void {
     for (const [name, listener] of this.listeners) engine.off(name, listener);
-    engine.getQVMRCloudInstance()?.off("onError", this.handleMediaError);
+    engine.getQVMRCloudInstance().off("onError", this.handleMediaError);
   }
 
   private handleError({ code, message }: EngineEvents["ERROR"]): void {

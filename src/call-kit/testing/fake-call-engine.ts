@@ -1,11 +1,7 @@
+import type { EngineEvents } from "#call-engine";
 import EventEmitter from "eventemitter3";
 
-import type {
-  CallEngine,
-  EngineEventHandlerOf,
-  EngineEventName,
-  EngineEvents,
-} from "../service/call-engine.ts";
+import type { CallEngine, EngineEventHandlerOf, EngineEventName } from "../service/call-engine.ts";
 
 type Operation = Exclude<keyof CallEngine, "on" | "off">;
 
