@@ -4,7 +4,6 @@ export { AUX_STREAM_MSID, CROSS_ROOM_BIT, MAIN_STREAM_MSID } from "../protocol/i
 export { QVMR_ERROR_ASSISTANCE } from "./errors/error-assistance.ts";
 export { STORAGE_EXPIRES_TIME } from "./expiring-storage.ts";
 export * from "./profiles.ts";
-export { getRetryCount, setRetryCount } from "./reconnection-pause.ts";
 export { LOG_LEVEL, LOG_LEVEL_NAME } from "./reports/log-levels.ts";
 export { LOGGER_CMD_TYPE } from "./reports/report-address.ts";
 export * from "./settings.ts";
@@ -102,8 +101,6 @@ export const RECOVER_CAPTURE_INTERVAL = 2000;
 export const MAX_RTT = 10_000;
 
 export const PAUSED_RETRY_COUNT = 5;
-export const SUBSCRIBE_SMALL_RETRY_COUNT = 10;
-export const SIGNAL_RECONNECTION_COUNT = Infinity;
 
 export const SDP_SEMANTICS_UNIFIED_PLAN = "unified-plan";
 export const SDP_SEMANTICS_PLAN_B = "plan-b";

@@ -9,10 +9,13 @@ interface Registration {
 /** The events of an emitter: each name with what its listeners are called with. */
 export type EventTable<Events> = Record<keyof Events, unknown[]>;
 
+/** No emitter has such a member: by its type, the compiler finds out which events a `waitFor` may name. */
+declare const eventsOf: unique symbol;
+
 /** What an emitter offers to those who hold one; fakes need no more. */
 export type Emits<Events extends EventTable<Events>> = Pick<
   Emitter<Events>,
-  "on" | "once" | "off" | "emit"
+  "on" | "once" | "off" | "emit" | typeof eventsOf
 >;
 
 /**
@@ -21,6 +24,7 @@ export type Emits<Events extends EventTable<Events>> = Pick<
  * the emitter. An emit reaches the listeners that it found at its start.
  */
 export class Emitter<Events extends EventTable<Events>> {
+  declare readonly [eventsOf]?: Events;
   private readonly registrations = new Map<PropertyKey, readonly Registration[]>();
 
   on<Name extends keyof Events>(

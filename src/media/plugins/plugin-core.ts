@@ -4,7 +4,6 @@ import type { QVMR } from "../client/media-client.ts";
 import { CoreErrorCode, ErrorCode, ErrorCodeDictionary } from "../base/errors/error-codes.ts";
 import { RtcError } from "../base/errors/public-error.ts";
 import { environment } from "../base/platform/environment.ts";
-import { pluginServices } from "../base/plugin-services.ts";
 import { normalizeUrl } from "../base/text-forms.ts";
 import type { Room } from "../room/room.ts";
 import * as schedule from "../room/schedule.ts";
@@ -17,6 +16,7 @@ import { AudioPlayer } from "../track/players/audio-player.ts";
 import { showAutoPlayDialog } from "../track/players/autoplay-dialog.ts";
 import { LocalScreenTrack } from "../track/screen-track.ts";
 import { fileDownloader } from "./file-downloader.ts";
+import { pluginServices } from "./plugin-services.ts";
 import type { Plugin, PluginCore } from "./plugin.ts";
 import { scriptAddress } from "./run-time-modules/script-address.ts";
 

@@ -6,13 +6,12 @@ import { TaskTimer } from "../base/task-timer.ts";
 import { innerVersion } from "../base/version.ts";
 import { SignalCommand } from "../protocol/index.ts";
 import type { HeartbeatReport } from "../quality/heartbeat-record.ts";
+import { ownConnectionRule, sharedConnectionRule } from "./connection-rules.ts";
 import type { Room } from "./room.ts";
 
 const INTERVAL_MS = 2000;
 const MAX_GAP_MS = 10_000;
 const TERMINAL_TYPE = 15;
-/** Attempts in vain after which a relay counts as dead. */
-const MAX_RECONNECTIONS = { shared: 6, own: 5 };
 
 /** Every 2 s the room tells the service how the call goes, and looks whether its lines still hold. */
 export class Heartbeat {
@@ -130,11 +129,12 @@ export class Heartbeat {
   private isRelayMaybeFailed(): boolean {
     const { signalChannel, singlePC, parts } = this.room;
     if ((signalChannel && !signalChannel.isOnline) || !parts.hasEverBeenConnected()) return false;
-    if (singlePC) return singlePC.reconnectionCount > MAX_RECONNECTIONS.shared;
+    if (singlePC) return singlePC.reconnectionCount > sharedConnectionRule.attemptsPerRelay;
 
     const links = this.room.getAllConnections();
     return (
-      links.length > 0 && links.every((link) => link.getReconnectionCount() > MAX_RECONNECTIONS.own)
+      links.length > 0 &&
+      links.every((link) => link.getReconnectionCount() > ownConnectionRule.attemptsPerRelay)
     );
   }
 }

@@ -11,6 +11,7 @@ import { countOutcome } from "../base/reports/counters.ts";
 import { eventLogger } from "../base/reports/event-log.ts";
 import { getEnv } from "../base/settings.ts";
 import type { PublishedUserRecord } from "../protocol/index.ts";
+import { joinRule } from "./connection-rules.ts";
 import type { Entrance } from "./entrance.ts";
 import { leaveSeat, takeSeat } from "./joined-rooms.ts";
 import type { Room } from "./room.ts";
@@ -40,8 +41,6 @@ export interface JoinParameters {
   useH265?: boolean;
   keepAlive?: boolean;
 }
-
-const JOIN_RETRIES = 1;
 
 /** The first way into a room. A failed try is repeated once, with a new schedule and a new signal channel. */
 export class Joining {
@@ -73,7 +72,7 @@ export class Joining {
     const log = room.getLogger();
     const joinWithRetry = runWithRetry({
       retryFunction: () => this.tryToJoin(params, roomId, frameWorkType),
-      settings: { retries: JOIN_RETRIES, timeout: 0 },
+      settings: joinRule,
       onError: ({ error, retry, reject }) => {
         if (room.isDestroyed) {
           reject(error);

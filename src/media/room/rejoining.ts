@@ -4,15 +4,13 @@ import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
 import { eventLogger } from "../base/reports/event-log.ts";
-import { throttlePromise } from "../base/waiting.ts";
+import { throttlePromise, waitFor } from "../base/waiting.ts";
+import { rejoinRule } from "./connection-rules.ts";
 import type { Entrance } from "./entrance.ts";
 import type { JoinParameters } from "./joining.ts";
 import type { Room } from "./room.ts";
 import { isSharedLink } from "./shared-links.ts";
 import type { SinglePeerConnection } from "./transport/shared-connection.ts";
-
-/** While the network comes and goes, one answer in time is enough. */
-const MAX_ATTEMPTS = 5;
 
 /** The way back into a room whose service, relay or shared connection was lost. */
 export class Rejoining {
@@ -71,7 +69,7 @@ export class Rejoining {
         return;
       } catch (error) {
         const isRefused = error instanceof CoreRtcError && error.extraCode !== 0;
-        if (isRefused || !room.isJoined || attempt === MAX_ATTEMPTS) throw error;
+        if (isRefused || !room.isJoined || attempt === rejoinRule.attempts) throw error;
       }
     }
   }
@@ -99,18 +97,11 @@ export class Rejoining {
   }
 }
 
-function waitForConnection(connection: SinglePeerConnection): Promise<void> {
-  return new Promise((resolve) => {
-    const check = () => {
-      if (connection.currentState !== ConnectionState.CONNECTED) return;
+async function waitForConnection(connection: SinglePeerConnection): Promise<void> {
+  if (connection.currentState === ConnectionState.CONNECTED) return;
 
-      connection.off("connection-state-changed", handleChange);
-      resolve();
-    };
-    // The state itself changes right after its event.
-    const handleChange = () => queueMicrotask(check);
-    connection.on("connection-state-changed", handleChange);
-    check();
+  await waitFor(connection, "connection-state-changed", {
+    isAwaited: ({ state }) => state === ConnectionState.CONNECTED,
   });
 }
 

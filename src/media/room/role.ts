@@ -3,6 +3,7 @@ import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
 import { AnswerCode, SignalCommand, type ChangeRoleRequest } from "../protocol/index.ts";
+import { roleRequestRule } from "./connection-rules.ts";
 import type { Room } from "./room.ts";
 import { SignalResponseEvent } from "./signal/commands.ts";
 
@@ -21,7 +22,7 @@ export async function askForRole(room: Room, role: UserRole): Promise<void> {
       command: SignalCommand.CHANGE_ROLE,
       data: request,
       responseCommand: SignalResponseEvent.SWITCH_ROLE_RES,
-      retries: 1,
+      ...roleRequestRule,
     });
     if (frame.code !== AnswerCode.OK) throw createRefusal(frame.code, frame.message);
   } catch (error) {

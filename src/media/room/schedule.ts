@@ -9,6 +9,7 @@ import { loggerManager } from "../base/reports/logger.ts";
 import { getWebScheme, SCHEDULE_DOMAIN, setLoggerProxy } from "../base/settings.ts";
 import { fibonacci } from "../base/waiting.ts";
 import { SCHEDULE_PATH, type ScheduleAnswer, type ScheduleResult } from "../protocol/index.ts";
+import { scheduleRule } from "./connection-rules.ts";
 import { measureScheduleCost } from "./schedule-cost.ts";
 
 export interface ScheduleRequest {
@@ -33,11 +34,8 @@ export interface ScheduledRoom {
 type Slot = "main" | "backup";
 
 const CACHE_LIFETIME_MS = 172_800_000;
-const RETRIES = 3;
 /** Application IDs below this belong overseas. */
 const FIRST_DOMESTIC_APP_ID = 1_400_000_000;
-/** From so many retries on, a slot turns to its other host. */
-const RETRIES_PER_HOST: Readonly<Record<Slot, number>> = { main: 1, backup: 2 };
 
 /** Shared by all rooms of the page. */
 let lastResult: ScheduleResult | undefined;
@@ -149,13 +147,13 @@ function askHost(
   };
   const postWithRetry = runWithRetry({
     retryFunction: post,
-    settings: { retries: RETRIES, timeout: 0 },
+    settings: scheduleRule,
     onError: ({ error, retry, reject, retryFuncArgs, retriedCount }) => {
       if (isAnswered()) {
         reject(error);
         return;
       }
-      if (retriedCount >= RETRIES_PER_HOST[slot]) {
+      if (retriedCount >= scheduleRule.retriesPerHost[slot]) {
         retryFuncArgs[0] = getAddress(sdkAppId, slot, true);
       }
       retry();

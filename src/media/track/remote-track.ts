@@ -4,6 +4,7 @@ import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { MediaKVKey } from "../base/reports/counter-keys.ts";
 import { countOutcome } from "../base/reports/counters.ts";
 import { INIT } from "../base/state-machine.ts";
+import { waitFor } from "../base/waiting.ts";
 import type { Room } from "../room/room.ts";
 import type { Downlink } from "../room/transport/downlink.ts";
 import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
@@ -34,10 +35,7 @@ export abstract class RemoteTrack extends Track {
   readonly waitHasMediaTrack = pendingPromiseTimeout(
     "waitHasMediaTrack",
     async () => {
-      if (this.mediaTrack) return;
-      await new Promise<void>((resolve) => {
-        this.once("input-media-track-changed", () => resolve());
-      });
+      if (!this.mediaTrack) await waitFor(this, "input-media-track-changed");
     },
     { seconds: MEDIA_TRACK_TIMEOUT_SECONDS, mode: LateCall.RESOLVE },
   );

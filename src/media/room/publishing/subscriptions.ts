@@ -1,10 +1,10 @@
-import { SUBSCRIBE_SMALL_RETRY_COUNT } from "../../base/constants.ts";
 import { MediaType, RemoteStreamType } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../base/errors/error-message.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import type { RemoteTrack } from "../../track/remote-track.ts";
+import { SUBSCRIBE_SMALL_RETRY_COUNT } from "../connection-rules.ts";
 import type { Room } from "../room.ts";
 import type { Downlink } from "../transport/downlink.ts";
 import type { SubscribeState } from "../transport/received-tracks.ts";

@@ -14,6 +14,7 @@ import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { extraSignalParams } from "../../base/settings.ts";
 import { getStringByteLength, stringify } from "../../base/text-forms.ts";
+import { waitFor } from "../../base/waiting.ts";
 import {
   AnswerCode,
   CloseCode,
@@ -27,6 +28,7 @@ import {
   type ReconnectRequest,
   type SetupPush,
 } from "../../protocol/index.ts";
+import { signalSocketRule } from "../connection-rules.ts";
 import type { Room } from "../room.ts";
 import { setIsNeedToSchedule } from "../schedule.ts";
 import {
@@ -42,13 +44,6 @@ import {
 import { createSetupError, openFirstSocket } from "./first-socket.ts";
 
 const CONNECT_TIMEOUT_MS = 10_000;
-const CONNECT_PAUSE_MS = 2000;
-/** Browsers tell of a new network when it has yet to learn its ways. */
-const NEW_NETWORK = { settlingMs: 5000, connectPauseMs: 300 };
-/** After so many failed attempts the addresses may have changed. */
-const ATTEMPTS_PER_ADDRESS = 3;
-/** The service speaks every 2 s. */
-const MAX_SILENCE_MS = 12_000;
 const ANSWER_TIMEOUT_MS = 5000;
 const MAX_IDLE_SECONDS = 3600;
 /** What answers hold and logs must not. */
@@ -158,7 +153,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
 
   /** Connected, and something was heard in the last 12 s. */
   get isOnline(): boolean {
-    return this.isConnected && Date.now() - this.lastMessageTime < MAX_SILENCE_MS;
+    return this.isConnected && Date.now() - this.lastMessageTime < signalSocketRule.longestSilence;
   }
 
   getCurrentState(): ConnectionStateChange["state"] {
@@ -195,7 +190,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
         throw createAbortError("connect");
       }
       this.log.warn(`retrying to connect ${retries}`);
-      if (retries % ATTEMPTS_PER_ADDRESS === 0) void this.renewAddresses();
+      if (retries % signalSocketRule.attemptsPerAddress === 0) void this.renewAddresses();
     }
   }
 
@@ -216,7 +211,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
     return frame.seq;
   }
 
-  sendWaitForResponse<Event extends SignalResponseEvent>({
+  async sendWaitForResponse<Event extends SignalResponseEvent>({
     command,
     data,
     responseCommand,
@@ -225,40 +220,24 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
     enableLog = true,
     addReceiveTime = false,
   }: SignalRequest<Event>): Promise<SignalResponse<Event>> {
-    return new Promise((resolve, reject) => {
-      const settle = () => {
-        clearTimeout(timer);
-        this.off(SignalChannelEvent.CLOSED, handleClose);
-        this.off(responseCommand, handleResponse);
-      };
-      const handleClose = () => {
-        settle();
-        reject(createAbortError(command));
-      };
-      const handleTimeout = () => {
-        settle();
-        const message = composeErrorMessage({
-          key: "API_CALL_TIMEOUT",
-          data: { commandDesc, command },
-        });
-        const error = new CoreRtcError({ code: CoreErrorCode.API_CALL_TIMEOUT, message });
-        if (enableLog) this.log.warn(error);
-        reject(error);
-      };
+    const createTimeoutError = () => {
+      const message = composeErrorMessage({
+        key: "API_CALL_TIMEOUT",
+        data: { commandDesc, command },
+      });
+      const error = new CoreRtcError({ code: CoreErrorCode.API_CALL_TIMEOUT, message });
+      if (enableLog) this.log.warn(error);
+      return error;
+    };
+    const seq = this.send(command, data);
+    const response = await waitFor(this, responseCommand, {
       // Others may wait for the answer to the same command.
-      const handleResponse = (response: SignalResponse) => {
-        if (response.data.seq !== seq) return;
-
-        settle();
-        if (addReceiveTime) response.data.receiveTime = Date.now();
-        resolve(response as SignalResponse<Event>);
-      };
-
-      const timer = setTimeout(handleTimeout, timeout);
-      this.on(SignalChannelEvent.CLOSED, handleClose);
-      this.on(responseCommand, handleResponse);
-      const seq = this.send(command, data);
+      isAwaited: (answer) => answer.data.seq === seq,
+      timeout: { ms: timeout, createError: createTimeoutError },
+      failOn: { [SignalChannelEvent.CLOSED]: () => createAbortError(command) },
     });
+    if (addReceiveTime) response.data.receiveTime = Date.now();
+    return response as SignalResponse<Event>;
   }
 
   /** While the line is down, the next attempt waits for it. */
@@ -291,7 +270,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
 
   /** For a socket that is open and yet silent. One that has just been opened gets its time. */
   async startReconnection(): Promise<void> {
-    if (Date.now() - this.openTime >= MAX_SILENCE_MS) await this.replaceSocket();
+    if (Date.now() - this.openTime >= signalSocketRule.longestSilence) await this.replaceSocket();
   }
 
   /** Keeps an open line for the next call; without one it closes after a while. */
@@ -468,9 +447,9 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
         this.endPause = undefined;
         resolve();
       };
-      const isSettling = Date.now() - this.newNetworkTime < NEW_NETWORK.settlingMs;
-      const pause = isSettling ? NEW_NETWORK.connectPauseMs : CONNECT_PAUSE_MS;
-      const timer = setTimeout(end, pause);
+      const { newNetwork, pause } = signalSocketRule;
+      const isSettling = Date.now() - this.newNetworkTime < newNetwork.settling;
+      const timer = setTimeout(end, isSettling ? newNetwork.pause : pause);
       signal.addEventListener("abort", end);
       this.endPause = end;
       if (signal.aborted) end();
@@ -555,9 +534,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
       data,
       responseCommand: SignalResponseEvent.CHANNEL_RECONNECT_RESULT,
     });
-    const loss = new Promise<undefined>((resolve) => {
-      this.once(SignalChannelEvent.DISCONNECTED, () => resolve(undefined));
-    });
+    const loss = waitFor(this, SignalChannelEvent.DISCONNECTED);
     return Promise.race([answer, loss]);
   }
 

@@ -9,6 +9,7 @@ import { AnswerCode, SignalCommand } from "../../protocol/index.ts";
 import type { RemoteAudioTrack } from "../../track/remote-audio-track.ts";
 import type { RemoteTrack } from "../../track/remote-track.ts";
 import type { RemoteVideoTrack } from "../../track/remote-video-track.ts";
+import { mediaRequestRule } from "../connection-rules.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
 import { JitterBuffer, type PlaybackDelay } from "./jitter-buffer.ts";
 import { MediaLink, type LinkOptions } from "./link.ts";
@@ -23,7 +24,6 @@ import {
   withoutTracks,
 } from "./received-tracks.ts";
 
-const REQUEST_RETRIES = 3;
 const CHANGE_TIMEOUT_MS = 10_000;
 
 export interface DownlinkOptions extends LinkOptions {
@@ -188,7 +188,7 @@ export abstract class Downlink extends MediaLink {
         ? SignalResponseEvent.SUBSCRIBE_CHANGE_RESULT
         : SignalResponseEvent.UNSUBSCRIBE_RESULT,
       timeout: CHANGE_TIMEOUT_MS,
-      retries: REQUEST_RETRIES,
+      ...mediaRequestRule,
     });
     const { code, message } = answer;
     if (code === AnswerCode.OK) return;

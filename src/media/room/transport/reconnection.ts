@@ -1,15 +1,17 @@
-import { getReconnectionTimeout } from "../../base/reconnection-pause.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import { delayUnlessAborted, waitFor } from "../../base/waiting.ts";
+import { getReconnectionTimeout, type ReconnectionRule } from "../connection-rules.ts";
 import { SignalChannelEvent } from "../signal/commands.ts";
 import type { SignalChannel } from "../signal/signal-channel.ts";
 
 interface ReconnectionOptions {
   readonly log: ScopedLogger;
   readonly signalChannel: SignalChannel;
+  readonly rule: ReconnectionRule;
   /** Builds the connection anew, unless it is told to stop. */
   readonly attempt: (signal: AbortSignal) => Promise<void>;
-  /** Gets the failure and how many attempts there were. */
-  readonly shouldRetry: (error: unknown, count: number) => boolean;
+  /** Whether another attempt may help; without it, it always may. */
+  readonly isPassing?: (error: unknown) => boolean;
 }
 
 /** Builds a lost connection anew until it works, with growing pauses. While the service can't be reached, it waits. */
@@ -27,30 +29,11 @@ export class Reconnection {
   async run(): Promise<"connected" | "failed" | "stopped"> {
     const running = new AbortController();
     this.running = running;
-    const { log, attempt, shouldRetry } = this.options;
-    const { signal } = running;
-    while (true) {
-      await this.waitForSignalChannel(signal);
-      if (signal.aborted) return "stopped";
-
-      this.count++;
-      log.warn(`reconnect() trying [${this.count}]`);
-      try {
-        await attempt(signal);
-        if (signal.aborted) return "stopped";
-        this.stop();
-        return "connected";
-      } catch (error) {
-        if (signal.aborted) return "stopped";
-        if (!shouldRetry(error, this.count)) {
-          log.error(`reconnect() failed after ${this.count} attempts`, error);
-          this.stop();
-          return "failed";
-        }
-      }
-      const pause = getReconnectionTimeout(this.count);
-      log.warn(`reconnect() timeout, try again after ${pause / 1000}s`);
-      await waitUnlessAborted(pause, signal);
+    try {
+      return await this.repeat(running.signal);
+    } catch (error) {
+      if (running.signal.aborted) return "stopped";
+      throw error;
     }
   }
 
@@ -60,31 +43,37 @@ export class Reconnection {
     this.count = 0;
   }
 
-  private waitForSignalChannel(signal: AbortSignal): Promise<void> {
+  private async repeat(signal: AbortSignal): Promise<"connected" | "failed"> {
+    const { log, rule, attempt, isPassing = () => true } = this.options;
+    while (true) {
+      await this.waitForSignalChannel(signal);
+      signal.throwIfAborted();
+      this.count++;
+      log.warn(`reconnect() trying [${this.count}]`);
+      try {
+        await attempt(signal);
+        signal.throwIfAborted();
+        this.stop();
+        return "connected";
+      } catch (error) {
+        signal.throwIfAborted();
+        if (this.count >= rule.attempts || !isPassing(error)) {
+          log.error(`reconnect() failed after ${this.count} attempts`, error);
+          this.stop();
+          return "failed";
+        }
+      }
+      const pause = getReconnectionTimeout(this.count, rule);
+      log.warn(`reconnect() timeout, try again after ${pause / 1000}s`);
+      await delayUnlessAborted(pause, signal);
+    }
+  }
+
+  private async waitForSignalChannel(signal: AbortSignal): Promise<void> {
     const { log, signalChannel } = this.options;
-    if (signalChannel.isConnected || signal.aborted) return Promise.resolve();
+    if (signalChannel.isConnected) return;
 
     log.warn("reconnect() wait signal channel is connected");
-    return new Promise((resolve) => {
-      const finish = () => {
-        signalChannel.off(SignalChannelEvent.CONNECTED, finish);
-        signal.removeEventListener("abort", finish);
-        resolve();
-      };
-      signalChannel.on(SignalChannelEvent.CONNECTED, finish);
-      signal.addEventListener("abort", finish);
-    });
+    await waitFor(signalChannel, SignalChannelEvent.CONNECTED, { signal });
   }
-}
-
-function waitUnlessAborted(ms: number, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    const finish = () => {
-      clearTimeout(timer);
-      signal.removeEventListener("abort", finish);
-      resolve();
-    };
-    const timer = setTimeout(finish, ms);
-    signal.addEventListener("abort", finish);
-  });
 }

@@ -19,6 +19,7 @@ import {
 import { ConnectionKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import { waitFor } from "../../base/waiting.ts";
 import {
   AnswerCode,
   SignalCommand,
@@ -27,6 +28,7 @@ import {
   type FallbackCodecPush,
   type ServerAbility,
 } from "../../protocol/index.ts";
+import { sharedConnectionRule } from "../connection-rules.ts";
 import type { Room } from "../room.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
 import type { SignalChannel } from "../signal/signal-channel.ts";
@@ -108,7 +110,8 @@ export class SinglePeerConnection extends Emitter<SharedConnectionEvents> {
       log: this.log,
       signalChannel,
       attempt: (signal) => this.rebuild(signal),
-      shouldRetry: isPassing,
+      rule: sharedConnectionRule,
+      isPassing,
     });
     this.relaySwitch = new RelaySwitch(this, room, signalChannel);
     room.healthDetector?.on(HealthDetectorEvent.BAD_HEALTH, this.handleBadHealth, this);
@@ -263,29 +266,14 @@ export class SinglePeerConnection extends Emitter<SharedConnectionEvents> {
     }
   }
 
-  waitForReconnected(): Promise<void> {
-    if (!this.isReconnecting) return Promise.resolve();
+  async waitForReconnected(): Promise<void> {
+    if (!this.isReconnecting) return;
 
-    return new Promise((resolve, reject) => {
-      const settle = () => {
-        this.off("spc-reconnected", handleSuccess);
-        this.off("error", handleFailure);
-        this.off("connection-state-changed", handleState);
-      };
-      const handleSuccess = () => {
-        settle();
-        resolve();
-      };
-      const handleFailure = () => {
-        settle();
-        reject(createConnectionTimeout());
-      };
-      const handleState = () => {
-        if (this.isClosed) handleFailure();
-      };
-      this.on("spc-reconnected", handleSuccess);
-      this.on("error", handleFailure);
-      this.on("connection-state-changed", handleState);
+    await waitFor(this, "spc-reconnected", {
+      failOn: {
+        error: createConnectionTimeout,
+        "connection-state-changed": () => this.isClosed && createConnectionTimeout(),
+      },
     });
   }
 

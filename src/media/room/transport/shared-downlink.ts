@@ -2,6 +2,7 @@ import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { MediaKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import { AnswerCode, SignalCommand } from "../../protocol/index.ts";
+import { mediaRequestRule } from "../connection-rules.ts";
 import type { SharedLink } from "../shared-links.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
 import { blackVideoDetector } from "./black-video.ts";
@@ -11,7 +12,6 @@ import { type SubscribeState, toWantedMedia } from "./received-tracks.ts";
 import type { SinglePeerConnection } from "./shared-connection.ts";
 import { generateUniqueSsrc } from "./unique-ssrc.ts";
 
-const REQUEST_RETRIES = 3;
 const NO_SSRC: DownlinkSsrc = { audio: 0, video: 0, videoRtx: 0, auxiliary: 0, auxiliaryRtx: 0 };
 
 /**
@@ -154,7 +154,7 @@ export class SinglePcDownlinkConnection extends Downlink implements SharedLink {
           },
         },
         responseCommand: SignalResponseEvent.SPC_SUBSCRIBE_RESULT,
-        retries: REQUEST_RETRIES,
+        ...mediaRequestRule,
       });
       const { code, message } = answer;
       if (code !== AnswerCode.OK && code !== AnswerCode.ALREADY_SUBSCRIBED) {

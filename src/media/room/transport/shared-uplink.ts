@@ -14,6 +14,7 @@ import {
 } from "../../protocol/index.ts";
 import type { LocalVideoTrack } from "../../track/camera-track.ts";
 import type { LocalTrack } from "../../track/local-track.ts";
+import { mediaRequestRule } from "../connection-rules.ts";
 import type { SharedLink } from "../shared-links.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
 import type { EncodedFrame } from "./encoded-frames.ts";
@@ -22,7 +23,7 @@ import { checkPublishResultCode, createH264Error } from "./publish-answers.ts";
 import { SendSection } from "./sdp.ts";
 import { setDegradationPreference, setScaleResolutionDownBy } from "./sender-settings.ts";
 import type { SinglePeerConnection } from "./shared-connection.ts";
-import { type BandwidthOptions, type PublishOptions, REQUEST_RETRIES, Uplink } from "./uplink.ts";
+import { type BandwidthOptions, type PublishOptions, Uplink } from "./uplink.ts";
 
 const PUBLISH_CHECK_DELAY_MS = 10_000;
 
@@ -238,7 +239,7 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
       command: SignalCommand.PUBLISH_SHARED,
       data: { ...sections.uplinkSSRC, state: publishState, muteState },
       responseCommand: SignalResponseEvent.SPC_PUBLISH_RESULT,
-      retries: REQUEST_RETRIES,
+      ...mediaRequestRule,
     });
     checkPublishResultCode(answer);
   }

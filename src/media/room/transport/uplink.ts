@@ -9,6 +9,7 @@ import type { LocalVideoTrack } from "../../track/camera-track.ts";
 import type { LocalTrack } from "../../track/local-track.ts";
 import type { LocalAudioTrack } from "../../track/microphone-track.ts";
 import type { Track } from "../../track/track.ts";
+import { mediaRequestRule } from "../connection-rules.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
 import { blackVideoDetector } from "./black-video.ts";
 import { isAbort } from "./connection-wait.ts";
@@ -30,8 +31,6 @@ export interface PublishOptions {
   localVideoTrack?: LocalVideoTrack;
   isAuxiliary?: boolean;
 }
-
-export const REQUEST_RETRIES = 3;
 
 /** As reports count them. */
 const SmallVideoFailure = { NOT_SENT: 10_001, BLACK: 10_002 } as const;
@@ -234,7 +233,7 @@ export abstract class Uplink extends MediaLink {
       command: SignalCommand.PUBLISH_STATE_CHANGE,
       data: { state: this.room.publishState, constraintConfig: this.describeMedia() },
       responseCommand: SignalResponseEvent.PUBLISH_STATE_CHANGE_RESULT,
-      retries: REQUEST_RETRIES,
+      ...mediaRequestRule,
       enableLog,
     });
     checkPublishResultCode(answer);
@@ -348,7 +347,7 @@ export abstract class Uplink extends MediaLink {
         command: SignalCommand.MUTE_UPLINK,
         data: muteState,
         responseCommand: SignalResponseEvent.MUTE_RESULT,
-        retries: REQUEST_RETRIES,
+        ...mediaRequestRule,
       })
       .catch((error: unknown) => this.log.warn("muted state unanswered", error));
   }

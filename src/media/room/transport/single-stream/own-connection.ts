@@ -3,11 +3,11 @@ import { ConnectionState } from "../../../base/enums.ts";
 import { CoreRtcError } from "../../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../../base/errors/error-message.ts";
-import { getRetryCount } from "../../../base/reconnection-pause.ts";
 import { ConnectionKVKey } from "../../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../../base/reports/counters.ts";
 import { eventLogger } from "../../../base/reports/event-log.ts";
 import type { ScopedLogger } from "../../../base/reports/logger.ts";
+import { ownConnectionRule } from "../../connection-rules.ts";
 import type { Room } from "../../room.ts";
 import type { SignalChannel } from "../../signal/signal-channel.ts";
 import { ConnectionHistory } from "../connection-history.ts";
@@ -46,7 +46,7 @@ export class OwnConnection implements LinkTransport {
       log,
       signalChannel,
       attempt: rebuild,
-      shouldRetry: (_, count) => count < getRetryCount(),
+      rule: ownConnectionRule,
     });
   }
 

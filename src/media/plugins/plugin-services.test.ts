@@ -2,13 +2,14 @@ import { expect, test } from "vitest";
 
 import { pluginServices } from "./plugin-services.ts";
 
-const { utils, rtcDectection } = pluginServices;
+const { constants, utils, rtcDectection } = pluginServices;
 
 test("plug-ins find the helpers under their names", async () => {
   expect(utils.getUint32Version("5.14.1")).toBe(84_803_840);
   expect(utils.normalizeUrl("https://host//a///b")).toBe("https://host/a/b");
   expect(await utils.promiseAny([Promise.reject(new Error("late")), 2])).toBe(2);
   expect(rtcDectection.isSIMDSupported()).toBe(true);
+  expect([constants.getRetryCount(), constants.SUBSCRIBE_SMALL_RETRY_COUNT]).toEqual([30, 10]);
 });
 
 test.each([
