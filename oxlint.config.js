@@ -1,13 +1,14 @@
 /** Which rooms a room may import. Each is reached through its door alone: "#messaging", not a file behind it. */
 const ALLOWED_IMPORTS = {
-  app: ["QEPKit", "QEPKit/basics", "call-kit", "chat-engine"],
-  QEPKit: ["chat-engine"],
+  app: ["QEPKit", "QEPKit/basics", "call-kit", "chat-engine", "texts"],
+  QEPKit: ["chat-engine", "texts"],
   "call-kit": ["chat-engine", "call-engine"],
-  "chat-engine": ["messaging"],
+  "chat-engine": ["messaging", "texts"],
   "call-engine": ["messaging", "media-cloud"],
   "media-cloud": ["media"],
   media: [],
   messaging: [],
+  texts: [],
   common: [],
 };
 const ALLOWED_IMPORTS_OF_SERVICES = ["media/protocol", "messaging/protocol"];

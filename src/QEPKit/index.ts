@@ -15,14 +15,11 @@ export { default as CommonDialog } from "./common/CommonDialog.vue";
 export { default as PageBar } from "./common/PageBar.vue";
 export { default as UnreadBadge } from "./common/UnreadBadge.vue";
 export { useLayer } from "./common/use-layer.ts";
-export { loadKitLanguages } from "./languages/index.ts";
-export type { KitLanguage, LanguageTable } from "./languages/index.ts";
 export { closeOnBack, stayOnBack } from "./page/close-on-back.ts";
 export { isConfirmingEnter } from "./page/confirming-enter.ts";
 export { provideAppServices } from "./shared/app-services.ts";
 export { loadWhenShown };
 export { markTaskDone } from "./shared/onboarding-tasks.ts";
-export { translate } from "./shared/translate.ts";
 export { useStoreKey } from "./shared/use-store-key.ts";
 
 export const DatePicker = loadWhenShown(() => import("./common/date-picker/DatePicker.vue"));

@@ -6,8 +6,9 @@ import {
   QEPTranslateService,
   type I18nInstance,
 } from "#chat-engine";
+import type { LanguageTable } from "#texts";
 import type { App, Component } from "vue";
-import type { LanguageTable } from "./languages/index.ts";
+
 import { QEPGlobal } from "./page/global.ts";
 
 type PlugIn =

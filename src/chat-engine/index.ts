@@ -65,4 +65,4 @@ export { emojiByKey, emojiTable, findEmoji } from "./translation/emoji-table.ts"
 export type { Emoji } from "./translation/emoji-table.ts";
 export { QEPTranslateService } from "./translation/translate-service.ts";
 export { TextLookup } from "./translation/text-lookup.ts";
-export type { I18nInstance, LanguageTable, LanguageTables } from "./translation/text-lookup.ts";
+export type { I18nInstance, LanguageTables } from "./translation/text-lookup.ts";

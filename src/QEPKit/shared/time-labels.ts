@@ -2,7 +2,7 @@ import { translate } from "./translate.ts";
 
 const DAY_MS = 86_400_000;
 const DAYS_WITH_A_NAME = 6;
-const WEEKDAYS = ["日", "一", "二", "三", "四", "五", "六"];
+const WEEKDAYS = ["日", "一", "二", "三", "四", "五", "六"] as const;
 
 /** When a message was written, in the reader's own time: the clock today, a day before it otherwise. */
 export function formatMessageTime(milliseconds: number): string {

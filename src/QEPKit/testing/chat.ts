@@ -3,9 +3,10 @@
  * the chat has, "page" for how many come at once, "group", "language", and "h5" for phones.
  */
 import { QEPChatEngine, QEPConversationService } from "#chat-engine";
+import { loadKitTexts, type KitLanguage } from "#texts";
 import { createApp } from "vue";
 
-import { ChatScreen, loadKitLanguages, QEPChatKit, type KitLanguage } from "../index.ts";
+import { ChatScreen, QEPChatKit } from "../index.ts";
 import { ScriptedChat } from "./scripted-chat.ts";
 
 declare global {
@@ -18,7 +19,7 @@ declare global {
 const address = new URLSearchParams(location.search);
 const language = address.get("language") ?? "zh_cn";
 QEPChatKit.init(
-  await loadKitLanguages(language as KitLanguage),
+  { [language]: await loadKitTexts(language as KitLanguage) },
   language === "zh_cn" ? undefined : language,
 );
 

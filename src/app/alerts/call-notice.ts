@@ -6,8 +6,8 @@ import {
   readCallSignaling,
   type CallSignaling,
 } from "#chat-engine";
-import { translate } from "#QEPKit";
 
+import { translate, type AppTextKey } from "../languages/translate.ts";
 import type { ReceivedMessage } from "./alertable-message.ts";
 
 export interface CallNotice {
@@ -28,7 +28,7 @@ export function describeCall(message: ReceivedMessage, hasPreview: boolean): Cal
     return NOTHING_TO_SAY;
   }
 
-  const tell = (text: string): string =>
+  const tell = (text: AppTextKey): string =>
     hasPreview ? `${call.inviter} ${translate(text)}` : translate(text);
 
   switch (call.actionType) {

@@ -6,8 +6,8 @@ import {
   QEPConversationService,
   QEPStore,
 } from "#chat-engine";
-import { translate } from "#QEPKit";
 
+import { translate } from "../languages/translate.ts";
 import { settings } from "../settings.ts";
 import { isMessageNeedNotification, type ReceivedMessage } from "./alertable-message.ts";
 import { describeCall, type CallNotice } from "./call-notice.ts";

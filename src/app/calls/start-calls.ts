@@ -1,7 +1,8 @@
 import { startCallKit } from "#call-kit";
-import { showToast, ToastType, translate } from "#QEPKit";
+import { showToast, ToastType } from "#QEPKit";
 import { type Component, h, nextTick } from "vue";
 
+import { translate } from "../languages/translate.ts";
 import { provideCallEnd } from "../messaging-login/index.ts";
 import { callSeat } from "./call-seat.ts";
 

@@ -1,17 +1,22 @@
 import { zh_cn } from "./zh_cn.ts";
 
-/** As the translation service names them. */
-export type AppLanguage = "zh" | "en" | "zh_tw";
-
 export type AppTable = typeof zh_cn;
 export type LoginText = keyof AppTable["Login"];
 
-const tables = new Map<AppLanguage, AppTable>([["zh", zh_cn]]);
+/** A new language begins here. The names are those of the translation service. */
 const tableLoaders = {
   zh: async () => zh_cn,
   en: async () => (await import("./en.ts")).en,
   zh_tw: async () => (await import("./zh_tw.ts")).zh_tw,
-};
+} satisfies Record<string, () => Promise<AppTable>>;
+
+export type AppLanguage = keyof typeof tableLoaders;
+
+const tables = new Map<AppLanguage, AppTable>([["zh", zh_cn]]);
+
+export function isAppLanguage(value: unknown): value is AppLanguage {
+  return typeof value === "string" && Object.hasOwn(tableLoaders, value);
+}
 
 export async function loadAppTable(language: AppLanguage): Promise<AppTable> {
   const table = await tableLoaders[language]();

@@ -1,5 +1,6 @@
 import { QEPTranslateService, TextLookup } from "#chat-engine";
-import { loadKitLanguages, QEPChatKit, type LanguageTable } from "#QEPKit";
+import { QEPChatKit } from "#QEPKit";
+import { loadKitTexts, type LanguageTable } from "#texts";
 
 import { loadAppTable, type AppLanguage } from "./app-texts.ts";
 import { zh_cn } from "./zh_cn.ts";
@@ -27,9 +28,6 @@ export function mergeLanguages(app: LanguageTables, kit: LanguageTables): Langua
 
 async function loadTables(language: AppLanguage): Promise<LanguageTables> {
   const tableName = language === "zh" ? "zh_cn" : language;
-  const [appTable, kitTables] = await Promise.all([
-    loadAppTable(language),
-    loadKitLanguages(tableName),
-  ]);
-  return mergeLanguages({ zh_cn, [tableName]: appTable }, kitTables);
+  const [appTable, kitTable] = await Promise.all([loadAppTable(language), loadKitTexts(tableName)]);
+  return mergeLanguages({ zh_cn, [tableName]: appTable }, { [tableName]: kitTable });
 }

@@ -1,3 +1,5 @@
+import type { TextIn } from "#texts";
+
 import { CallAction, type CallSignaling } from "./call-signaling.ts";
 
 interface CallParticipants {
@@ -9,11 +11,12 @@ interface CallParticipants {
   getInviteeNames(): string;
 }
 
+type CallText = TextIn<"message.custom">;
+
 interface CallTexts {
-  /** The text of a key below "message.custom". */
-  t(key: string): string;
+  t(key: CallText): string;
   /** Whether the language tables have that text. */
-  has(key: string): boolean;
+  has(key: CallText): boolean;
 }
 
 /** The line that a call leaves in a chat; empty for steps that leave none. */
@@ -80,11 +83,11 @@ function switchText(call: CallSignaling, t: CallTexts["t"]): string | undefined 
 }
 
 interface SideKeys {
-  readonly inviter: string;
-  readonly invitee: string;
-  readonly both: string;
+  readonly inviter: CallText;
+  readonly invitee: CallText;
+  readonly both: CallText;
   /** Older language tables lack this key and have one text for both sides. */
-  readonly newKey: string;
+  readonly newKey: CallText;
 }
 
 function textForSide(people: CallParticipants, { t, has }: CallTexts, keys: SideKeys): string {

@@ -1,4 +1,5 @@
 import { payloadOf, TYPES, type ChatMessage, type ChatResponse } from "#messaging";
+import type { TextKey } from "#texts";
 
 import { ClientAccess } from "../engine/client-access.ts";
 import { MessageModel } from "../models/message-model.ts";
@@ -95,7 +96,7 @@ export class MessageForwarding extends ClientAccess {
     return `${message.nick || message.from}: ${nameInForward ? this.t(nameInForward) : words}`;
   }
 
-  private t(key: string): string {
+  private t(key: TextKey): string {
     return this.getEngine().QEPTranslate.t(key) || key;
   }
 }

@@ -1,6 +1,9 @@
 import type { GroupNoticeContent } from "#messaging";
+import type { TextIn } from "#texts";
 
-type NoticeText = (operator: string, group: string, t: (key: string) => string) => string;
+/** Answers the text of a key below "message.tip". */
+type TipText = (key: TextIn<"message.tip">) => string;
+type NoticeText = (operator: string, group: string, t: TipText) => string;
 
 const invited: NoticeText = (operator, group, t) => `${operator} ${t("邀请你加群")}：${group}`;
 
@@ -28,11 +31,7 @@ const noticeTexts = new Map<number | undefined, NoticeText>([
 ]);
 const CUSTOM_NOTICE = 255;
 
-/** `t` answers the text of a key below "message.tip". */
-export function groupNoticeText(
-  notice: Partial<GroupNoticeContent>,
-  t: (key: string) => string,
-): string {
+export function groupNoticeText(notice: Partial<GroupNoticeContent>, t: TipText): string {
   const { operationType, operatorID = "", groupProfile, userDefinedField = "" } = notice;
   if (operationType === CUSTOM_NOTICE) return `${t("自定义群系统通知")}: ${userDefinedField}`;
 

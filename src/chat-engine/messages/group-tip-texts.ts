@@ -1,14 +1,16 @@
 import { TYPES, type GroupTipContent, type GroupTipMember } from "#messaging";
+import type { TextIn } from "#texts";
 
 import { shorten } from "./shorten.ts";
 
 type GroupTip = Partial<GroupTipContent>;
 
+type TipText = TextIn<"message.tip">;
+
 interface TipTexts {
-  /** The text of a key below "message.tip". */
-  t(key: string): string;
+  t(key: TipText): string;
   /** Whether the language tables have that text. */
-  has(key: string): boolean;
+  has(key: TipText): boolean;
 }
 
 /** The line in a group chat that tells who came, went or changed something. */

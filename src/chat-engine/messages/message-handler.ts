@@ -13,6 +13,7 @@ import type {
   TextContent,
   VideoContent,
 } from "#messaging";
+import type { TextIn, TextKey } from "#texts";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { pictureAddresses } from "../models/picture-addresses.ts";
@@ -50,7 +51,7 @@ const LONGEST_EMOJI_KEY = 128;
 const GROUP_CREATED = "group_create";
 
 /** What clients write into the notice of a new group, in the language of their site, and its key. */
-const creationTextKeys: ReadonlyMap<string, string> = new Map([
+const creationTextKeys: ReadonlyMap<string, TextIn<"message.tip">> = new Map([
   ["创建群组", "创建群组"],
   ["Create Group", "创建群组"],
   ["创建社群", "创建社群"],
@@ -222,19 +223,20 @@ export class MessageHandler extends EngineServiceBase {
   }
 
   /** Whether the language tables lack a key, as older ones do. */
-  isOldUIKit(key: string): boolean {
+  isOldUIKit(key: TextKey): boolean {
     const namespace = key.slice(0, key.lastIndexOf(".") + 1);
     return this.t(key).startsWith(namespace);
   }
 
-  t(key: string): string {
+  t(key: TextKey): string {
     return this.getEngine().QEPTranslate.t(key);
   }
 
-  private textsBelow(namespace: string) {
+  private textsBelow<Namespace extends "message.tip" | "message.custom">(namespace: Namespace) {
+    const keyOf = (text: TextIn<Namespace>) => `${namespace}.${text}` as TextKey;
     return {
-      t: (key: string) => this.t(`${namespace}.${key}`),
-      has: (key: string) => !this.isOldUIKit(`${namespace}.${key}`),
+      t: (text: TextIn<Namespace>) => this.t(keyOf(text)),
+      has: (text: TextIn<Namespace>) => !this.isOldUIKit(keyOf(text)),
     };
   }
 

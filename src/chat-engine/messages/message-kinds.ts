@@ -1,4 +1,5 @@
 import { TYPES, type ChatMessage, type MessagePayloads, type MessageType } from "#messaging";
+import type { TextKey } from "#texts";
 
 import type { MessageContent, MessageHandler } from "./message-handler.ts";
 
@@ -7,13 +8,13 @@ export interface MessageKind<Payload extends object = object> {
   /** What a screen needs to draw it; missing for a kind that is not drawn. */
   readonly read?: (handler: MessageHandler, message: ChatMessage) => MessageContent;
   /** In the chat, while it can't be shown itself, and in push notices. */
-  readonly name: string;
+  readonly name: TextKey;
   /** As the last message of a conversation. */
-  readonly nameInList?: string;
+  readonly nameInList?: TextKey;
   /** In a notice of the system. */
-  readonly nameInNotice?: string;
+  readonly nameInNotice?: TextKey;
   /** In the summary of messages that are forwarded as one. */
-  readonly nameInForward?: string;
+  readonly nameInForward?: TextKey;
   readonly quote: (payload: Partial<Payload>) => QuotedMessage;
 }
 

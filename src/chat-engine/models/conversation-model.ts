@@ -1,5 +1,6 @@
 import { parseRecord } from "#common";
 import { payloadOf, TYPES, type ChatConversation, type ChatResponse } from "#messaging";
+import type { TextKey } from "#texts";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { messageKindOf } from "../messages/message-kinds.ts";
@@ -12,7 +13,7 @@ import { isWebAddress } from "./web-address.ts";
 const MOST_COUNTED_MESSAGES = 99;
 
 /** What a conversation shows in place of its last message once the user has lost the group. */
-const textKeyByOperationType = new Map([
+const textKeyByOperationType = new Map<number, TextKey>([
   [4, "QEPConversation.您已被群管理员移出群聊"],
   [5, "QEPConversation.该群聊已被解散"],
   [8, "QEPConversation.您已退出该群聊"],
@@ -228,7 +229,7 @@ export class ConversationModel extends EngineServiceBase {
     return remark || nameCard || nick || fromAccount;
   }
 
-  private t(key: string): string {
+  private t(key: TextKey): string {
     return this.getEngine().QEPTranslate.t(key);
   }
 }

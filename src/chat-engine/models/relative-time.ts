@@ -1,10 +1,12 @@
+import type { TextKey } from "#texts";
+
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MS = 24 * HOUR_MS;
 const WEEK_MS = 7 * DAY_MS;
 
 /** The units from the longest to the shortest, with the ages that are told in them. */
-const units = [
+const units: readonly { length: number; most: number; name: TextKey }[] = [
   { length: WEEK_MS, most: 4, name: "time.周" },
   { length: DAY_MS, most: 6, name: "time.天" },
   { length: HOUR_MS, most: 23, name: "time.小时" },
@@ -12,7 +14,7 @@ const units = [
 ];
 
 /** How long ago something was, such as " 5 分钟前". After four weeks the date stands in its place. */
-export function relativeTime(seconds: number, translate: (key: string) => string): string {
+export function relativeTime(seconds: number, translate: (key: TextKey) => string): string {
   const age = Date.now() - seconds * 1000;
   if (!(seconds > 0) || age < 0) return "";
 

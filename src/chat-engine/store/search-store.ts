@@ -1,4 +1,5 @@
 import type { FoundGroupProfile, GroupProfile, UserProfile } from "#messaging";
+import type { TextIn } from "#texts";
 
 import type { ConversationModel } from "../models/conversation-model.ts";
 import type { GroupModel } from "../models/group-model.ts";
@@ -35,14 +36,14 @@ interface ForSearch<Value> {
 /** Messages of some kinds. The label is a key of the "QEPSearch" namespace. */
 export interface SearchTypeEntry {
   readonly key: string;
-  readonly label: string;
+  readonly label: TextIn<"QEPSearch">;
   readonly value: readonly string[];
 }
 
 /** A time to search in; both numbers are in seconds. */
 export interface SearchTimeEntry {
   readonly key: string;
-  readonly label: string;
+  readonly label: TextIn<"QEPSearch">;
   readonly value: {
     /** The end; 0 for now. */
     readonly timePosition: number;

@@ -1,5 +1,8 @@
 import { existsSync } from "node:fs";
+
+import { kitLanguages } from "#texts/testing";
 import { expect, test } from "vitest";
+
 import { emojiByKey, emojiTable } from "./emoji-table.ts";
 
 test("each emoji has its own key, names and picture", () => {
@@ -20,4 +23,12 @@ test("each emoji has its own key, names and picture", () => {
   expect(
     emojiTable.filter(({ pictureFile }) => !existsSync(new URL(pictureFile, pictures))),
   ).toEqual([]);
+});
+
+test("emoji are named as in the table that texts are converted with", () => {
+  const namesIn = (field: "chineseName" | "traditionalName" | "englishName") =>
+    Object.fromEntries(emojiTable.map((emoji) => [emoji.key, emoji[field]]));
+  expect(kitLanguages.zh_cn.Emoji).toEqual(namesIn("chineseName"));
+  expect(kitLanguages.zh_tw.Emoji).toEqual(namesIn("traditionalName"));
+  expect(kitLanguages.en.Emoji).toEqual(namesIn("englishName"));
 });

@@ -1,7 +1,12 @@
+import type { TextIn } from "#texts";
+
+type EmojiKey = TextIn<"Emoji">;
+type EmojiName = EmojiKey extends `[QEPEmoji_${infer Name}]` ? Name : never;
+
 /** An emoji that travels inside message texts as its key. */
 export interface Emoji {
   /** For example "[QEPEmoji_Smile]"; upper and lower case matter. */
-  readonly key: string;
+  readonly key: EmojiKey;
   readonly chineseName: string;
   readonly traditionalName: string;
   readonly englishName: string;
@@ -91,10 +96,13 @@ export function findEmoji(keyOrName: string): Emoji | undefined {
 }
 
 function emoji(
-  name: string,
+  name: EmojiName,
   chineseName: string,
   pictureNumber: number,
-  { englishName = name, traditionalName = chineseName } = {},
+  {
+    englishName = name,
+    traditionalName = chineseName,
+  }: Partial<Pick<Emoji, "englishName" | "traditionalName">> = {},
 ): Emoji {
   return {
     key: `[QEPEmoji_${name}]`,

@@ -1,7 +1,4 @@
-/** Texts by their simplified-Chinese source text, grouped into namespaces. */
-export interface LanguageTable {
-  readonly [key: string]: string | LanguageTable;
-}
+import type { LanguageTable } from "#texts";
 
 /** By language code. */
 export type LanguageTables = Readonly<Record<string, LanguageTable | undefined>>;

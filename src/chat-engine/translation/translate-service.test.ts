@@ -1,3 +1,4 @@
+import { loadKitTexts } from "#texts";
 import { beforeEach, expect, test, vi } from "vitest";
 
 import { QEPChatEngine } from "../index.ts";
@@ -81,4 +82,27 @@ test.each([
   ["fr", "other-fr"],
 ])("%s is reported as %s", (language, expected) => {
   expect(translations.normalizeLanguageKey(language)).toBe(expected);
+});
+
+test.each([
+  ["zh_cn", "component.保存图片", "保存图片"],
+  ["zh_cn", "component.全选", "全选"],
+  ["en", "message.tip.被禁言", " was muted"],
+  ["en", "QEPGroup.人", ""],
+  ["en", "QEPContact.好友资料", "Friend profile"],
+  [
+    "en",
+    "QEPContact.修改备注失败: 备注长度不得超过 96 字节",
+    "Failed to modify the remark: the length of the remark cannot exceed 96 bytes",
+  ],
+  [
+    "en",
+    "QEPChat.请使用2.10.1或以上版本的即时通信客户端查看此消息",
+    "This message can only be viewed with version 2.10.1 or later of the messaging client",
+  ],
+] as const)("a page in %s finds %s, whichever table has it", async (language, key, text) => {
+  translations.provideLanguages({ [language]: await loadKitTexts(language) });
+  translations.useI18n(language);
+
+  expect(translations.t(key)).toBe(text);
 });

@@ -1,11 +1,8 @@
+import type { LanguageTable } from "#texts";
+
 import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { ReportedFeature } from "../engine/usage-report.ts";
-import {
-  TextLookup,
-  type I18nInstance,
-  type LanguageTable,
-  type LanguageTables,
-} from "./text-lookup.ts";
+import { TextLookup, type I18nInstance, type LanguageTables } from "./text-lookup.ts";
 
 /** The first entry that a language code contains names the language in reports. */
 const reportedLanguages = [

@@ -1,4 +1,5 @@
 import { QEPChatEngine } from "#chat-engine";
+import type { TextIn } from "#texts";
 
 import { ContactInfoButtonType } from "../../shared/constants.ts";
 import { isMember, type ContactRelation } from "./contact-fields.ts";
@@ -24,8 +25,7 @@ const REQUEST_SOURCE = "AddSource_Type_Web";
 const { SUBMIT, CANCEL } = ContactInfoButtonType;
 
 export interface ContactButton {
-  /** The source text of its label, to be translated as "QEPContact." and the label. */
-  readonly label: string;
+  readonly label: TextIn<"QEPContact">;
   readonly type: (typeof ContactInfoButtonType)[keyof typeof ContactInfoButtonType];
   /** Answers true when it has opened a chat. The words are those that the user sends along. */
   onClick(contact: ContactRecord, words: string): Promise<boolean | void>;

@@ -1,10 +1,10 @@
 import { pictureAddresses } from "#chat-engine";
+import type { TextIn } from "#texts";
 
 import { getContactID, type ContactRecord } from "./contact-record.ts";
 
 export interface ContactLine {
-  /** The source text of a label, to be translated as "QEPContact." and the label. */
-  readonly label: string;
+  readonly label: TextIn<"QEPContact">;
   readonly data: string;
 }
 
@@ -27,7 +27,9 @@ export function getContactInfoName(contact: ContactRecord): string {
 
 export function getContactBasicInfo(contact: ContactRecord): ContactLine[] {
   const { kind } = contact;
-  const lines = [{ label: kind === "group" ? "群ID" : "ID", data: getContactID(contact) }];
+  const lines: ContactLine[] = [
+    { label: kind === "group" ? "群ID" : "ID", data: getContactID(contact) },
+  ];
   if (kind === "group" && contact.type) lines.push({ label: "群类型", data: contact.type });
 
   const signature = kind === "friend" && contact.profile?.selfSignature;

@@ -1,4 +1,5 @@
 import { QEPChatEngine } from "#chat-engine";
+import type { TextIn } from "#texts";
 
 import { ContactInfoEditType, ContactInfoLabelPosition } from "../../shared/constants.ts";
 import type { ContactRecord, Group } from "./contact-record.ts";
@@ -8,8 +9,7 @@ const { LEFT, TOP } = ContactInfoLabelPosition;
 
 /** What the user can read or change below the name of a contact. */
 export interface ContactField {
-  /** The source text of its label, to be translated as "QEPContact." and the label. */
-  readonly label: string;
+  readonly label: TextIn<"QEPContact">;
   readonly labelPosition: (typeof ContactInfoLabelPosition)[keyof typeof ContactInfoLabelPosition];
   /** Only to be read without one. */
   readonly editType?: (typeof ContactInfoEditType)[keyof typeof ContactInfoEditType];

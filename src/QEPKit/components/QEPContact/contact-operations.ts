@@ -5,6 +5,7 @@ import {
   QEPGroupService,
   QEPUserService,
 } from "#chat-engine";
+import type { TextIn } from "#texts";
 
 import { showToast } from "../../common/toast/show-toast.ts";
 import { QEPGlobal } from "../../page/global.ts";
@@ -16,6 +17,8 @@ import { isFriend } from "./friendship.ts";
 
 const LONGEST_REMARK_BYTES = 96;
 const LAST_SINGLE_BYTE_UNIT = 0xff;
+
+type ContactText = TextIn<"QEPContact">;
 
 export interface FriendRequest {
   readonly to: string;
@@ -92,7 +95,7 @@ export async function removeFromBlacklistFromContact(
 
 export async function joinGroupFromContact(groupID: string, applyMessage?: string): Promise<void> {
   const { TYPES } = QEPChatEngine.getInstance();
-  const textByStatus = new Map<string, string>([
+  const textByStatus = new Map<string, ContactText>([
     [TYPES.JOIN_STATUS_WAIT_APPROVAL, "等待管理员同意"],
     [TYPES.JOIN_STATUS_SUCCESS, "加群成功"],
     [TYPES.JOIN_STATUS_ALREADY_IN_GROUP, "您已是群成员"],
@@ -156,8 +159,8 @@ export async function canChatWith(person: Exclude<ContactRecord, Group>): Promis
 
 /** Does the work and shows how it ended: the text that it answers, or the one for a failure. Answers whether it worked. */
 async function tellOutcome(
-  failureText: string,
-  work: () => Promise<string | undefined | void>,
+  failureText: ContactText,
+  work: () => Promise<ContactText | undefined | void>,
 ): Promise<boolean> {
   try {
     const successText = await work();
@@ -170,11 +173,11 @@ async function tellOutcome(
   }
 }
 
-function tellFailure(text: string): void {
+function tellFailure(text: ContactText): void {
   showToast({ message: textOf(text), type: ToastType.ERROR });
 }
 
-function textOf(text: string): string {
+function textOf(text: ContactText): string {
   return translate(`QEPContact.${text}`);
 }
 

@@ -17,7 +17,7 @@ const found = { kind: "stranger", userID: "lin" } as const;
 const stranger = { kind: "stranger", userID: "zoe", nick: "Zoe" } as const;
 
 function section(key: SectionKey, ...entries: ContactRecord[]): ContactSection {
-  return { key, title: "", entries: placeInSection(key, entries) };
+  return { key, title: "我的好友", entries: placeInSection(key, entries) };
 }
 
 test("two requests with the same person are two rows, and each stays the one that is selected", () => {

@@ -1,3 +1,5 @@
+import type { TextIn } from "#texts";
+
 import { getContactID, isSameContact, type ContactRecord } from "./contact-record.ts";
 
 export type SectionKey =
@@ -9,8 +11,7 @@ export type SectionKey =
 
 export interface ContactSection {
   readonly key: SectionKey;
-  /** The source text of its title, to be translated as "QEPContact." and the title. */
-  readonly title: string;
+  readonly title: TextIn<"QEPContact">;
   readonly entries: readonly ContactRecord[];
 }
 

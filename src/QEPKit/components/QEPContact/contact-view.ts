@@ -1,4 +1,5 @@
 import { QEPStore, type StoreKey } from "#chat-engine";
+import type { TextIn } from "#texts";
 import { computed, type ComputedRef } from "vue";
 
 import { useStoreKey } from "../../shared/use-store-key.ts";
@@ -10,8 +11,7 @@ export interface ContactSearchResult {
 }
 
 interface SearchResultGroup {
-  /** The source text of a label, to be translated as "QEPContact." and the label. */
-  readonly label: string;
+  readonly label: TextIn<"QEPContact">;
   readonly list: readonly ContactRecord[];
 }
 

@@ -24,7 +24,7 @@ export async function loadCustomerService(): Promise<ContactSection | undefined>
     if (accounts.length === 0) return undefined;
     return {
       key: "customerList",
-      title: item.text,
+      title: item.text as ContactSection["title"],
       entries: placeInSection("customerList", accounts),
     };
   } catch (error) {

@@ -28,7 +28,7 @@ const kinds = [
     icon: groupChatIcon,
     neededService: QEPGroup.SERVICE.NAME,
   },
-];
+] as const;
 
 /** One entry for each kind of chat that the app can start: the screen that does the work may not be there. */
 export function listStartEntries(onClicked: (entry: MenuEntry) => void): Required<MenuEntry>[] {

@@ -1,20 +1,23 @@
 import { presetGroupAvatar } from "#common";
 import { QEPChatEngine } from "#chat-engine";
+import type { TextIn } from "#texts";
+
+type GroupText = TextIn<"QEPGroup">;
 
 const { TYPES } = QEPChatEngine.getInstance();
 
-/** One kind of group that people can create. The texts are keys of the "QEPGroup" namespace. */
+/** One kind of group that people can create. */
 export interface GroupTypeOption {
   readonly type: string;
   /** The address of its picture, which a new group has as its avatar. */
   readonly icon: string;
-  readonly label: string;
-  readonly detail: string;
+  readonly label: GroupText;
+  readonly detail: GroupText;
   /** What the link to the documentation is called; the detail ends just before it. */
-  readonly src: string;
+  readonly src: GroupText;
 }
 
-export const groupTypeList: readonly GroupTypeOption[] = [
+const groupTypes: readonly Pick<GroupTypeOption, "type" | "label" | "detail">[] = [
   {
     type: TYPES.GRP_PUBLIC,
     label: "陌生人社交群（Public）",
@@ -45,14 +48,20 @@ export const groupTypeList: readonly GroupTypeOption[] = [
     detail:
       "创建后可以随意进出，最多支持100000人，支持历史消息存储，用户搜索群 ID 发起加群申请后，无需管理员审批即可进群。详见",
   },
-].map((option) => ({ ...option, icon: presetGroupAvatar(option.type), src: "产品文档" }));
+];
+
+export const groupTypeList: readonly GroupTypeOption[] = groupTypes.map((option) => ({
+  ...option,
+  icon: presetGroupAvatar(option.type),
+  src: "产品文档",
+}));
 
 export function findGroupType(type: string): GroupTypeOption | undefined {
   return groupTypeList.find((option) => option.type === type);
 }
 
-/** What types and ways to join are called beside an existing group, as keys of the "QEPGroup" namespace. */
-export const groupTypeNames = new Map<string, string>([
+/** What types and ways to join are called beside an existing group. */
+export const groupTypeNames = new Map<string, GroupText>([
   [TYPES.GRP_WORK, "好友工作群"],
   [TYPES.GRP_PUBLIC, "陌生人社交群"],
   [TYPES.GRP_MEETING, "临时会议群"],
@@ -60,7 +69,7 @@ export const groupTypeNames = new Map<string, string>([
   [TYPES.GRP_COMMUNITY, "社群"],
 ]);
 
-export const joinOptionNames = new Map<string, string>([
+export const joinOptionNames = new Map<string, GroupText>([
   [TYPES.JOIN_OPTIONS_FREE_ACCESS, "自由加入"],
   [TYPES.JOIN_OPTIONS_NEED_PERMISSION, "需要验证"],
   [TYPES.JOIN_OPTIONS_DISABLE_APPLY, "禁止加群"],

@@ -1,17 +1,21 @@
+import type { TextIn } from "#texts";
+
 import { showToast } from "../../common/toast/show-toast.ts";
 import { ToastType } from "../../shared/constants.ts";
 import { translate } from "../../shared/translate.ts";
 
-/** Takes a key of the "QEPGroup" namespace. */
-export function tellSuccess(text: string): void {
+type GroupText = TextIn<"QEPGroup">;
+
+export function tellSuccess(text: GroupText): void {
   showToast({ message: translate(`QEPGroup.${text}`), type: ToastType.SUCCESS });
 }
 
-/** Takes a key of the "QEPGroup" namespace, or an error of the messaging service, which says itself what is wrong. */
-export function tellFailure(reason: unknown): void {
-  const message =
-    typeof reason === "string"
-      ? translate(`QEPGroup.${reason}`)
-      : String((reason as Partial<Error> | undefined)?.message ?? reason);
+export function tellFailure(text: GroupText): void {
+  showToast({ message: translate(`QEPGroup.${text}`), type: ToastType.ERROR });
+}
+
+/** An error of the messaging service says itself what is wrong. */
+export function tellError(error: unknown): void {
+  const message = String((error as Partial<Error> | undefined)?.message ?? error);
   showToast({ message, type: ToastType.ERROR });
 }

@@ -72,7 +72,7 @@ export function pickedDays(startDate: Dayjs, endDate: Dayjs): SearchTimeEntry {
 }
 
 /** Today, and as many days before it as are missing. Read anew for each search: the page may be open overnight. */
-function lastDays(dayCount: number, key: string, label: string): SearchTimeEntry {
+function lastDays(dayCount: number, key: string, label: SearchTimeEntry["label"]): SearchTimeEntry {
   return {
     key,
     label,

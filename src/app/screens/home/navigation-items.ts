@@ -6,12 +6,13 @@ import {
   profileIcon,
   profileSelectedIcon,
 } from "../../icons/home.ts";
+import type { AppTextKey } from "../../languages/translate.ts";
 
 export type TabName = "message" | "relation" | "profile";
 
 export interface NavigationItem {
   readonly name: TabName;
-  readonly label: string;
+  readonly label: AppTextKey;
   readonly icon: string;
   readonly selectedIcon: string;
 }

@@ -1,5 +1,6 @@
 import { QEPChatEngine } from "#chat-engine";
-import { translate } from "#QEPKit";
+
+import { translate } from "../../languages/translate.ts";
 
 const { TYPES } = QEPChatEngine.getInstance();
 

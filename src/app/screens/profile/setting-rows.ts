@@ -1,11 +1,16 @@
 import { QEPChatEngine, QEPChatService, QEPUserService } from "#chat-engine";
-import { showToast, ToastType, translate, useStoreKey } from "#QEPKit";
+import { showToast, ToastType, useStoreKey } from "#QEPKit";
 import { computed, type ComputedRef } from "vue";
+
+import type { AppTable } from "../../languages/app-texts.ts";
+import { translate } from "../../languages/translate.ts";
+
+type ProfileText = keyof AppTable["Profile"];
 
 /** A setting with a fixed set of choices. */
 export interface SettingRow {
   readonly value: string;
-  readonly label: string;
+  readonly label: ProfileText;
   readonly children: readonly SettingChoice[];
   /** The value of the choice in force; empty while it is not known. */
   readonly selectedChild: string;
@@ -14,7 +19,7 @@ export interface SettingRow {
 
 interface SettingChoice {
   readonly value: string;
-  readonly label: string;
+  readonly label: ProfileText;
 }
 
 const { TYPES } = QEPChatEngine.getInstance();
@@ -26,7 +31,10 @@ const allowTypes: readonly SettingChoice[] = [
 ];
 const receiptSwitch = onAndOff("userLevelReadReceiptOpen", "userLevelReadReceiptClose");
 const statusSwitch = onAndOff("userLevelOnlineStatusOpen", "userLevelOnlineStatusClose");
-const translationLanguages = ["zh", "en", "jp", "kr"].map((code) => ({ value: code, label: code }));
+const translationLanguages = (["zh", "en", "jp", "kr"] as const).map((code) => ({
+  value: code,
+  label: code,
+}));
 
 /** What the user has chosen is kept in the chat's state, so the rows only follow it. */
 export function useSettingRows(): ComputedRef<readonly SettingRow[]> {

@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from "vitest";
 
 import { QEPTranslateService } from "#chat-engine";
 
-import { kitLanguages } from "../../../languages/kit-languages.ts";
+import { kitLanguages } from "#texts/testing";
 import { emojiGroupList } from "./emoji-table.ts";
 import { emojiKeysToNames, emojiNamesToKeys, emojiPicture, splitEmojiText } from "./emoji-text.ts";
 

@@ -11,7 +11,8 @@ const BRACKETED = /\[[^\]]+\]/g;
 
 /** What an emoji is called in the language in use: "[微笑]". */
 export function emojiKeyToName(key: string): string {
-  return translate(`Emoji.${key}`);
+  const emoji = emojiByKey.get(key);
+  return emoji ? translate(`Emoji.${emoji.key}`) : key;
 }
 
 /** For places that show one line of words and no pictures. */

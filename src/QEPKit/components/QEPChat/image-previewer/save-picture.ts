@@ -1,4 +1,5 @@
 import { payloadOf, QEPChatEngine, type MessageModel } from "#chat-engine";
+import type { TextKey } from "#texts";
 
 import { showToast } from "../../../common/toast/show-toast.ts";
 import { downloadFile } from "../../../page/download-file.ts";
@@ -26,6 +27,6 @@ export async function savePicture(message: MessageModel): Promise<void> {
   if (!isSaved) showError("component.图片下载失败");
 }
 
-function showError(key: string): void {
+function showError(key: TextKey): void {
   showToast({ message: translate(key), type: ToastType.ERROR });
 }

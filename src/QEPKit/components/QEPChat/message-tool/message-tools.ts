@@ -1,5 +1,6 @@
 import { payloadOf, QEPChatEngine, QEPStore, type MessageModel } from "#chat-engine";
 import { isPC } from "#common";
+import type { TextIn } from "#texts";
 
 import {
   convertToTextIcon,
@@ -25,7 +26,7 @@ import { CopyManager } from "./copy-manager.ts";
 /** Something that one can do with a message. */
 export interface MessageToolItem {
   readonly feature: ChatFeatureName;
-  readonly text: string;
+  readonly text: TextIn<"QEPChat">;
   readonly icon: string;
   /** What it shows below the message, and hides again. */
   readonly textKind?: TextKind;

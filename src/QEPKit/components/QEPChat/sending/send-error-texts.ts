@@ -1,3 +1,5 @@
+import type { TextKey } from "#texts";
+
 import { showToast } from "../../../common/toast/show-toast.ts";
 import { ToastType } from "../../../shared/constants.ts";
 import { translate } from "../../../shared/translate.ts";
@@ -13,7 +15,7 @@ interface SendFailure {
 const NETWORK_TEXT = "QEPConversation.网络异常，请您检查网络设置";
 
 /** The reasons that people can do something about, or should know. */
-const sendErrorTexts: ReadonlyMap<number, string> = new Map([
+const sendErrorTexts: ReadonlyMap<number, TextKey> = new Map([
   [2800, NETWORK_TEXT],
   [2801, NETWORK_TEXT],
   [2805, NETWORK_TEXT],
@@ -38,9 +40,5 @@ export function showSendError(failure: unknown): void {
 /** Says in words why a message was not sent. */
 export function sendErrorText({ code = 0, errorMessage, message }: SendFailure): string {
   const key = sendErrorTexts.get(code);
-  if (!key) return errorMessage || message || translate("QEPChat.发送失败");
-
-  const text = translate(key);
-  // A key that no table has comes back as it is. It ends with the text.
-  return (text === key ? key.slice(key.indexOf(".") + 1) : text).trim();
+  return key ? translate(key).trim() : errorMessage || message || translate("QEPChat.发送失败");
 }

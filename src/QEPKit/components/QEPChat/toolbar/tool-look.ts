@@ -1,3 +1,5 @@
+import type { TextIn } from "#texts";
+
 import { ChatFeatureConfig } from "../../../shared/feature-switches.ts";
 import { translate } from "../../../shared/translate.ts";
 
@@ -6,9 +8,11 @@ export function iconInTheme(icon: { readonly light: string; readonly dark: strin
   return ChatFeatureConfig.getInstance().getTheme() === "dark" ? icon.dark : icon.light;
 }
 
-/** What a tool is called in the language in use. Tools of other kits may have titles that no table knows. */
-export function toolName(title: string): string {
-  const key = `toolbar.${title}`;
+export type ToolTitle = TextIn<"toolbar">;
+
+/** What a tool is called in the language in use. */
+export function toolName(title: ToolTitle): string {
+  const key = `toolbar.${title}` as const;
   const name = translate(key);
   return name === key ? title : name;
 }

@@ -1,10 +1,14 @@
+import type { TextIn } from "#texts";
+
 import type { NewGroupProfile } from "./new-group.ts";
 
-/** What can be changed about a new group on a page of its own. The texts are keys of the "QEPGroup" namespace. */
+type GroupText = TextIn<"QEPGroup">;
+
+/** What can be changed about a new group on a page of its own. */
 export interface GroupField {
-  readonly label: string;
-  readonly title: string;
-  readonly placeholder?: string;
+  readonly label: GroupText;
+  readonly title: GroupText;
+  readonly placeholder?: GroupText;
 }
 
 export type GroupFieldKey = keyof Pick<NewGroupProfile, "name" | "groupID" | "type">;

@@ -1,4 +1,5 @@
 import { QEPChatEngine, type GroupMemberProfile } from "#chat-engine";
+import type { TextIn } from "#texts";
 
 import type { TransferCandidate } from "../../../common/transfer-candidate.ts";
 
@@ -37,8 +38,7 @@ export type MemberAction =
   | "removeMute";
 
 interface MemberPicker {
-  /** A key of the "QEPGroup" namespace. */
-  readonly title: string;
+  readonly title: TextIn<"QEPGroup">;
   /** One member at a time. */
   readonly isRadio: boolean;
 }

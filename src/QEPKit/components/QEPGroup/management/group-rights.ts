@@ -1,4 +1,5 @@
 import { QEPChatEngine } from "#chat-engine";
+import type { TextIn } from "#texts";
 
 const { GRP_AVCHATROOM, GRP_MBR_ROLE_ADMIN, GRP_MBR_ROLE_OWNER, GRP_WORK } =
   QEPChatEngine.getInstance().TYPES;
@@ -46,7 +47,7 @@ export function readRights(
 }
 
 /** The name of a role beside a member, as a key of the "QEPGroup" namespace. Most members have none. */
-export function roleNameOf(role: string): string | undefined {
+export function roleNameOf(role: string): TextIn<"QEPGroup"> | undefined {
   if (role === GRP_MBR_ROLE_OWNER) return "群主";
   return role === GRP_MBR_ROLE_ADMIN ? "管理员" : undefined;
 }

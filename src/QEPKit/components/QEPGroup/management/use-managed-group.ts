@@ -10,7 +10,7 @@ import {
 } from "#chat-engine";
 
 import { useStoreKey } from "../../../shared/use-store-key.ts";
-import { tellFailure } from "../outcome-toasts.ts";
+import { tellError } from "../outcome-toasts.ts";
 import type { MemberAction } from "./group-members.ts";
 
 const MEMBER_PAGE_SIZE = 100;
@@ -59,7 +59,7 @@ export function useManagedGroup(groupID: () => string) {
       await work();
       return true;
     } catch (error) {
-      tellFailure(error);
+      tellError(error);
       return false;
     }
   }

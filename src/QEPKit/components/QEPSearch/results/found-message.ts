@@ -1,5 +1,6 @@
 import { readText } from "#common";
 import { messageKindOf, QEPChatEngine, type MessageContent, type MessageModel } from "#chat-engine";
+import type { TextIn } from "#texts";
 
 import { translate } from "../../../shared/translate.ts";
 import { emojiKeysToNames } from "../../QEPChat/emoji/emoji-text.ts";
@@ -13,7 +14,7 @@ export type DisplayType = "info" | "bubble" | "file" | "image";
 /** How much of a single line stands before the first mark. */
 const LEAD_LENGTH = 10;
 
-const messageTypeLabels = new Map<string, string>([
+const messageTypeLabels = new Map<string, TextIn<"QEPSearch">>([
   [TYPES.MSG_TEXT, "[文本]"],
   [TYPES.MSG_IMAGE, "[图片]"],
   [TYPES.MSG_AUDIO, "[语音]"],

@@ -7,7 +7,7 @@ import {
   type FoundMessages,
 } from "#chat-engine";
 
-import { kitLanguages } from "../../../languages/kit-languages.ts";
+import { kitLanguages } from "#texts/testing";
 import { abstractOf, labelledAbstractOf } from "./found-message.ts";
 import { FoundPages } from "./found-pages.ts";
 import { beginNearMark, splitByKeywords, type AbstractSegment } from "./marked-text.ts";

@@ -24,7 +24,7 @@ const TYPE_NAMES = [
   "[动画表情]",
   "[群提示]",
   "[聊天记录]",
-];
+] as const;
 
 export function readQuotedMessage(cloudCustomData: unknown): QuotedMessage | undefined {
   const quote = parseRecord(cloudCustomData)?.messageReply;

@@ -1,7 +1,8 @@
 import { fileIcon, pictureIcon, videoIcon } from "../../../../assets/icons/toolbar.ts";
+import type { ToolTitle } from "../tool-look.ts";
 
 interface MediaKind {
-  readonly title: string;
+  readonly title: ToolTitle;
   readonly icon: { readonly light: string; readonly dark: string };
   /** As what the file is sent. */
   readonly type: "image" | "video" | "file";

@@ -1,6 +1,9 @@
 import type { LanguageTable } from "./language-table.ts";
 
-/** English. Many texts are fragments that screens join with names and numbers: their blanks belong to them. */
+/**
+ * English. This table is closed: its texts stay word for word, and new ones belong into own-texts.ts. Many are
+ * fragments that screens join with names and numbers: their blanks belong to them.
+ */
 export const en = {
   取消: "Cancel",
   发送: "Send",
@@ -174,12 +177,6 @@ export const en = {
     "Quelmar Cloud IM": "Quelmar Cloud IM",
     "请使用2.10.1或以上版本的即时通信客户端查看此消息":
       "This message can only be viewed with version 2.10.1 or later of the messaging client",
-  },
-  SendFailure: {
-    无法发送该消息: "This message can't be sent",
-    "无法发送该消息，请先添加好友并等待对方同意，或联系管理员":
-      "You can't write to this person yet. Add them as a friend and wait until they accept, or contact the admin",
-    对方拒收了您的消息: "This person doesn't accept your messages",
   },
   QEPConversation: {
     发起会话: "Start chat",

@@ -1,6 +1,9 @@
 import type { LanguageTable } from "./language-table.ts";
 
-/** Traditional Chinese. Many texts are fragments that screens join with names and numbers: their blanks belong to them. */
+/**
+ * Traditional Chinese. This table is closed: its texts stay word for word, and new ones belong into own-texts.ts. Many are
+ * fragments that screens join with names and numbers: their blanks belong to them.
+ */
 export const zh_tw = {
   取消: "取消",
   发送: "傳送",
@@ -169,12 +172,6 @@ export const zh_tw = {
     "Quelmar Cloud IM": "Quelmar Cloud IM",
     "请使用2.10.1或以上版本的即时通信客户端查看此消息":
       "請使用2.10.1或以上版本的即時通訊用戶端查看此訊息",
-  },
-  SendFailure: {
-    无法发送该消息: "無法傳送該訊息",
-    "无法发送该消息，请先添加好友并等待对方同意，或联系管理员":
-      "無法傳送該訊息，請先新增好友並等待對方同意，或聯絡管理員",
-    对方拒收了您的消息: "對方拒收了您的訊息",
   },
   QEPConversation: {
     发起会话: "發起對話",

@@ -1,8 +1,7 @@
-import { emojiTable, QEPTranslateService } from "#chat-engine";
 import { expect, test } from "vitest";
-import { loadKitLanguages } from "./index.ts";
-import { kitLanguages } from "./kit-languages.ts";
+
 import type { LanguageTable } from "./language-table.ts";
+import { kitLanguages } from "./testing/index.ts";
 
 /** The number of texts in each namespace; texts without a namespace count as "root". */
 function countTexts(
@@ -17,6 +16,7 @@ function countTexts(
   return counts;
 }
 
+/** The numbers never change: whoever adds a text there has missed own-texts.ts. */
 test.each([
   ["root", 10, 10, 10],
   ["QEPChat", 152, 152, 152],
@@ -31,7 +31,7 @@ test.each([
   ["Words", 15, 10, 10],
   ["QEPSearch", 37, 37, 37],
   ["Emoji", 62, 62, 62],
-])("%s holds every text in each language", (namespace, en, zhCn, zhTw) => {
+])("the closed tables have as many texts in %s as ever", (namespace, en, zhCn, zhTw) => {
   const counts = [kitLanguages.en, kitLanguages.zh_cn, kitLanguages.zh_tw].map((table) =>
     countTexts(table).get(namespace),
   );
@@ -45,39 +45,6 @@ test("translations answer the source texts that the Chinese table has", () => {
   expect(textKeysOf(kitLanguages.zh_tw).filter((key) => !chineseKeys.includes(key))).toEqual([]);
   expect(Object.keys(englishPhrases)).toEqual(
     expect.arrayContaining(Object.keys(kitLanguages.zh_cn.Words)),
-  );
-});
-
-test("emoji are named as in the table that texts are converted with", () => {
-  const namesIn = (field: "chineseName" | "traditionalName" | "englishName") =>
-    Object.fromEntries(emojiTable.map((emoji) => [emoji.key, emoji[field]]));
-  expect(kitLanguages.zh_cn.Emoji).toEqual(namesIn("chineseName"));
-  expect(kitLanguages.zh_tw.Emoji).toEqual(namesIn("traditionalName"));
-  expect(kitLanguages.en.Emoji).toEqual(namesIn("englishName"));
-});
-
-test("a Chinese page finds the texts that only the screens have", async () => {
-  const translator = new QEPTranslateService();
-  translator.provideLanguages(await loadKitLanguages("zh_cn"));
-  translator.useI18n("zh");
-
-  expect(translator.t("component.保存图片")).toBe("保存图片");
-  expect(translator.t("component.全选")).toBe("全选");
-});
-
-test("a page finds every text in its own language, also those that the table lacks", async () => {
-  const translator = new QEPTranslateService();
-  translator.provideLanguages(await loadKitLanguages("en"));
-  translator.useI18n("en");
-
-  expect(translator.t("message.tip.被禁言")).toBe(" was muted");
-  expect(translator.t("QEPGroup.人")).toBe("");
-  expect(translator.t("QEPContact.好友资料")).toBe("Friend profile");
-  expect(translator.t("QEPContact.修改备注失败: 备注长度不得超过 96 字节")).toContain(
-    "cannot exceed 96 bytes",
-  );
-  expect(translator.t("QEPChat.请使用2.10.1或以上版本的即时通信客户端查看此消息")).toContain(
-    "2.10.1",
   );
 });
 

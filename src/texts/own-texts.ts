@@ -1,0 +1,65 @@
+import type { KitLanguage } from "./index.ts";
+
+/** Every new text of the chat screens belongs here: its key, as screens ask for it, and what each language says. */
+export const ownTexts = {
+  更多: { zh_cn: "更多", en: "More", zh_tw: "更多" },
+  "QEPChat.[群系统消息]": {
+    zh_cn: "[群系统消息]",
+    en: "[Group System Message]",
+    zh_tw: "[群系統訊息]",
+  },
+  "message.tip.创建群组": { zh_cn: "创建群组", en: "created the group", zh_tw: "建立群組" },
+  "message.tip.创建社群": { zh_cn: "创建社群", en: "created the community", zh_tw: "建立社群" },
+  "component.上一张": { zh_cn: "上一张", en: "Previous picture", zh_tw: "上一張" },
+  "component.下一张": { zh_cn: "下一张", en: "Next picture", zh_tw: "下一張" },
+  "component.放大": { zh_cn: "放大", en: "Zoom in", zh_tw: "放大" },
+  "component.缩小": { zh_cn: "缩小", en: "Zoom out", zh_tw: "縮小" },
+  "component.向左旋转": { zh_cn: "向左旋转", en: "Rotate left", zh_tw: "向左旋轉" },
+  "component.向右旋转": { zh_cn: "向右旋转", en: "Rotate right", zh_tw: "向右旋轉" },
+  "component.保存图片": { zh_cn: "保存图片", en: "Save picture", zh_tw: "儲存圖片" },
+  "QEPGroup.已申请": { zh_cn: "已申请", en: "Applied", zh_tw: "已申請" },
+  "QEPContact.好友资料": { zh_cn: "好友资料", en: "Friend profile", zh_tw: "好友資料" },
+  "QEPContact.请先添加好友并等待对方同意": {
+    zh_cn: "请先添加好友并等待对方同意",
+    en: "You can chat once you are friends: send a request first",
+    zh_tw: "請先添加好友並等待對方同意",
+  },
+  "QEPContact.普通群成员之间不能私聊": {
+    zh_cn: "普通群成员之间不能私聊",
+    en: "Regular group members cannot start a private chat",
+    zh_tw: "普通群成員之間不能私聊",
+  },
+  "QEPContact.加载好友列表失败，请稍后重试": {
+    zh_cn: "加载好友列表失败，请稍后重试",
+    en: "Friends could not be loaded, please try again later",
+    zh_tw: "載入好友列表失敗，請稍後重試",
+  },
+  "presence.在线": { zh_cn: "在线", en: "online", zh_tw: "在線" },
+  "presence.离线": { zh_cn: "离线", en: "offline", zh_tw: "離線" },
+  "toolbar.表情": { zh_cn: "表情", en: "Emoji", zh_tw: "表情" },
+  "toolbar.图片": { zh_cn: "图片", en: "Picture", zh_tw: "圖片" },
+  "toolbar.文件": { zh_cn: "文件", en: "File", zh_tw: "檔案" },
+  "toolbar.视频": { zh_cn: "视频", en: "Video", zh_tw: "影片" },
+  "toolbar.评价": { zh_cn: "评价", en: "Rate the service", zh_tw: "評價" },
+  "toolbar.常用语": { zh_cn: "常用语", en: "Quick replies", zh_tw: "常用語" },
+  "toolbar.清空历史消息": { zh_cn: "清空历史消息", en: "Clear history", zh_tw: "清空歷史訊息" },
+  "toolbar.贴纸": { zh_cn: "贴纸", en: "Sticker", zh_tw: "貼圖" },
+  "toolbar.语音通话": { zh_cn: "语音通话", en: "Voice call", zh_tw: "語音通話" },
+  "toolbar.视频通话": { zh_cn: "视频通话", en: "Video call", zh_tw: "視訊通話" },
+  "toolbar.搜索": { zh_cn: "搜索", en: "Search in this chat", zh_tw: "搜尋" },
+  "SendFailure.无法发送该消息": {
+    zh_cn: "无法发送该消息",
+    en: "This message can't be sent",
+    zh_tw: "無法傳送該訊息",
+  },
+  "SendFailure.无法发送该消息，请先添加好友并等待对方同意，或联系管理员": {
+    zh_cn: "无法发送该消息，请先添加好友并等待对方同意，或联系管理员",
+    en: "You can't write to this person yet. Add them as a friend and wait until they accept, or contact the admin",
+    zh_tw: "無法傳送該訊息，請先新增好友並等待對方同意，或聯絡管理員",
+  },
+  "SendFailure.对方拒收了您的消息": {
+    zh_cn: "对方拒收了您的消息",
+    en: "This person doesn't accept your messages",
+    zh_tw: "對方拒收了您的訊息",
+  },
+} satisfies Record<string, Record<KitLanguage, string>>;
