@@ -38,7 +38,7 @@ function createReport(rtt: number): HeartbeatReportWithTraffic {
         ],
       },
     ],
-  } as unknown as HeartbeatReportWithTraffic;
+  } as HeartbeatReportWithTraffic;
 }
 
 test("callers get the room's record in their words", () => {

@@ -21,7 +21,7 @@ test.each([
   [AIDenoiser, "stop", undefined, nothing, undefined],
 ] as const)("%o %s with %o fails with %s", (PluginClass, phase, options, audioManager, code) => {
   const log = loggerManager.createLogger({ id: "room" });
-  const plugin = new PluginClass({ room: { audioManager }, log } as unknown as PluginCore);
+  const plugin = new PluginClass({ room: { audioManager }, log } as PluginCore);
   const client = { _name: "QVMR", _log: log } as CheckedClient;
   const check = () => validateArgs(client, plugin.getValidateRule(phase), [options], phase);
   if (code) expect(check).toThrow(expect.objectContaining({ extraCode: code }));

@@ -36,7 +36,7 @@ const track = {
   isRemotePublished: true,
   decodeFPS: 30,
   room,
-} as unknown as RemoteVideoTrack;
+} as RemoteVideoTrack;
 
 function changePlayer(state: PlayerStateChange["state"], reason: string): void {
   innerEmitter.emit(INNER_EVENT.PLAYER_STATE_CHANGED, { type: "video", state, reason, track });
@@ -102,7 +102,7 @@ it("reports a camera whose encoder has stopped once, until it has worked again",
     };
     const msg_up_stream_info = { msg_video_status: [picture], msg_audio_status: {} };
     for (let count = 0; count < times; count++) {
-      const report = { msg_up_stream_info } as unknown as HeartbeatReport;
+      const report = { msg_up_stream_info } as HeartbeatReport;
       innerEmitter.emit(INNER_EVENT.HEARTBEAT_REPORT, { room, report });
     }
   };

@@ -60,7 +60,7 @@ function createCall() {
   const signalChannel = Object.assign(new Emitter<Record<string, unknown[]>>(), { rtt: 0 });
   const monitor = new NetworkQualityMonitor({
     room: room as unknown as Room,
-    signalChannel: signalChannel as unknown as SignalChannel,
+    signalChannel: signalChannel as SignalChannel,
   });
   const told: NetworkQualityEvent[] = [];
   monitor.on(NetworkQualityMonitorEvent.NETWORK_QUALITY, (quality) => told.push(quality));

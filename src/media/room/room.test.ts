@@ -31,7 +31,7 @@ function createRoom(): Room {
 
 function join(
   room: Room,
-  { scene = "rtc" as Scene, ...params }: Partial<JoinParameters> & { scene?: Scene } = {},
+  { scene = "rtc", ...params }: Partial<JoinParameters> & { scene?: Scene } = {},
 ) {
   const ben = { sdkAppId: 1, userId: "ben", userSig: "secret", role: 20, roomId: 0 };
   return room.join({ ...ben, strRoomId: "garden", ...params }, scene, 30);
@@ -127,7 +127,7 @@ it("ends a join when it is destroyed, but not a call", async () => {
 
 it("tells when a firewall seems to stop the media that all share", () => {
   const connection = new Emitter<SharedConnectionEvents>();
-  const createSharedConnection = () => connection as unknown as SinglePeerConnection;
+  const createSharedConnection = () => connection as SinglePeerConnection;
   const room = new Room({}, createFakeParts({ createSharedConnection }));
   const handleFirewall = vi.fn();
   room.on("firewall-restriction", handleFirewall);

@@ -30,7 +30,7 @@ beforeEach(() => {
   };
 });
 
-const recapture = () => new CaptureRecovery(track as unknown as LocalTrack).recapture("one");
+const recapture = () => new CaptureRecovery(track as LocalTrack).recapture("one");
 
 it("takes another camera when the one in use refuses", async () => {
   capture.mockRejectedValueOnce(refusal);

@@ -21,8 +21,8 @@ it("takes the sound of somebody who is muted, so that it isn't late afterwards",
       changeInput: (changed: RemoteAudioTrack) =>
         changed.setOutputMediaStreamTrack(changed.mediaTrack),
     },
-  } as unknown as Room;
-  const downlink = { userId: "anna", muteState: { audioAvailable: false } } as unknown as Downlink;
+  } as Room;
+  const downlink = { userId: "anna", muteState: { audioAvailable: false } } as Downlink;
   const track = new RemoteAudioTrack(room, downlink);
   const sound = new EventTarget() as MediaStreamTrack;
   track.setOutputMediaStreamTrack(sound);

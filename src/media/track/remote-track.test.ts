@@ -37,7 +37,7 @@ beforeEach(() => {
   downlink = Object.defineProperty({ userId: "anna", tinyId: "2", flag: 0 }, "muteState", {
     get: () => getMuteStateFromFlag(downlink.flag, "anna"),
   });
-  track = new RemoteVideoTrack(room, downlink as unknown as Downlink);
+  track = new RemoteVideoTrack(room, downlink as Downlink);
   play = vi.fn(() => Promise.resolve());
   stop = vi.fn();
   const isStopped = () => play.mock.calls.length === stop.mock.calls.length;

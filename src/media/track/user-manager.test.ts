@@ -40,7 +40,7 @@ function createDownlink({ userId, flag }: PublishedUser): Downlink {
       return getMuteStateFromFlag(this.flag, userId);
     },
   };
-  return downlink as unknown as Downlink;
+  return downlink as Downlink;
 }
 
 function takeNews(): string[] {

@@ -58,7 +58,7 @@ beforeEach(() => {
 function createVoice(userId: string) {
   const player = { setOutput: vi.fn(), write: vi.fn() };
   const fields = { userId, streamType: "main", player };
-  return Object.assign(new Emitter(), fields) as unknown as RemoteAudioTrack & typeof fields;
+  return Object.assign(new Emitter(), fields) as RemoteAudioTrack & typeof fields;
 }
 
 function createPlugin() {

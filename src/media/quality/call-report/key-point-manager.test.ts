@@ -109,7 +109,7 @@ function beat(room: Room, receivedFps: number): void {
   };
   innerEmitter.emit(INNER_EVENT.HEARTBEAT_REPORT, {
     room,
-    report: report as unknown as HeartbeatReport,
+    report: report as HeartbeatReport,
   });
 }
 

@@ -21,7 +21,7 @@ export function createFakeParts(parts: Partial<RoomParts> = {}): RoomParts {
     isVolumeMeterRunning: () => false,
     takeMonitorEvents: () => [],
   };
-  return { ...fakes, ...parts } as unknown as RoomParts;
+  return { ...fakes, ...parts } as RoomParts;
 }
 
 class ListKeeper extends Emitter<Record<string, unknown[]>> {

@@ -19,7 +19,7 @@ vi.mock(import("./audio-context.ts"), async (importOriginal) => ({
 beforeEach(stubAudioNodes);
 
 test("lets remote voices reach only what takes them out again, also those that come later", async () => {
-  const room = { getLogger: () => loggerManager.createLogger({ id: "room" }) } as unknown as Room;
+  const room = { getLogger: () => loggerManager.createLogger({ id: "room" }) } as Room;
   const manager = new AudioManager(room);
   const microphone = new LocalAudioTrack(manager);
   const screen = Object.assign(new LocalAudioTrack(manager), { isScreen: true });
