@@ -2,7 +2,7 @@ import { isDebuggingWanted } from "../plugins/debug/debug-switch.ts";
 import { AutomaticEchoCanceller } from "../plugins/echo-canceller/automatic-start.ts";
 import { SEI } from "../plugins/sei/sei-plugin.ts";
 import { createRoom } from "../room/create-room.ts";
-import { type DeviceRecord, getCameras, getMicrophones, getSpeakers } from "../track/devices.ts";
+import { getCameras, getMicrophones, getSpeakers, type DeviceRecord } from "../track/devices.ts";
 import { wrapMethods } from "./calls/method-wrappers.ts";
 import { guardStaticMethods } from "./calls/static-methods.ts";
 import { Emitter, type Listener } from "../base/emitter.ts";

@@ -1,9 +1,9 @@
 import {
   deviceDetector,
-  type DeviceRecord,
   getMicrophones,
   getSpeakers,
   isDeviceWithoutId,
+  type DeviceRecord,
 } from "../track/devices.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { environment } from "../base/platform/environment.ts";

@@ -9,8 +9,8 @@ import { SignalChannelEvent } from "../room/signal/commands.ts";
 import type { SignalChannel } from "../room/signal/signal-channel.ts";
 import {
   getNetworkQuality,
-  type NetworkQualityEvent,
   NetworkQualityMonitor,
+  type NetworkQualityEvent,
 } from "./network-quality.ts";
 
 loggerManager.setLogLevel(5);

@@ -6,10 +6,10 @@ import {
   TIMER_TYPE,
 } from "../base/enums.ts";
 import {
-  type ConnectionStateChange,
-  type DownlinkQuality,
   INNER_EVENT,
   innerEmitter,
+  type ConnectionStateChange,
+  type DownlinkQuality,
 } from "../base/internal-events.ts";
 import { ConnectionKVKey } from "../base/reports/counter-keys.ts";
 import { kvStatManager } from "../base/reports/counters.ts";

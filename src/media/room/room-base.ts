@@ -1,5 +1,5 @@
-import { type Scene, SDP_SEMANTICS_UNIFIED_PLAN } from "../base/constants.ts";
-import { MediaType, SMALL_MODE, type SmallMode, UserRole, UserRoleNumber } from "../base/enums.ts";
+import { SDP_SEMANTICS_UNIFIED_PLAN, type Scene } from "../base/constants.ts";
+import { MediaType, SMALL_MODE, UserRole, UserRoleNumber, type SmallMode } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
@@ -9,7 +9,7 @@ import type { SystemCheckResult } from "../base/platform/capability-check.ts";
 import { IS_SPC_SUPPORTED } from "../base/platform/features.ts";
 import { defaultSmallVideoProfile } from "../base/profiles.ts";
 import { loggerManager, type ScopedLogger } from "../base/reports/logger.ts";
-import { type StateEvents, StateMachine } from "../base/state-machine.ts";
+import { StateMachine, type StateEvents } from "../base/state-machine.ts";
 import type { MuteState, PublishState, ScheduleResult } from "../protocol/index.ts";
 import type { HeartbeatReportWithTraffic } from "../quality/heartbeat-record.ts";
 import type { NetworkQualityEvent } from "../quality/network-quality.ts";

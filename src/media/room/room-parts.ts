@@ -12,24 +12,17 @@ import type { VideoManager } from "../track/video-manager.ts";
 import type { RoomOptions } from "./room-base.ts";
 import type { Room } from "./room.ts";
 import type { SignalChannel } from "./signal/signal-channel.ts";
-import type { Downlink } from "./transport/downlink.ts";
+import type { Downlink, DownlinkOptions } from "./transport/downlink.ts";
 import type { HealthDetector } from "./transport/health-detector.ts";
+import type { LinkOptions } from "./transport/link.ts";
 import type { ReceivedTracks } from "./transport/received-tracks.ts";
 import type { SinglePeerConnection } from "./transport/shared-connection.ts";
 import type { SinglePcDownlinkConnection } from "./transport/shared-downlink.ts";
 import type { SinglePcUplinkConnection } from "./transport/shared-uplink.ts";
 import type { Uplink } from "./transport/uplink.ts";
 
-export interface UplinkOptions {
-  userId: string;
-  tinyId: string;
-  room: Room;
-}
-
-export interface DownlinkOptions extends UplinkOptions {
-  flag: number;
-  isRobot?: boolean;
-}
+/** A room makes the tracks of its downlinks itself. */
+type NewDownlink = Omit<DownlinkOptions, "createTracks">;
 
 interface OwnConnectionOptions {
   signalChannel: SignalChannel;
@@ -49,12 +42,12 @@ export interface RoomParts {
     room: Room;
     signalChannel: SignalChannel;
   }): SinglePeerConnection;
-  createSharedUplink(options: UplinkOptions): SinglePcUplinkConnection;
-  createSharedDownlink(options: DownlinkOptions): SinglePcDownlinkConnection;
-  createOwnUplink(options: UplinkOptions & OwnConnectionOptions): Uplink;
+  createSharedUplink(options: LinkOptions): SinglePcUplinkConnection;
+  createSharedDownlink(options: NewDownlink): SinglePcDownlinkConnection;
+  createOwnUplink(options: LinkOptions & OwnConnectionOptions): Uplink;
   /** The tracks of an earlier connection live on in the new one. */
   createOwnDownlink(
-    options: DownlinkOptions & OwnConnectionOptions & { tracks?: ReceivedTracks },
+    options: NewDownlink & OwnConnectionOptions & { tracks?: ReceivedTracks },
   ): Downlink;
   createHealthDetector?(room: Room): HealthDetector;
 

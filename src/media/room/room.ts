@@ -48,9 +48,9 @@ import type { RoomParts } from "./room-parts.ts";
 import { RoomSwitch, type SwitchRoomOptions } from "./room-switch.ts";
 import { scheduleProxy, sendScheduleRequest } from "./schedule.ts";
 import {
+  SignalResponseEvent,
   type SignalRequest,
   type SignalResponse,
-  SignalResponseEvent,
   type SignalInfo,
 } from "./signal/commands.ts";
 import { connectSignals } from "./signal/room-signals.ts";

@@ -4,7 +4,7 @@ import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { environment } from "../base/platform/environment.ts";
 import { performanceNow } from "../base/waiting.ts";
 import type { VideoCaptureOptions } from "./capture.ts";
-import { type DeviceRecord, getCameras, getMicrophones, isKnownDevice } from "./devices.ts";
+import { getCameras, getMicrophones, isKnownDevice, type DeviceRecord } from "./devices.ts";
 import type { LocalTrack } from "./local-track.ts";
 
 export const RecaptureMode = {

@@ -10,7 +10,7 @@ import { eventLogger } from "../base/reports/event-log.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import { stringify } from "../base/text-forms.ts";
 import { resumeAudioContext } from "./audio/audio-context.ts";
-import { type DeviceRecord, getCameras, getMicrophones } from "./devices.ts";
+import { getCameras, getMicrophones, type DeviceRecord } from "./devices.ts";
 
 export interface CaptureOptions {
   deviceId?: string;

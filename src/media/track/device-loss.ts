@@ -1,5 +1,5 @@
 import { RecaptureMode } from "./capture-recovery.ts";
-import { deviceDetector, type DeviceRecord, getCameras, getMicrophones } from "./devices.ts";
+import { deviceDetector, getCameras, getMicrophones, type DeviceRecord } from "./devices.ts";
 import type { LocalTrack } from "./local-track.ts";
 import { recordDeviceLoss } from "./monitor-events.ts";
 

@@ -5,27 +5,22 @@ import type { AudioProcessing } from "./capture.ts";
 import { generateTrackId } from "./track-id.ts";
 
 export interface ScreenCaptureOptions extends Partial<AudioProcessing> {
-  systemAudio?: boolean;
+  /** What the caller has captured already: then nobody is asked. */
   videoTrack?: MediaStreamTrack;
   audioTrack?: MediaStreamTrack;
-  captureElement?: HTMLElement;
-  preferDisplaySurface?: string;
   contentHint?: VideoContentHint;
-}
-
-export interface DisplayCaptureOptions {
-  width?: number;
-  height?: number;
-  frameRate?: number;
   /** Whether what the surface plays is captured too, where browsers can. */
   systemAudio?: boolean;
-  echoCancellation?: boolean;
-  noiseSuppression?: boolean;
-  autoGainControl?: boolean;
   /** The only part of the page that is seen, when the user chooses this page. */
   captureElement?: HTMLElement;
   /** "current-tab" or what browsers call a surface. */
   preferDisplaySurface?: string;
+}
+
+export interface DisplayCaptureOptions extends ScreenCaptureOptions {
+  width?: number;
+  height?: number;
+  frameRate?: number;
 }
 
 /** What TypeScript doesn't know yet of screen capture. */

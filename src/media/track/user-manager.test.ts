@@ -4,7 +4,7 @@ import { MutedFlag, UserManagerEvent } from "../base/enums.ts";
 import { getMuteStateFromFlag } from "../base/mute-state.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import type { Downlink } from "../room/transport/downlink.ts";
-import { type PublishedUser, UserManager } from "./user-manager.ts";
+import { UserManager, type PublishedUser } from "./user-manager.ts";
 
 const ANCHOR = 20;
 const AUDIENCE = 21;

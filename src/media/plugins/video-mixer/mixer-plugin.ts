@@ -12,7 +12,7 @@ import {
   type StartMixerOptions,
 } from "./mixer-options.ts";
 import { cameras, images, screens, texts, videos } from "./source-kinds.ts";
-import { type MixFailure, SourceList } from "./source-list.ts";
+import { SourceList, type MixFailure } from "./source-list.ts";
 
 type Kind = keyof MixItems;
 type SourceLists = { readonly [Each in Kind]: SourceList<MixItems[Each]> };

@@ -1,5 +1,5 @@
 import { loadImage, loadVideo } from "../../base/pictures.ts";
-import { screenProfileMap, type VideoProfile, videoProfileMap } from "../../base/profiles.ts";
+import { screenProfileMap, videoProfileMap, type VideoProfile } from "../../base/profiles.ts";
 import type { Room } from "../../room/room.ts";
 import { LocalVideoTrack } from "../../track/camera-track.ts";
 import type { LocalMixVideoTrack } from "../../track/mix-track.ts";

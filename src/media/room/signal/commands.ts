@@ -1,6 +1,7 @@
 import type { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import type { ConnectionStateChange } from "../../base/internal-events.ts";
 import {
+  SignalCommandCode,
   type BackupRelay,
   type BannedPush,
   type CustomMessagePush,
@@ -15,7 +16,6 @@ import {
   type RebuildConnectionAnswer,
   type SessionAnswer,
   type SignalCommand,
-  SignalCommandCode,
   type SwitchedSubscriptionsPush,
   type UserListAnswer,
   type ValueOf,

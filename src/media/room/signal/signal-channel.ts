@@ -35,11 +35,11 @@ import {
   getSignalEvent,
   quietSignalCodes,
   SignalChannelEvent,
+  SignalResponseEvent,
   type SignalChannelEvents,
   type SignalInfo,
   type SignalRequest,
   type SignalResponse,
-  SignalResponseEvent,
 } from "./commands.ts";
 import { createSetupError, openFirstSocket } from "./first-socket.ts";
 

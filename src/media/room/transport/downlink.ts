@@ -14,14 +14,14 @@ import { SignalResponseEvent } from "../signal/commands.ts";
 import { JitterBuffer, type PlaybackDelay } from "./jitter-buffer.ts";
 import { MediaLink, type LinkOptions } from "./link.ts";
 import {
-  type CreateReceivedTracks,
   getSubscribeState,
   isMainSubscribed,
   isStreamUnpublished,
   listWanted,
-  type SubscribeState,
   toWantedMedia,
   withoutTracks,
+  type CreateReceivedTracks,
+  type SubscribeState,
 } from "./received-tracks.ts";
 
 const CHANGE_TIMEOUT_MS = 10_000;

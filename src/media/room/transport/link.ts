@@ -3,9 +3,9 @@ import { ConnectionState } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import {
-  type ConnectionStateChange,
   INNER_EVENT,
   innerEmitter,
+  type ConnectionStateChange,
 } from "../../base/internal-events.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import type { Room } from "../room.ts";

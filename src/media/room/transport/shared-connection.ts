@@ -8,9 +8,9 @@ import {
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import {
-  type ConnectionStateChange,
   INNER_EVENT,
   innerEmitter,
+  type ConnectionStateChange,
 } from "../../base/internal-events.ts";
 import {
   IS_INSERTABLE_STREAM_SUPPORTED,
@@ -37,7 +37,7 @@ import { ConnectionHistory } from "./connection-history.ts";
 import { ConnectionTimes } from "./connection-times.ts";
 import { ConnectionWait, createConnectionTimeout, isAbort } from "./connection-wait.ts";
 import type { FrameWorkerNotice } from "./encoded-frames.worker.ts";
-import { type DumpedFrame, EncodedFrames, type SeiMessage } from "./encoded-frames.ts";
+import { EncodedFrames, type DumpedFrame, type SeiMessage } from "./encoded-frames.ts";
 import { FrameWorker } from "./frame-worker.ts";
 import { MediaSections } from "./media-sections.ts";
 import { Reconnection } from "./reconnection.ts";

@@ -8,7 +8,7 @@ import { SignalResponseEvent } from "../signal/commands.ts";
 import { blackVideoDetector } from "./black-video.ts";
 import { Downlink, type DownlinkOptions } from "./downlink.ts";
 import type { DownlinkSsrc } from "./media-sections.ts";
-import { type SubscribeState, toWantedMedia } from "./received-tracks.ts";
+import { toWantedMedia, type SubscribeState } from "./received-tracks.ts";
 import type { SinglePeerConnection } from "./shared-connection.ts";
 import { generateUniqueSsrc } from "./unique-ssrc.ts";
 

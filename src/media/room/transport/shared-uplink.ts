@@ -23,7 +23,7 @@ import { checkPublishResultCode, createH264Error } from "./publish-answers.ts";
 import { SendSection } from "./sdp.ts";
 import { setDegradationPreference, setScaleResolutionDownBy } from "./sender-settings.ts";
 import type { SinglePeerConnection } from "./shared-connection.ts";
-import { type BandwidthOptions, type PublishOptions, Uplink } from "./uplink.ts";
+import { Uplink, type BandwidthOptions, type PublishOptions } from "./uplink.ts";
 
 const PUBLISH_CHECK_DELAY_MS = 10_000;
 

@@ -6,7 +6,7 @@ import { LocalAudioTrack } from "../microphone-track.ts";
 import type { Track } from "../track.ts";
 import { AudioMixDestination } from "./audio-chains.ts";
 import { requireAudioContext } from "./audio-context.ts";
-import { type PcmFrame, PcmFrameWriter, startGetPCM } from "./pcm-tap.ts";
+import { PcmFrameWriter, startGetPCM, type PcmFrame } from "./pcm-tap.ts";
 
 export type AudioReference = MediaStreamTrack | HTMLAudioElement | AudioNode;
 

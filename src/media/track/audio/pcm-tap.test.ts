@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 
-import { type PcmFrame, PcmFrameWriter } from "./pcm-tap.ts";
+import { PcmFrameWriter, type PcmFrame } from "./pcm-tap.ts";
 
 test("joins blocks of any length to frames of 40 ms, without losing a sample", () => {
   const frames: PcmFrame[] = [];

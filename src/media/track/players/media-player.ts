@@ -11,7 +11,7 @@ import { AudioKVKey, VideoKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import { eventLogger } from "../../base/reports/event-log.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
-import { type StateEvents, StateMachine } from "../../base/state-machine.ts";
+import { StateMachine, type StateEvents } from "../../base/state-machine.ts";
 import { TaskTimer } from "../../base/task-timer.ts";
 import { delay } from "../../base/waiting.ts";
 import type { FillMode } from "../graph/object-fit.ts";

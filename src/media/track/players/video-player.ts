@@ -5,8 +5,8 @@ import type { FillMode } from "../graph/object-fit.ts";
 import { isAutoPlayDialogShown } from "./autoplay-dialog.ts";
 import {
   CHROME_WITH_STALE_STREAMS,
-  type ElementEvent,
   MediaElementPlayer,
+  type ElementEvent,
   type PlayerOptions,
   type PlayOptions,
   type TrackEvent,

@@ -14,7 +14,7 @@ import {
 import { SignalResponseEvent } from "../../signal/commands.ts";
 import type { SignalChannel } from "../../signal/signal-channel.ts";
 import { Downlink, type DownlinkOptions } from "../downlink.ts";
-import { listWanted, type SubscribeState, toWantedMedia } from "../received-tracks.ts";
+import { listWanted, toWantedMedia, type SubscribeState } from "../received-tracks.ts";
 import { rewriteReceivingOffer } from "../sdp.ts";
 import { OwnConnection } from "./own-connection.ts";
 

@@ -2,9 +2,9 @@ import { parse, write, type SessionDescription } from "sdp-transform";
 
 import { ConnectionState } from "../../../base/enums.ts";
 import {
-  type ConnectionStateChange,
   INNER_EVENT,
   innerEmitter,
+  type ConnectionStateChange,
 } from "../../../base/internal-events.ts";
 import { environment } from "../../../base/platform/environment.ts";
 import { EXCHANGE_SDP_TIMEOUT } from "../../../base/constants.ts";
@@ -15,7 +15,7 @@ import type { LinkOptions } from "../link.ts";
 import { checkPublishResultCode } from "../publish-answers.ts";
 import { SendSection } from "../sdp.ts";
 import { setSenderMaxBitrate } from "../sender-settings.ts";
-import { type BandwidthOptions, type PublishOptions, Uplink } from "../uplink.ts";
+import { Uplink, type BandwidthOptions, type PublishOptions } from "../uplink.ts";
 import { OwnConnection } from "./own-connection.ts";
 
 const DEFAULT_AUDIO_KBPS = 40;
