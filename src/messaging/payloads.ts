@@ -1,3 +1,4 @@
+import type { ToldField } from "./groups/group-fields.ts";
 import { ElementType } from "./protocol/index.ts";
 import type { GroupProfile } from "./records.ts";
 
@@ -210,17 +211,9 @@ export interface GroupOfNotice {
   groupName?: string;
 }
 
-export type ChangedGroupProfile = Pick<
-  GroupProfile,
-  | "introduction"
-  | "notification"
-  | "avatar"
-  | "joinOption"
-  | "inviteOption"
-  | "muteAllMembers"
-  | "ownerID"
-  | "groupCustomField"
-> & { groupName: string };
+export type ChangedGroupProfile = Pick<GroupProfile, Exclude<ToldField, "name">> & {
+  groupName: string;
+};
 
 /** What the service tells one user about a group. */
 export interface GroupNoticeContent {

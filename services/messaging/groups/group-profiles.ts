@@ -1,4 +1,6 @@
 import { randomInt } from "node:crypto";
+import { omit } from "es-toolkit";
+
 import {
   ErrorCode,
   GroupIdPrefix,
@@ -35,9 +37,15 @@ import {
   isText,
   isWholeNumber,
 } from "../../requests/request-checks.ts";
-import { isFieldList, listFields, mergeFields } from "./custom-fields.ts";
+import { isFieldList, listFields } from "./custom-fields.ts";
 import type { GroupNews } from "./group-news.ts";
 import { canEditProfile, demand, isManager, isOwner, refuseMuted } from "./group-rights.ts";
+import {
+  changeSettings,
+  describeChanges,
+  isForManagers,
+  SETTING_CHECKS,
+} from "./group-settings.ts";
 import type { Group, Groups } from "./groups.ts";
 import type { LiveGroups } from "./live-groups.ts";
 import type { Membership } from "./membership.ts";
@@ -69,20 +77,8 @@ const OPEN_TO_ALL = {
   invite: InviteOption.DISABLE_INVITE,
 };
 
-const isJoinOption = isOneOf(...Object.values(JoinOption));
-const isInviteOption = isOneOf(...Object.values(InviteOption));
-
-const PROFILE_FIELDS = {
-  FaceUrl: isOptional(isShortText),
-  Introduction: isOptional(isShortText),
-  Notification: isOptional(isShortText),
-  ApplyJoinOption: isOptional(isJoinOption),
-  InviteJoinOption: isOptional(isInviteOption),
-  AppDefinedData: isOptional(isFieldList),
-};
-
 const CREATE_FIELDS = {
-  ...PROFILE_FIELDS,
+  ...omit(SETTING_CHECKS, ["ShutUpAllMember"]),
   Name: isShortText,
   Type: isOneOf(
     GroupType.GRP_WORK,
@@ -106,16 +102,7 @@ type CreateRequest = Pick<
   keyof typeof CREATE_FIELDS
 >;
 
-const MODIFY_FIELDS = {
-  ...PROFILE_FIELDS,
-  GroupId: isId,
-  Name: isOptional(isShortText),
-  ShutUpAllMember: isOptional(isOneOf<OnOff>("On", "Off")),
-};
-type ModifyRequest = Pick<
-  CommandRequest<"group_open_http_svc.modify_group_base_info">,
-  keyof typeof MODIFY_FIELDS
->;
+type ModifyRequest = CommandRequest<"group_open_http_svc.modify_group_base_info">;
 
 /** Creates and ends groups, and answers and changes what they are. */
 export class GroupProfiles implements Topic {
@@ -155,8 +142,10 @@ export class GroupProfiles implements Topic {
       }),
     ),
 
-    command("group_open_http_svc.modify_group_base_info", MODIFY_FIELDS, (request, call) =>
-      this.modify(request, call),
+    command(
+      "group_open_http_svc.modify_group_base_info",
+      { ...SETTING_CHECKS, GroupId: isId },
+      (request, call) => this.modify(request, call),
     ),
 
     command(
@@ -194,23 +183,25 @@ export class GroupProfiles implements Topic {
     const now = this.positions.now();
     const defaults = DEFAULT_OPTIONS[type] ?? OPEN_TO_ALL;
     const maxMembers = type === GroupType.GRP_COMMUNITY ? MAX_COMMUNITY_MEMBERS : MAX_MEMBERS;
-    const group: Group = {
+    const blank: Group = {
       groupId: request.GroupId ? this.checkNewId(request.GroupId, type) : this.chooseId(type),
       chat: this.conversations.createChat(),
       type,
-      name: request.Name,
-      avatar: request.FaceUrl ?? "",
-      introduction: request.Introduction ?? "",
-      notice: request.Notification ?? "",
+      name: "",
+      avatar: "",
+      introduction: "",
+      notice: "",
       createdAt: now,
       changedAt: now,
       maxMembers: Math.min(request.MaxMemberCount || maxMembers, maxMembers),
-      joinOption: request.ApplyJoinOption ?? defaults.join,
-      inviteOption: request.InviteJoinOption ?? defaults.invite,
+      joinOption: defaults.join,
+      inviteOption: defaults.invite,
       supportsTopics: request.SupportTopic ?? 0,
       isMuted: 0,
-      customFields: mergeFields("[]", request.AppDefinedData),
+      customFields: "[]",
     };
+    // Nobody has checked this one, since new groups have no use for it.
+    const group = changeSettings(blank, { ...request, ShutUpAllMember: undefined });
     this.groups.save(group);
     this.membership.add(group, call.userId, GroupRole.GRP_MBR_ROLE_OWNER);
     this.news.notify(call.userId, group, { ReportType: GroupNoticeType.CREATED }, call);
@@ -285,45 +276,17 @@ export class GroupProfiles implements Topic {
 
   private modify(request: ModifyRequest, call: Call): Record<never, never> {
     const { group, member } = this.groups.enter(request.GroupId, call.userId);
-    const { Name, FaceUrl, Introduction, Notification, ShutUpAllMember } = request;
-    const { ApplyJoinOption, InviteJoinOption, AppDefinedData } = request;
-    const isSettings = ShutUpAllMember ?? ApplyJoinOption ?? InviteJoinOption;
-    demand(isSettings === undefined ? canEditProfile(group, member) : isManager(member));
+    demand(isForManagers(request) ? isManager(member) : canEditProfile(group, member));
     refuseMuted(group, member);
 
-    this.groups.save({
-      ...group,
-      name: Name ?? group.name,
-      avatar: FaceUrl ?? group.avatar,
-      introduction: Introduction ?? group.introduction,
-      notice: Notification ?? group.notice,
-      isMuted: ShutUpAllMember ? flagOf(ShutUpAllMember) : group.isMuted,
-      joinOption: ApplyJoinOption ?? group.joinOption,
-      inviteOption: InviteJoinOption ?? group.inviteOption,
-      customFields: mergeFields(group.customFields, AppDefinedData),
-      changedAt: this.positions.now(),
-    });
-    // The screens tell only of the first change.
-    const changes = {
-      GroupName: Name,
-      GroupNotification: Notification,
-      GroupIntroduction: Introduction,
-      GroupFaceUrl: FaceUrl,
-      ShutupAll: ShutUpAllMember && flagOf(ShutUpAllMember),
-      ApplyJoinOption,
-      InviteJoinOption,
-      MsgAppDefinedData: AppDefinedData,
+    const changed = { ...changeSettings(group, request), changedAt: this.positions.now() };
+    this.groups.save(changed);
+    const tip = {
+      OpType: GroupTipOperation.GRP_TIP_GRP_PROFILE_UPDATED,
+      MsgGroupNewInfo: describeChanges(request),
     };
-    this.tellChanged({ ...group, name: Name ?? group.name }, changes, call);
+    this.news.tell(changed, tip, call);
     return {};
-  }
-
-  private tellChanged(group: Group, changes: Record<string, unknown>, call: Call): void {
-    this.news.tell(
-      group,
-      { OpType: GroupTipOperation.GRP_TIP_GRP_PROFILE_UPDATED, MsgGroupNewInfo: changes },
-      call,
-    );
   }
 
   private dismiss(group: Group, call: Call): void {
@@ -385,8 +348,4 @@ export class GroupProfiles implements Topic {
 function unknownGroup(groupId: string) {
   const { UNKNOWN_GROUP } = ErrorCode;
   return { GroupId: groupId, ErrorCode: UNKNOWN_GROUP, ErrorInfo: errorText(UNKNOWN_GROUP) };
-}
-
-function flagOf(value: OnOff) {
-  return value === "On" ? 1 : 0;
 }

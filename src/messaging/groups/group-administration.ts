@@ -1,3 +1,5 @@
+import { pick } from "es-toolkit";
+
 import { answerWithLog } from "../core/api/logged-answer.ts";
 import { TYPES } from "../core/constants/public-types.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
@@ -6,10 +8,15 @@ import type { PluginCore } from "../core/plugin-services.ts";
 import { isCommunity } from "../core/shared/conversation-ids.ts";
 import { t } from "../core/shared/last-message.ts";
 import { safeStringify } from "../core/utils/safe-json.ts";
-import type { CreateGroupRequest, GroupType } from "../protocol/index.ts";
+import type {
+  CreateGroupRequest,
+  GroupSettings as SettingsRecord,
+  GroupType,
+} from "../protocol/index.ts";
 import type { ChatResponse, CustomField, GroupProfile } from "../records.ts";
 import { toWireCustomFields } from "./custom-fields.ts";
 import { GROUP_ERROR_CODE } from "./error-codes.ts";
+import { groupFields, type SettableField } from "./group-fields.ts";
 import { createGroupProfile } from "./group-profile.ts";
 import { readGroupRecord } from "./group-records.ts";
 import type { GroupDataHandler } from "./local-groups.ts";
@@ -18,15 +25,11 @@ import { GROUP_PUBLIC_INFO_FILTER } from "./requested-fields.ts";
 type Answer = Promise<ChatResponse<{ group: GroupProfile }>>;
 
 /** What people say of a group when they create or change it. */
-type GroupSettings = Partial<
-  Pick<GroupProfile, "name" | "avatar" | "introduction" | "notification"> & {
-    readonly joinOption: Exclude<GroupProfile["joinOption"], "">;
-    readonly inviteOption: Exclude<GroupProfile["inviteOption"], "">;
-    readonly groupCustomField: readonly CustomField[];
-  }
->;
+type GroupSettings = {
+  [Name in SettableField]?: Readonly<Exclude<GroupProfile[Name], "">>;
+};
 
-interface CreateGroupOptions extends GroupSettings {
+interface CreateGroupOptions extends Omit<GroupSettings, "muteAllMembers"> {
   readonly name: string;
   readonly type: string;
   /** The service chooses one for those who don't. */
@@ -42,7 +45,6 @@ interface CreateGroupOptions extends GroupSettings {
 
 interface UpdateGroupOptions extends GroupSettings {
   readonly groupID: string;
-  readonly muteAllMembers?: boolean;
 }
 
 const CREATABLE_TYPES: readonly string[] = [
@@ -101,22 +103,19 @@ export class GroupAdministration {
     }
   }
 
-  async updateGroupProfile({ groupID, muteAllMembers, ...options }: UpdateGroupOptions): Answer {
-    const settings = this.withUsefulOptions(groupID, options);
+  async updateGroupProfile(options: UpdateGroupOptions): Answer {
+    const { groupID } = options;
+    const settings = this.withUsefulOptions(groupID, pickSettings(options));
     try {
       await this.core.common.buildAndSendPacket({
         servcmd: "group_open_http_svc.modify_group_base_info",
-        data: {
-          ...writeSettings(settings),
-          GroupId: groupID,
-          ShutUpAllMember: muteAllMembers === undefined ? undefined : muteAllMembers ? "On" : "Off",
-        },
+        data: { ...writeSettings(settings), GroupId: groupID },
       });
     } catch (error) {
-      const moreMessage = `options:${safeStringify({ groupID, muteAllMembers, ...options })}`;
+      const moreMessage = `options:${safeStringify(options)}`;
       throw toChatError("updateGroupProfile", error, { moreMessage });
     }
-    const group = this.change({ groupID, muteAllMembers, ...pickSettings(settings) });
+    const group = this.change({ ...settings, groupID });
     return answerWithLog({ group }, `groupID:${groupID}`);
   }
 
@@ -148,7 +147,7 @@ export class GroupAdministration {
   private keepNewGroup(groupID: string, options: CreateGroupOptions): GroupProfile {
     const { type, isSupportTopic = false } = options;
     const hasTopics = type === TYPES.GRP_COMMUNITY && isSupportTopic;
-    const news = { ...pickSettings(options), groupID, type, isSupportTopic: hasTopics };
+    const news = { ...pickNewSettings(options), groupID, type, isSupportTopic: hasTopics };
     if (type === TYPES.GRP_AVCHATROOM) return createGroupProfile(news);
 
     this.groups.updateLocalGroup([news]);
@@ -210,12 +209,11 @@ function checkNewGroup({ type, groupID }: CreateGroupOptions): void {
 }
 
 function readNewGroup(options: CreateGroupOptions): CreateGroupRequest {
-  const { type, joinOption, memberList } = options;
+  const { type, memberList } = options;
+  const settings = pickNewSettings(options);
+  if (!TYPES_WITH_JOIN_OPTION.includes(type)) settings.joinOption = undefined;
   return {
-    ...writeSettings({
-      ...options,
-      joinOption: TYPES_WITH_JOIN_OPTION.includes(type) ? joinOption : undefined,
-    }),
+    ...writeSettings(settings),
     Name: options.name,
     Type: type as GroupType,
     GroupId: options.groupID,
@@ -232,27 +230,21 @@ function readNewGroup(options: CreateGroupOptions): CreateGroupRequest {
   };
 }
 
-function writeSettings(settings: GroupSettings) {
-  return {
-    Name: settings.name,
-    FaceUrl: settings.avatar,
-    Introduction: settings.introduction,
-    Notification: settings.notification,
-    ApplyJoinOption: settings.joinOption,
-    InviteJoinOption: settings.inviteOption,
-    AppDefinedData: settings.groupCustomField && toWireCustomFields(settings.groupCustomField),
-  };
+/** Silence is for groups that exist. */
+function pickNewSettings(options: GroupSettings): GroupSettings {
+  return { ...pickSettings(options), muteAllMembers: undefined };
 }
 
 /** Callers may hand over more than belongs into a group's record. */
-function pickSettings(settings: GroupSettings) {
-  return {
-    name: settings.name,
-    avatar: settings.avatar,
-    introduction: settings.introduction,
-    notification: settings.notification,
-    joinOption: settings.joinOption,
-    inviteOption: settings.inviteOption,
-    groupCustomField: settings.groupCustomField && [...settings.groupCustomField],
-  };
+function pickSettings(options: GroupSettings): GroupSettings {
+  const names = groupFields.filter(([, { set }]) => set).map(([name]) => name as SettableField);
+  return pick(options, names);
+}
+
+function writeSettings(settings: GroupSettings): Partial<SettingsRecord> {
+  const fields = groupFields.map(([name, { wire, write }]) => {
+    const value = settings[name as SettableField];
+    return [wire, write && value !== undefined ? write(value) : value];
+  });
+  return Object.fromEntries(fields);
 }

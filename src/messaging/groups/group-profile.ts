@@ -5,7 +5,8 @@ import { mergeCustomFields } from "../users/profile-tags.ts";
 
 /** What has become known of a group. Whatever is left out stays as it is. */
 export type GroupNews = Pick<GroupProfile, "groupID"> &
-  Partial<Omit<GroupProfile, "selfInfo" | "lastMessage">> & {
+  Partial<Omit<GroupProfile, "selfInfo" | "lastMessage" | "groupCustomField">> & {
+    groupCustomField?: readonly CustomField[];
     selfInfo?: Partial<OwnMembership>;
     lastMessage?: Partial<GroupProfile["lastMessage"]>;
   };

@@ -79,8 +79,6 @@ function readGroupProfile(record: GroupProfileRecord): GroupNews {
   const { GroupId: groupID, MemberList: [membership] = [] } = record;
   return {
     ...readGroupRecord(record, groupID),
-    infoSequence: record.InfoSeq,
-    muteUntil: record.ShutUpUntil,
     selfInfo: membership && readOwnMembership(membership),
   };
 }

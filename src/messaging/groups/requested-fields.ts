@@ -1,28 +1,8 @@
-/** The service answers only the fields that a request names. */
-const PUBLIC_FIELDS = [
-  "Type",
-  "Name",
-  "Introduction",
-  "Notification",
-  "FaceUrl",
-  "CreateTime",
-  "Owner_Account",
-  "LastInfoTime",
-  "LastMsgTime",
-  "NextMsgSeq",
-  "MemberNum",
-  "MaxMemberNum",
-  "ApplyJoinOption",
-  "InviteJoinOption",
-];
+import { groupFields } from "./group-fields.ts";
 
-export const GROUP_PUBLIC_INFO_FILTER: readonly string[] = PUBLIC_FIELDS;
-export const GROUP_BASE_INFO_FILTER: readonly string[] = [
-  ...PUBLIC_FIELDS,
-  "InfoSeq",
-  "ShutUpAllMember",
-  "LastRecallTime",
-];
+/** The service answers only the fields that a request names. */
+export const GROUP_PUBLIC_INFO_FILTER = /* @__PURE__ */ listAskedFields(["all"]);
+export const GROUP_BASE_INFO_FILTER = /* @__PURE__ */ listAskedFields(["all", "own"]);
 
 /** Of the user in the list of joined groups. */
 export const SELF_INFO_FILTER: readonly string[] = ["Role", "JoinTime", "MsgFlag", "MsgSeq"];
@@ -35,3 +15,7 @@ export const MEMBER_LIST_INFO_FILTER: readonly string[] = [
   "ShutUpUntil",
   "OnlineStatus",
 ];
+
+function listAskedFields(kinds: readonly unknown[]): readonly string[] {
+  return groupFields.filter(([, { asked }]) => kinds.includes(asked)).map(([, { wire }]) => wire);
+}

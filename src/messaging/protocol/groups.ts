@@ -14,32 +14,41 @@ export interface KeyValue {
   Value: string;
 }
 
-/** What everybody may know of a group. */
-export interface GroupPublicRecord {
-  GroupId: string;
-  Type: GroupType;
+/** What people settle of a group, now or when they create it. */
+export interface GroupSettings {
   Name: string;
   FaceUrl: string;
   Introduction: string;
+  Notification: string;
+  ApplyJoinOption: JoinOption;
+  InviteJoinOption: InviteOption;
+  /** Changes are merged into what is there. */
+  AppDefinedData: KeyValue[];
+  /** Not of new groups. */
+  ShutUpAllMember: OnOff;
+}
+
+/** What only its members know of them. */
+type MemberSettings = "Notification" | "ShutUpAllMember";
+
+/** What everybody may know of a group. */
+export interface GroupPublicRecord extends Omit<GroupSettings, MemberSettings> {
+  GroupId: string;
+  Type: GroupType;
   Owner_Account: string;
   /** Times are seconds. */
   CreateTime: number;
   MemberNum: number;
   MaxMemberNum: number;
-  ApplyJoinOption: JoinOption;
-  InviteJoinOption: InviteOption;
-  AppDefinedData: KeyValue[];
 }
 
 /** What its members know of it. */
-export interface GroupRecord extends GroupPublicRecord {
-  Notification: string;
+export interface GroupRecord extends GroupPublicRecord, GroupSettings {
   LastInfoTime: number;
   LastMsgTime: number;
   NextMsgSeq: number;
-  /** The same fact twice: clients ask for one name and read the other. */
+  /** The same as `ShutUpAllMember`: clients ask for that name and read this one. */
   MuteAllMember: OnOff;
-  ShutUpAllMember: OnOff;
   SupportTopic: Flag;
   LastRecallTime?: number;
 }
@@ -76,19 +85,13 @@ export interface JoinedGroupsAnswer {
   GroupIdList: JoinedGroupRecord[];
 }
 
-export interface CreateGroupRequest {
+export interface CreateGroupRequest extends Partial<Omit<GroupSettings, "ShutUpAllMember">> {
   Name: string;
   Type: GroupType;
   /** Absent or empty: the service chooses one. */
   GroupId?: string;
-  Introduction?: string;
-  Notification?: string;
-  FaceUrl?: string;
   MaxMemberCount?: number;
-  ApplyJoinOption?: JoinOption;
-  InviteJoinOption?: InviteOption;
   MemberList?: { Member_Account: string; AppMemberDefinedData?: KeyValue[] }[];
-  AppDefinedData?: KeyValue[];
   SupportTopic?: Flag;
   webPushFlag?: Flag;
 }
@@ -152,17 +155,8 @@ export interface GroupRequest {
   GroupId: string;
 }
 
-export interface ModifyGroupRequest {
+export interface ModifyGroupRequest extends Partial<GroupSettings> {
   GroupId: string;
-  Name?: string;
-  FaceUrl?: string;
-  Introduction?: string;
-  Notification?: string;
-  ShutUpAllMember?: OnOff;
-  ApplyJoinOption?: JoinOption;
-  InviteJoinOption?: InviteOption;
-  /** Merged into what is there. */
-  AppDefinedData?: KeyValue[];
 }
 
 export interface ChangeGroupOwnerRequest {

@@ -4,25 +4,11 @@ import {
   type GroupMemberBrief,
   type GroupTipBody,
   InviteOption,
-  type KeyValue,
 } from "../../protocol/index.ts";
-import { fromWireCustomFields } from "../custom-fields.ts";
+import { groupFields, readValue, type ToldField } from "../group-fields.ts";
 import { type GroupRecordOfNotice, readGroupOfNotice, ServiceElement } from "./service-element.ts";
 
 type ReceivedTip = GroupTipBody & { readonly GroupInfo?: GroupRecordOfNotice };
-
-const CHANGED_FIELDS = new Map<string, keyof ChangedGroupProfile>([
-  ["GroupName", "groupName"],
-  ["GroupIntroduction", "introduction"],
-  ["GroupNotification", "notification"],
-  ["GroupFaceUrl", "avatar"],
-  ["ApplyJoinOption", "joinOption"],
-  ["InviteJoinOption", "inviteOption"],
-  ["InviteOption", "inviteOption"],
-  ["ShutupAll", "muteAllMembers"],
-  ["Owner_Account", "ownerID"],
-  ["MsgAppDefinedData", "groupCustomField"],
-]);
 
 /** As `InviteOption` numbers them. */
 const INVITE_OPTIONS: readonly unknown[] = [
@@ -79,23 +65,15 @@ function readMember({ UserId, NickName, ImageUrl, Role }: GroupMemberBrief): Gro
 
 /** In the order of the record: the screens tell of the first change. */
 function readChangedGroup(changes: Readonly<Record<string, unknown>> = {}) {
-  const fields: Partial<Record<keyof ChangedGroupProfile, unknown>> = {};
+  const fields: Partial<Record<ToldField | "groupName", unknown>> = {};
   for (const [name, value] of Object.entries(changes)) {
-    const field = CHANGED_FIELDS.get(name);
-    if (field) fields[field] = readChange(name, value);
+    if (name === "InviteOption") fields.inviteOption = INVITE_OPTIONS[value as number] ?? value;
+
+    const known = groupFields.find(([, { told }]) => told === name);
+    if (!known) continue;
+
+    const field = known[0] as ToldField;
+    fields[field === "name" ? "groupName" : field] = readValue(known[1], value);
   }
   return fields as Partial<ChangedGroupProfile>;
-}
-
-function readChange(name: string, value: unknown): unknown {
-  switch (name) {
-    case "InviteOption":
-      return INVITE_OPTIONS[value as number] ?? value;
-    case "ShutupAll":
-      return value === 1;
-    case "MsgAppDefinedData":
-      return fromWireCustomFields(value as KeyValue[]);
-    default:
-      return value;
-  }
 }
