@@ -20,7 +20,6 @@ import { groupFields, type SettableField } from "./group-fields.ts";
 import { createGroupProfile } from "./group-profile.ts";
 import { readGroupRecord } from "./group-records.ts";
 import type { GroupDataHandler } from "./local-groups.ts";
-import { GROUP_PUBLIC_INFO_FILTER } from "./requested-fields.ts";
 
 type Answer = Promise<ChatResponse<{ group: GroupProfile }>>;
 
@@ -57,6 +56,11 @@ const CREATABLE_TYPES: readonly string[] = [
 /** In groups of other types it is settled how people join. */
 const TYPES_WITH_JOIN_OPTION: readonly string[] = [TYPES.GRP_PUBLIC, TYPES.GRP_COMMUNITY];
 
+/** What the service is asked for about groups that the user may not be in. */
+const GROUP_PUBLIC_INFO_FILTER = groupFields
+  .filter(([, { asked }]) => asked === "all")
+  .map(([, { wire }]) => wire);
+
 /** The form in which all clients know the message that opens a new group's conversation. */
 const CREATION_MESSAGE = { businessID: "group_create", version: 4 };
 
@@ -91,7 +95,7 @@ export class GroupAdministration {
     try {
       const { GroupInfo: [record] = [] } = await this.core.common.buildAndSendPacket({
         servcmd: "group_open_http_svc.get_group_public_info",
-        data: { GroupIdList: [groupID], GroupBasePublicInfoFilter: [...GROUP_PUBLIC_INFO_FILTER] },
+        data: { GroupIdList: [groupID], GroupBasePublicInfoFilter: GROUP_PUBLIC_INFO_FILTER },
       });
       if (!record || record.ErrorCode) {
         const message = record?.ErrorInfo ?? `The service says nothing of the group ${groupID}`;

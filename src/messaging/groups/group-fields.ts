@@ -1,4 +1,4 @@
-import type { GroupProfileRecord, GroupSettings, KeyValue, OnOff } from "../protocol/index.ts";
+import type { GroupProfileRecord, GroupSettings, OnOff } from "../protocol/index.ts";
 import type { GroupProfile } from "../records.ts";
 import { fromWireCustomFields, toWireCustomFields } from "./custom-fields.ts";
 import type { GroupNews } from "./group-profile.ts";
@@ -29,28 +29,27 @@ const GROUP_FIELDS = {
     asked: false,
     set: true,
     told: "MsgAppDefinedData",
-    read: (fields: KeyValue[]) => fromWireCustomFields(fields),
+    read: fromWireCustomFields,
     write: toWireCustomFields,
   },
 
-  type: { wire: "Type", asked: "all", set: false, told: false },
+  type: { wire: "Type", asked: "all", set: false },
   ownerID: { wire: "Owner_Account", asked: "all", set: false, told: "Owner_Account" },
-  createTime: { wire: "CreateTime", asked: "all", set: false, told: false },
-  memberCount: { wire: "MemberNum", asked: "all", set: false, told: false },
-  maxMemberCount: { wire: "MaxMemberNum", asked: "all", set: false, told: false },
-  isSupportTopic: { wire: "SupportTopic", asked: false, set: false, told: false, read: isOn },
-  nextMessageSeq: { wire: "NextMsgSeq", asked: "all", set: false, told: false },
+  createTime: { wire: "CreateTime", asked: "all", set: false },
+  memberCount: { wire: "MemberNum", asked: "all", set: false },
+  maxMemberCount: { wire: "MaxMemberNum", asked: "all", set: false },
+  isSupportTopic: { wire: "SupportTopic", asked: false, set: false, read: isOn },
+  nextMessageSeq: { wire: "NextMsgSeq", asked: "all", set: false },
   lastMessage: {
     wire: "LastMsgTime",
     asked: "all",
     set: false,
-    told: false,
     read: (lastTime: number) => ({ lastTime }),
   },
-  lastInfoTime: { wire: "LastInfoTime", asked: "all", set: false, told: false },
-  infoSequence: { wire: "InfoSeq", asked: "own", set: false, told: false },
-  muteUntil: { wire: "ShutUpUntil", asked: false, set: false, told: false },
-  _lastRevokedTime: { wire: "LastRecallTime", asked: "own", set: false, told: false },
+  lastInfoTime: { wire: "LastInfoTime", asked: "all", set: false },
+  infoSequence: { wire: "InfoSeq", asked: "own", set: false },
+  muteUntil: { wire: "ShutUpUntil", asked: false, set: false },
+  _lastRevokedTime: { wire: "LastRecallTime", asked: "own", set: false },
 } as const satisfies {
   readonly [Name in Exclude<keyof GroupProfile, OtherField>]-?: LineOf<
     NonNullable<GroupNews[Name]>
@@ -77,22 +76,33 @@ type OtherField = "groupID" | "selfInfo" | "_groupAtInfoList";
 
 /** Values that the service writes in another way than the client have to be converted. */
 type LineOf<Value> =
-  | Line<NameOf<Value, GroupSettings>, true>
-  | (Line<keyof GroupSettings, true> & Converter<Value>)
-  | Line<NameOf<Value, Required<GroupProfileRecord>>, false>
-  | (Line<keyof GroupProfileRecord, false> & Pick<Converter<Value>, "read">);
+  | Setting<NameOf<Value, GroupSettings>>
+  | (Setting<keyof GroupSettings> & Converter<Value>)
+  | Fact<NameOf<Value, Required<GroupProfileRecord>>>
+  | (Fact<keyof GroupProfileRecord> & Pick<Converter<Value>, "read">);
 
-interface Line<Name = keyof GroupProfileRecord, IsSetting = boolean> {
+interface Line {
   /** Its name on the wire. */
-  readonly wire: Name;
+  readonly wire: keyof GroupProfileRecord;
   /** Its name in the service's records, where that isn't the one by which it is asked for and set. */
   readonly readAs?: keyof GroupProfileRecord;
   /** Whether requests ask for it: about all groups, or only about those that the user is in. */
   readonly asked: "all" | "own" | false;
   /** Whether people may set it. */
-  readonly set: IsSetting;
+  readonly set: boolean;
   /** Its name in the tips that tell members of a change. */
+  readonly told?: string | false;
+}
+
+interface Setting<Name extends keyof GroupSettings> extends Line {
+  readonly wire: Name;
+  readonly set: true;
   readonly told: string | false;
+}
+
+interface Fact<Name extends keyof GroupProfileRecord> extends Line {
+  readonly wire: Name;
+  readonly set: false;
 }
 
 interface Converter<Value> {
@@ -106,9 +116,9 @@ type NameOf<Value, Wire> = {
 }[keyof Wire];
 
 type GroupFields = typeof GROUP_FIELDS;
-type FieldWith<Column extends "set" | "told"> = {
-  [Name in keyof GroupFields]: GroupFields[Name][Column] extends false ? never : Name;
+type FieldWith<Column> = {
+  [Name in keyof GroupFields]: GroupFields[Name] extends Column ? Name : never;
 }[keyof GroupFields];
 
-export type SettableField = FieldWith<"set">;
-export type ToldField = FieldWith<"told">;
+export type SettableField = FieldWith<{ set: true }>;
+export type ToldField = FieldWith<{ told: string }>;

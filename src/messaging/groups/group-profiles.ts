@@ -51,9 +51,9 @@ export class GroupProfiles {
       data: {
         GroupIdList: [groupID],
         ResponseFilter: {
-          GroupBaseInfoFilter: [...GROUP_BASE_INFO_FILTER],
-          AppDefinedDataFilter_Group: groupCustomFieldFilter && [...groupCustomFieldFilter],
-          MemberInfoFilter: [...MEMBER_INFO_FILTER],
+          GroupBaseInfoFilter: GROUP_BASE_INFO_FILTER,
+          AppDefinedDataFilter_Group: groupCustomFieldFilter,
+          MemberInfoFilter: MEMBER_INFO_FILTER,
         },
       },
     });

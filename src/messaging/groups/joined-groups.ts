@@ -140,7 +140,7 @@ export class JoinedGroups {
           ...GROUP_BASE_INFO_FILTER,
           ...(kind === COMMUNITIES ? ["AtInfoList"] : []),
         ],
-        SelfInfoFilter: [...SELF_INFO_FILTER],
+        SelfInfoFilter: SELF_INFO_FILTER,
       },
       NeedAppDefineData: 1,
     };

@@ -61,7 +61,7 @@ export interface JoinedGroupsRequest {
   Limit: number;
   Offset: number;
   Member_Account: string;
-  ResponseFilter?: { GroupBaseInfoFilter?: string[]; SelfInfoFilter?: string[] };
+  ResponseFilter?: { GroupBaseInfoFilter?: readonly string[]; SelfInfoFilter?: readonly string[] };
   SupportTopic?: Flag;
   NeedAppDefineData?: Flag;
 }
@@ -104,7 +104,7 @@ export interface CreateGroupAnswer {
 
 export interface GroupPublicInfoRequest {
   GroupIdList: string[];
-  GroupBasePublicInfoFilter?: string[];
+  GroupBasePublicInfoFilter?: readonly string[];
 }
 
 /** An unknown group is an entry with an error code. */
@@ -116,9 +116,9 @@ export interface GroupProfileRequest {
   /** 1 to 50. */
   GroupIdList: string[];
   ResponseFilter?: {
-    GroupBaseInfoFilter?: string[];
-    AppDefinedDataFilter_Group?: string[];
-    MemberInfoFilter?: string[];
+    GroupBaseInfoFilter?: readonly string[];
+    AppDefinedDataFilter_Group?: readonly string[];
+    MemberInfoFilter?: readonly string[];
   };
 }
 

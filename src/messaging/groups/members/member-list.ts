@@ -6,7 +6,6 @@ import type { GroupMemberRecord, GroupMembersRequest, GroupRole } from "../../pr
 import type { ChatResponse, GroupMemberProfile } from "../../records.ts";
 import { fromWireCustomFields } from "../custom-fields.ts";
 import type { GroupDataHandler } from "../local-groups.ts";
-import { MEMBER_LIST_INFO_FILTER } from "../requested-fields.ts";
 import { createGroupMember } from "./group-member.ts";
 import { cutList, refuseLiveGroup } from "./member-checks.ts";
 
@@ -28,6 +27,15 @@ interface NamedMembersOptions {
 
 const MEMBERS_PER_PAGE = 100;
 const MOST_NAMED_MEMBERS = 50;
+
+/** The service answers only the fields that a request names. */
+const MEMBER_LIST_INFO_FILTER: readonly string[] = [
+  "Role",
+  "JoinTime",
+  "NameCard",
+  "ShutUpUntil",
+  "OnlineStatus",
+];
 
 const LISTED_ROLES: readonly string[] = [
   TYPES.GRP_MBR_ROLE_OWNER,

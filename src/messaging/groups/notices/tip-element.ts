@@ -69,11 +69,9 @@ function readChangedGroup(changes: Readonly<Record<string, unknown>> = {}) {
   for (const [name, value] of Object.entries(changes)) {
     if (name === "InviteOption") fields.inviteOption = INVITE_OPTIONS[value as number] ?? value;
 
-    const known = groupFields.find(([, { told }]) => told === name);
-    if (!known) continue;
-
-    const field = known[0] as ToldField;
-    fields[field === "name" ? "groupName" : field] = readValue(known[1], value);
+    const [field, line] = groupFields.find(([, { told }]) => told === name) ?? [];
+    if (line)
+      fields[field === "name" ? "groupName" : (field as ToldField)] = readValue(line, value);
   }
   return fields as Partial<ChangedGroupProfile>;
 }
