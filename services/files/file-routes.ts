@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { finished } from "node:stream/promises";
-import { UploadFileType } from "#messaging/protocol";
+import { MAX_FILE_BYTES, UploadFileType } from "#messaging/protocol";
 import type { StorageAllowance } from "../storage-allowance.ts";
 import type { WebReply, WebRequest } from "../web/web-request.ts";
 import { readByteRange } from "./byte-range.ts";
@@ -13,16 +13,7 @@ import type { Upload, Uploads } from "./uploads.ts";
 import { COVER_MEDIA_TYPE, coverPath } from "./video-covers.ts";
 import { WrongContent } from "./wrong-content.ts";
 
-const MEGABYTE = 1024 * 1024;
-
-/** The same as what clients refuse by themselves. */
-const MAX_BYTES = new Map<number, number>([
-  [UploadFileType.IMAGE, 20 * MEGABYTE],
-  [UploadFileType.VIDEO, 100 * MEGABYTE],
-  [UploadFileType.AUDIO, 20 * MEGABYTE],
-  [UploadFileType.FILE, 100 * MEGABYTE],
-]);
-const LARGEST_BODY_BYTES = Math.max(...MAX_BYTES.values());
+const LARGEST_BODY_BYTES = Math.max(...Object.values(MAX_FILE_BYTES));
 
 const SCALED = /^imageView2\/3\/w\/(\d+)\/h\/\1(?:&|$)/;
 const COVER = /^cover(?:&|$)/;
@@ -112,7 +103,7 @@ export class FileRoutes {
 
   private checkSize({ kind, owner }: Upload, size: number): WebReply | undefined {
     if (!(size > 0)) return refuse(400, "MissingContentLength", "The file is empty");
-    if (size > (MAX_BYTES.get(kind) ?? 0)) {
+    if (size > MAX_FILE_BYTES[kind]) {
       return refuse(413, "EntityTooLarge", "The file is too large");
     }
     if (!this.allowance.take(owner, size)) {

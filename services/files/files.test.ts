@@ -86,7 +86,7 @@ test.each([
 test("what is not what its sender says, or too large, is refused", async () => {
   const small = await picture(10, 10).png().toBuffer();
   const photo = await picture(2000, 2000).jpeg().toBuffer();
-  const cases: [number, Uint8Array | string, number][] = [
+  const cases: [UploadFileType, Uint8Array | string, number][] = [
     [IMAGE, "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'/>", 415],
     [IMAGE, photo.subarray(0, photo.length / 2), 415],
     [IMAGE, claimSize(small, 30_000), 415],
@@ -121,7 +121,7 @@ async function enter(name: string): Promise<TestClient> {
 }
 
 /** Asks where to upload a file. */
-async function sign(client: TestClient, kind: number, name: string) {
+async function sign(client: TestClient, kind: UploadFileType, name: string) {
   const { rpt_pre_sig: signatures } = await client.ask("im_bvs_msg.simple_sig", {
     uint32_upload_method: 0,
     str_user_id: client === ann ? "annika" : "benjamin",
@@ -148,7 +148,11 @@ async function put(address: string, body: Uint8Array | string) {
   return { status: response.status, code };
 }
 
-async function upload(kind: number, name: string, content: Uint8Array | string): Promise<string> {
+async function upload(
+  kind: UploadFileType,
+  name: string,
+  content: Uint8Array | string,
+): Promise<string> {
   const { address } = await sign(ann, kind, name);
   expect(await put(address, content)).toMatchObject({ status: 200 });
   return address;

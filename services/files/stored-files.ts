@@ -1,3 +1,4 @@
+import type { UploadFileType } from "#messaging/protocol";
 import type { Database, Statement } from "../database/database.ts";
 
 export interface StoredFile {
@@ -6,8 +7,7 @@ export interface StoredFile {
   readonly owner: string;
   /** What the owner's client calls it, as a rule by a digest of the content. Never part of a path. */
   readonly name: string;
-  /** One of `UploadFileType`. */
-  readonly kind: number;
+  readonly kind: UploadFileType;
   /** In bytes. */
   readonly size: number;
   /** Empty for files that can only be saved. */
@@ -63,7 +63,7 @@ export class StoredFiles {
   }
 
   /** Only among the user's own: whoever knows the digest of a file may not have the file. */
-  findOwn(owner: string, name: string, kind: number): StoredFile | undefined {
+  findOwn(owner: string, name: string, kind: UploadFileType): StoredFile | undefined {
     return toFile(this.selectByName.get(owner, name, kind));
   }
 }

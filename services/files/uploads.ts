@@ -25,7 +25,7 @@ const UPLOAD_LIFETIME_MS = 15 * 60 * 1000;
 /** What speech-to-text and players go by; the address keeps it. */
 const EXTENSION = /\.[A-Za-z0-9]{1,10}$/;
 
-const isFileType = isOneOf<number>(...Object.values(UploadFileType));
+const isFileType = isOneOf(...Object.values(UploadFileType));
 
 /** A file that a user may send, once and soon. */
 export type Upload = Pick<StoredFile, "fileId" | "owner" | "name" | "kind"> & {
@@ -131,14 +131,18 @@ export class Uploads implements Topic {
   }
 
   /** A file that the user has sent before need not travel again. */
-  private admit(owner: string, name: string, kind: number): { address: string; isStored: boolean } {
+  private admit(
+    owner: string,
+    name: string,
+    kind: UploadFileType,
+  ): { address: string; isStored: boolean } {
     const stored = this.files.findOwn(owner, name, kind);
     return stored
       ? { address: this.addressOf(stored), isStored: true }
       : { ...this.open(owner, name, kind), isStored: false };
   }
 
-  private open(owner: string, name: string, kind: number): { address: string } {
+  private open(owner: string, name: string, kind: UploadFileType): { address: string } {
     this.forgetExpired();
     const fileId = randomBytes(16).toString("hex");
     const expiresAt = performance.now() + UPLOAD_LIFETIME_MS;
@@ -159,7 +163,7 @@ export class Uploads implements Topic {
     return `${FILE_ADDRESS}/files/${fileId}${extension}`;
   }
 
-  private findFile(address: string, kind: number): StoredFile {
+  private findFile(address: string, kind: UploadFileType): StoredFile {
     const file = this.files.find(readFileId(address) ?? "");
     if (file?.kind === kind) return file;
     throw new Refusal(ErrorCode.BAD_REQUEST, "No such file has been uploaded");

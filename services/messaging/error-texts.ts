@@ -1,4 +1,6 @@
-import { ErrorCode } from "#messaging/protocol";
+import { ErrorCode, MAX_MESSAGE_BYTES } from "#messaging/protocol";
+
+const MAX_MESSAGE_KB = MAX_MESSAGE_BYTES / 1024;
 
 interface ErrorText {
   readonly chinese: string;
@@ -120,7 +122,10 @@ const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | st
 
   [
     ErrorCode.MESSAGE_TOO_LONG,
-    { chinese: "消息长度不要超过 12K", english: "The message is longer than 12K" },
+    {
+      chinese: `消息长度不要超过 ${MAX_MESSAGE_KB}K`,
+      english: `The message is longer than ${MAX_MESSAGE_KB}K`,
+    },
   ],
   [ErrorCode.MESSAGE_NOT_FOUND, { chinese: "消息不存在", english: "The message doesn't exist" }],
   [

@@ -1,13 +1,12 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import type { Socket } from "node:net";
-import { SocketPath } from "#messaging/protocol";
+import { MAX_FRAME_BYTES, SocketPath } from "#messaging/protocol";
 import { WebSocketServer } from "ws";
 import { ClientConnection, type RequestHandler } from "./connection.ts";
 import { SlowReaders } from "./slow-readers.ts";
 import { Turns } from "../requests/turns.ts";
 
-const MAX_FRAME_BYTES = 1024 * 1024;
 const MAX_CLIENT_ID_LENGTH = 64;
 
 /** Browsers let a hidden page send its sign of life only once a minute, and one of them may be late. */

@@ -2,7 +2,12 @@
 import "./engine/mounted-modules.ts";
 
 export {
+  MAX_FILE_BYTES,
+  MAX_KEYWORDS,
+  MAX_MESSAGE_BYTES,
+  MAX_REMOVED_MEMBERS,
   payloadOf,
+  SEARCHED_TYPES,
   type GroupApplicationItem,
   type GroupMemberProfile,
   type GroupProfile,
@@ -10,6 +15,7 @@ export {
   type MergerContent,
   type MessageReaction,
   type MessageType,
+  type SearchedType,
   type UserProfile,
 } from "#messaging";
 
@@ -54,7 +60,7 @@ export type { CallSignaling } from "./messages/call-signaling.ts";
 export { QEPChatService } from "./messages/chat-service.ts";
 export type { MessageContent, TextPart } from "./messages/message-handler.ts";
 export { mapService } from "./messages/map-service.ts";
-export { messageKindOf } from "./messages/message-kinds.ts";
+export { messageKindOf, QuotedType } from "./messages/message-kinds.ts";
 export type * from "./messages/message-options.ts";
 export { isTypingNotice } from "./messages/typing-handler.ts";
 export { QEPSearch } from "./search/cloud-search.ts";

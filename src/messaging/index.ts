@@ -28,6 +28,14 @@ export type { FoundGroupProfile } from "./search/cloud-search.ts";
 export { Signaling } from "./signaling/index.ts";
 export { setServiceSites, type ServiceSettings } from "./core/packets/service-sites.ts";
 export { payloadOf } from "./payloads.ts";
+export {
+  MAX_FILE_BYTES,
+  MAX_KEYWORDS,
+  MAX_MESSAGE_BYTES,
+  MAX_REMOVED_MEMBERS,
+  SEARCHED_TYPES,
+  type SearchedType,
+} from "./protocol/index.ts";
 export type * from "./payloads.ts";
 export type * from "./records.ts";
 export { VERSION };

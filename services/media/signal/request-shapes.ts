@@ -1,4 +1,5 @@
 import {
+  MAX_CUSTOM_MESSAGE_BYTES,
   SceneNumber,
   UserRoleNumber,
   type ClientAbility,
@@ -33,7 +34,6 @@ export { isAnything } from "../../requests/request-checks.ts";
 
 const MAX_ROOM_ID_LENGTH = 64;
 const MAX_ENTRIES = 100;
-const MAX_CUSTOM_MESSAGE_BYTES = 1000;
 
 const isBoolean: Check<boolean> = (value): value is boolean => typeof value === "boolean";
 

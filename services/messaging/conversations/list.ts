@@ -1,6 +1,7 @@
 import {
   ConversationKind,
   ConvModifyPushType,
+  MAX_DELETED_CONVERSATIONS,
   PushEvent,
   RevokedLastMessageFlag,
   SYSTEM_ACCOUNT,
@@ -47,7 +48,6 @@ import {
 } from "./conversations.ts";
 
 const PAGE_SIZE = 100;
-const MAX_DELETED_CONVERSATIONS = 100;
 
 /** A conversation with its last message. When the user has deleted them all, it is the last of these. */
 type ListedConversation = Conversation & StoredMessage & { readonly isDeleted: Flag };

@@ -1,4 +1,5 @@
 import {
+  MAX_MUTED_PEERS,
   PushEvent,
   RemindTypeNumber,
   type CommandRequest,
@@ -10,8 +11,6 @@ import { command, type Topic } from "../commands.ts";
 import { Refusal } from "../../requests/refusal.ts";
 import { isFlag, isId, isListOf, isOneOf, isWholeNumber } from "../../requests/request-checks.ts";
 import type { Conversations } from "./conversations.ts";
-
-const MAX_MUTED_PEERS = 30;
 
 const DO_NOT_DISTURB_FIELDS = {
   StartTime: isWholeNumber,

@@ -8,6 +8,8 @@ import {
   InviteOption,
   JoinOption,
   JoinStatus,
+  MAX_NAMED_MEMBERS,
+  MAX_REMOVED_MEMBERS,
   RemindType,
   type CommandRequest,
   type GroupMemberRecord,
@@ -39,9 +41,7 @@ import type { LiveGroups } from "./live-groups.ts";
 import type { Membership } from "./membership.ts";
 
 const MAX_LISTED_MEMBERS = 100;
-const MAX_NAMED_MEMBERS = 50;
 const MAX_ADDED_MEMBERS = 300;
-const MAX_REMOVED_MEMBERS = 20;
 
 const isRole = isOneOf(...Object.values(GroupRole));
 

@@ -1,11 +1,9 @@
-import type { CommandRequest } from "#messaging/protocol";
+import { MAX_DELETED_MESSAGES, type CommandRequest } from "#messaging/protocol";
 import { command, type Topic } from "../commands.ts";
 import type { Conversation, Conversations } from "../conversations/conversations.ts";
 import { type Check, isId, isListOf, isText } from "../../requests/request-checks.ts";
 import { isMessageKey, readMessageKey } from "./message-keys.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
-
-const MAX_DELETED_MESSAGES = 30;
 
 const SEQUENCE = /^\d{1,15}$/;
 

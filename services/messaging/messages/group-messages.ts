@@ -1,5 +1,6 @@
 import {
   GroupType,
+  MAX_CHOSEN_RECEIVERS,
   MessagePriority,
   MentionType,
   type CommandRequest,
@@ -31,9 +32,6 @@ import type { Mentions } from "./mentions.ts";
 import { groupRecord, type GroupSender } from "./message-records.ts";
 import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
 import type { NewMessage, StoredMessage, StoredMessages } from "./stored-messages.ts";
-
-/** A message may be meant for so many members alone. */
-const MAX_CHOSEN_RECEIVERS = 50;
 
 const isMention: Check<Mention> = (value): value is Mention =>
   isRecordOf({ GroupAtAllFlag: isOneOf(1) })(value) ||

@@ -1,5 +1,6 @@
 import {
   ErrorCode,
+  MAX_MESSAGE_BYTES,
   type Flag,
   type MessageElement,
   type SendControlOption,
@@ -18,8 +19,6 @@ import {
 
 const MAX_ELEMENTS = 100;
 
-/** Readers get hundreds of messages at once. Files and long forwards travel beside them. */
-const MAX_BODY_BYTES = 12 * 1024;
 const MAX_ATTACHED_LENGTH = 64 * 1024;
 
 const isElementList = isListOf<MessageElement>(
@@ -78,7 +77,7 @@ export function sentContent(request: SendFields) {
 /** Elements as they are stored. */
 export function bodyText(elements: readonly MessageElement[]): string {
   const text = JSON.stringify(elements);
-  if (Buffer.byteLength(text) > MAX_BODY_BYTES) throw new Refusal(ErrorCode.MESSAGE_TOO_LONG);
+  if (Buffer.byteLength(text) > MAX_MESSAGE_BYTES) throw new Refusal(ErrorCode.MESSAGE_TOO_LONG);
   return text;
 }
 

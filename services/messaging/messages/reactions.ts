@@ -1,5 +1,7 @@
 import {
   ErrorCode,
+  MAX_USERS_IN_SUMMARY,
+  MAX_USERS_PER_PAGE,
   type ReactionPush,
   type ReactionRecord,
   type ReactionSummaryPush,
@@ -23,9 +25,6 @@ import type { StoredMessage } from "./stored-messages.ts";
 
 /** Different ones on one message. */
 const MAX_REACTIONS = 50;
-const MAX_USERS_PER_PAGE = 100;
-/** A summary names the first of the users; whoever wants all of them asks page by page. */
-const MAX_USERS_IN_SUMMARY = 10;
 
 const isReaction = isId;
 const PAGE_FIELDS = {

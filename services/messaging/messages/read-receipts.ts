@@ -1,5 +1,6 @@
 import {
   ErrorCode,
+  MAX_USERS_PER_PAGE,
   PushEvent,
   type CommandRequest,
   type GroupReadReceiptPush,
@@ -25,8 +26,6 @@ import {
 } from "../../requests/request-checks.ts";
 import type { NamedMessages } from "./named-messages.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
-
-const MAX_USERS_PER_PAGE = 100;
 
 type OneToOneReceipt = CommandRequest<"openim.c2c_msg_read_receipt">["C2CMsgInfo"][0];
 

@@ -1,5 +1,7 @@
 import {
   ConversationKind,
+  MAX_KEYWORDS,
+  SEARCHED_TYPES,
   type C2cMessageRecord,
   type CommandRequest,
   type GroupMessageRecord,
@@ -28,10 +30,7 @@ import {
 import type { Profiles } from "../users/profiles.ts";
 import { pageSizeOf } from "./name-search.ts";
 import { chatScope, type SearchIndex } from "./search-index.ts";
-import { SEARCHABLE_TYPES } from "./searchable-text.ts";
 import { conditionForAll, markOf } from "./word-pieces.ts";
-
-const MAX_KEYWORDS = 5;
 
 /** Nobody reads more, and counting takes longer the more there are. */
 const MAX_COUNTED = 1000;
@@ -43,7 +42,7 @@ const FIELDS = {
   KeywordList: isOptional(isListOf(isShortText, MAX_KEYWORDS)),
   MatchType: isOptional(isOneOf("or", "and")),
   SendUserIDList: isOptional(isListOf(isId, MAX_KEYWORDS)),
-  MsgTypeList: isOptional(isListOf(isOneOf(...SEARCHABLE_TYPES), SEARCHABLE_TYPES.length)),
+  MsgTypeList: isOptional(isListOf(isOneOf(...SEARCHED_TYPES), SEARCHED_TYPES.length)),
   StartTime: isOptional(isWholeNumber),
   EndTime: isOptional(isWholeNumber),
   Cursor: isOptional(isText),
@@ -196,8 +195,8 @@ function chatCondition(
   { KeywordList: keywords = [], MatchType, MsgTypeList: types = [] }: Request,
   scope: string,
 ): string | undefined {
-  const isEveryKind = types.length === 0 || types.length === SEARCHABLE_TYPES.length;
-  const kinds = (isEveryKind ? SEARCHABLE_TYPES : types).map((type) => `"${markOf(scope, type)}"`);
+  const isEveryKind = types.length === 0 || types.length === SEARCHED_TYPES.length;
+  const kinds = (isEveryKind ? SEARCHED_TYPES : types).map((type) => `"${markOf(scope, type)}"`);
   const ofKind = `(${kinds.join(" OR ")})`;
   if (keywords.length === 0) return ofKind;
 

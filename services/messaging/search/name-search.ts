@@ -1,4 +1,4 @@
-import { ErrorCode } from "#messaging/protocol";
+import { ErrorCode, MAX_FOUND_PER_PAGE, MAX_KEYWORDS } from "#messaging/protocol";
 import { Refusal } from "../../requests/refusal.ts";
 import {
   isFlag,
@@ -9,9 +9,6 @@ import {
   isWholeNumber,
 } from "../../requests/request-checks.ts";
 import { conditionForAll, EVERYWHERE } from "./word-pieces.ts";
-
-const MAX_KEYWORDS = 5;
-const MAX_PAGE_SIZE = 100;
 
 /** Whoever gets more has to say more precisely whom or what they mean. */
 export const MAX_FOUND = 1000;
@@ -42,7 +39,7 @@ export function keywordsOf({ Keywords: keywords = [] }: KeywordRequest): readonl
 }
 
 export function pageSizeOf({ Count: count }: KeywordRequest): number {
-  return Math.min(Math.max(count, 1), MAX_PAGE_SIZE);
+  return Math.min(Math.max(count, 1), MAX_FOUND_PER_PAGE);
 }
 
 /** What was found comes in the order of its number, by which the next page is asked for. */

@@ -1,19 +1,18 @@
 import { isRecord, readText } from "#common";
-import { ElementType, isSignal, type MessageElement } from "#messaging/protocol";
+import { ElementType, isSignal, type MessageElement, type SearchedType } from "#messaging/protocol";
 
-/** What people read of a message of each kind that can be searched for. */
-const TEXT_FIELDS = new Map<string, readonly string[]>([
-  [ElementType.MSG_TEXT, ["Text"]],
-  [ElementType.MSG_IMAGE, []],
-  [ElementType.MSG_AUDIO, []],
-  [ElementType.MSG_FILE, ["FileName"]],
-  [ElementType.MSG_VIDEO, []],
-  [ElementType.MSG_LOCATION, ["Desc"]],
-  [ElementType.MSG_CUSTOM, ["Desc"]],
-  [ElementType.MSG_MERGER, ["Title", "AbstractList"]],
-]);
-
-export const SEARCHABLE_TYPES: readonly string[] = [...TEXT_FIELDS.keys()];
+/** What people read of a message of each kind that is searched. */
+const TEXT_FIELDS = {
+  [ElementType.MSG_TEXT]: ["Text"],
+  [ElementType.MSG_IMAGE]: [],
+  [ElementType.MSG_AUDIO]: [],
+  [ElementType.MSG_FILE]: ["FileName"],
+  [ElementType.MSG_VIDEO]: [],
+  [ElementType.MSG_LOCATION]: ["Desc"],
+  [ElementType.MSG_CUSTOM]: ["Desc"],
+  [ElementType.MSG_MERGER]: ["Title", "AbstractList"],
+} satisfies Record<SearchedType, readonly string[]>;
+const fieldsByType = new Map<string, readonly string[]>(Object.entries(TEXT_FIELDS));
 
 export interface SearchableText {
   readonly types: readonly string[];
@@ -26,7 +25,7 @@ export function searchableTextOf(body: string, cloudData: string): SearchableTex
   // A group tip is a single record.
   if (!Array.isArray(elements)) return undefined;
 
-  const known = (elements as MessageElement[]).filter(({ MsgType }) => TEXT_FIELDS.has(MsgType));
+  const known = (elements as MessageElement[]).filter(({ MsgType }) => fieldsByType.has(MsgType));
   if (known.length === 0 || known.some((element) => isStepOfCall(element, cloudData))) {
     return undefined;
   }
@@ -44,6 +43,6 @@ function isStepOfCall({ MsgType, MsgContent }: MessageElement, cloudData: string
 function textOf({ MsgType, MsgContent }: MessageElement): string {
   if (!isRecord(MsgContent)) return "";
 
-  const values = TEXT_FIELDS.get(MsgType)!.flatMap((field) => MsgContent[field]);
+  const values = fieldsByType.get(MsgType)!.flatMap((field) => MsgContent[field]);
   return values.map(readText).join("\n");
 }

@@ -2,6 +2,7 @@ import {
   AllowType,
   CUSTOM_PROFILE_TAG_PREFIX,
   ErrorCode,
+  MAX_ASKED_PROFILES,
   ProfileTag,
   type CommandRequest,
   type ProfilePush,
@@ -21,7 +22,6 @@ import {
 import { blankValue, isAllowedValue } from "./profile-values.ts";
 import type { FriendLists } from "../friends/friend-lists.ts";
 
-const MAX_ASKED_PROFILES = 100;
 const MAX_FIELDS = 100;
 /** Of all fields together. Clients ask for many profiles at once. */
 const MAX_PROFILE_LENGTH = 8 * 1024;

@@ -1,4 +1,11 @@
-import { ErrorCode, UserStatus, type StatusError, type StatusPush } from "#messaging/protocol";
+import {
+  ErrorCode,
+  MAX_ASKED_STATUSES,
+  MAX_SUBSCRIBED_USERS,
+  UserStatus,
+  type StatusError,
+  type StatusPush,
+} from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
 import type { Caller, Push } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
@@ -10,9 +17,6 @@ import type { Profiles } from "./profiles.ts";
 
 /** Most lost connections are back before anybody has to hear of them. */
 const OFFLINE_DELAY_MS = 5000;
-
-const MAX_ASKED_USERS = 500;
-const MAX_SUBSCRIBED_USERS = 100;
 
 /** Knows who is online and tells those who want to know. */
 export class OnlineStatus implements Topic {
@@ -31,7 +35,7 @@ export class OnlineStatus implements Topic {
 
     command(
       "im_open_status.ws_get_user_status",
-      { To_Account: isListOf(isId, MAX_ASKED_USERS) },
+      { To_Account: isListOf(isId, MAX_ASKED_STATUSES) },
       ({ To_Account: userIds }) => ({
         UserStatusList: userIds
           .filter((userId) => this.profiles.briefOf(userId))

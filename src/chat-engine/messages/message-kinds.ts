@@ -18,14 +18,30 @@ export interface MessageKind<Payload extends object = object> {
   readonly quote: (payload: Partial<Payload>) => QuotedMessage;
 }
 
-/** How other clients are told what is quoted: by a number for its type, and in words that are never translated. */
+/** The numbers by which clients tell each other what kind of message is quoted. */
+export const QuotedType = {
+  ANY: 0,
+  TEXT: 1,
+  CUSTOM: 2,
+  IMAGE: 3,
+  AUDIO: 4,
+  VIDEO: 5,
+  FILE: 6,
+  LOCATION: 7,
+  FACE: 8,
+  GROUP_TIP: 9,
+  MERGED: 10,
+} as const;
+export type QuotedType = (typeof QuotedType)[keyof typeof QuotedType];
+
+/** How other clients are told what is quoted: by its type, and in words that are never translated. */
 interface QuotedMessage {
-  readonly type: number;
+  readonly type: QuotedType;
   readonly abstract: string;
 }
 
 const NAME_OF_ANY = "QEPChat.[消息]";
-const quoteNothing = (): QuotedMessage => ({ type: 0, abstract: "" });
+const quoteNothing = (): QuotedMessage => ({ type: QuotedType.ANY, abstract: "" });
 
 /**
  * A new kind of message is a record here and one in `message-elements.ts` of the screens, with the component that
@@ -36,7 +52,7 @@ const messageKinds: { readonly [Type in MessageType]: MessageKind<MessagePayload
   [TYPES.MSG_TEXT]: {
     read: (handler, message) => handler.handleTextMessage(message),
     name: "QEPChat.[文本]",
-    quote: ({ text = "" }) => ({ type: 1, abstract: text }),
+    quote: ({ text = "" }) => ({ type: QuotedType.TEXT, abstract: text }),
   },
   [TYPES.MSG_CUSTOM]: {
     read: (handler, message) => handler.handleCustomMessage(message),
@@ -44,7 +60,7 @@ const messageKinds: { readonly [Type in MessageType]: MessageKind<MessagePayload
     nameInList: "QEPChat.[自定义消息]",
     nameInNotice: "QEPChat.自定义",
     nameInForward: "QEPChat.[自定义消息]",
-    quote: () => ({ type: 2, abstract: "[自定义消息]" }),
+    quote: () => ({ type: QuotedType.CUSTOM, abstract: "[自定义消息]" }),
   },
   [TYPES.MSG_IMAGE]: {
     read: (handler, message) => handler.handleImageMessage(message),
@@ -52,7 +68,7 @@ const messageKinds: { readonly [Type in MessageType]: MessageKind<MessagePayload
     nameInList: "QEPChat.[图片]",
     nameInNotice: "QEPChat.图片",
     nameInForward: "QEPChat.[图片]",
-    quote: () => ({ type: 3, abstract: "[图片]" }),
+    quote: () => ({ type: QuotedType.IMAGE, abstract: "[图片]" }),
   },
   [TYPES.MSG_AUDIO]: {
     read: (handler, message) => handler.handleAudioMessage(message),
@@ -60,7 +76,7 @@ const messageKinds: { readonly [Type in MessageType]: MessageKind<MessagePayload
     nameInList: "QEPChat.[语音]",
     nameInNotice: "QEPChat.语音",
     nameInForward: "QEPChat.[音频]",
-    quote: () => ({ type: 4, abstract: "[语音]" }),
+    quote: () => ({ type: QuotedType.AUDIO, abstract: "[语音]" }),
   },
   [TYPES.MSG_VIDEO]: {
     read: (handler, message) => handler.handleVideoMessage(message),
@@ -68,7 +84,7 @@ const messageKinds: { readonly [Type in MessageType]: MessageKind<MessagePayload
     nameInList: "QEPChat.[视频]",
     nameInNotice: "QEPChat.视频",
     nameInForward: "QEPChat.[视频]",
-    quote: () => ({ type: 5, abstract: "[视频]" }),
+    quote: () => ({ type: QuotedType.VIDEO, abstract: "[视频]" }),
   },
   [TYPES.MSG_FILE]: {
     read: (handler, message) => handler.handleFileMessage(message),
@@ -76,14 +92,14 @@ const messageKinds: { readonly [Type in MessageType]: MessageKind<MessagePayload
     nameInList: "QEPChat.[文件]",
     nameInNotice: "QEPChat.文件",
     nameInForward: "QEPChat.[文件]",
-    quote: () => ({ type: 6, abstract: "[文件]" }),
+    quote: () => ({ type: QuotedType.FILE, abstract: "[文件]" }),
   },
   [TYPES.MSG_LOCATION]: {
     read: (handler, message) => handler.handleLocationMessage(message),
     name: "QEPChat.[地理位置]",
     nameInList: "QEPChat.[位置]",
     nameInNotice: "QEPChat.位置",
-    quote: () => ({ type: 7, abstract: "" }),
+    quote: () => ({ type: QuotedType.LOCATION, abstract: "" }),
   },
   [TYPES.MSG_FACE]: {
     read: (handler, message) => handler.handleFaceMessage(message),
@@ -91,7 +107,7 @@ const messageKinds: { readonly [Type in MessageType]: MessageKind<MessagePayload
     nameInList: "QEPChat.[动画表情]",
     nameInNotice: "QEPChat.表情",
     nameInForward: "QEPChat.[动画表情]",
-    quote: () => ({ type: 8, abstract: "[表情]" }),
+    quote: () => ({ type: QuotedType.FACE, abstract: "[表情]" }),
   },
   [TYPES.MSG_MERGER]: {
     read: (handler, message) => handler.handleMergeMessage(message),
@@ -99,14 +115,14 @@ const messageKinds: { readonly [Type in MessageType]: MessageKind<MessagePayload
     nameInList: "QEPChat.[聊天记录]",
     nameInNotice: "QEPChat.聊天记录",
     nameInForward: "QEPChat.[聊天记录]",
-    quote: ({ title = "" }) => ({ type: 10, abstract: title }),
+    quote: ({ title = "" }) => ({ type: QuotedType.MERGED, abstract: title }),
   },
   [TYPES.MSG_STREAM]: { name: NAME_OF_ANY, nameInList: NAME_OF_ANY, quote: quoteNothing },
   [TYPES.MSG_GRP_TIP]: {
     read: (handler, message) => handler.handleGroupTipsMessage(message),
     name: NAME_OF_ANY,
     nameInList: "QEPChat.[群提示消息]",
-    quote: () => ({ type: 9, abstract: "" }),
+    quote: () => ({ type: QuotedType.GROUP_TIP, abstract: "" }),
   },
   [TYPES.MSG_GRP_SYS_NOTICE]: {
     name: NAME_OF_ANY,

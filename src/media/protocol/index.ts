@@ -3,6 +3,7 @@ export * from "./abilities.ts";
 export * from "./answer-codes.ts";
 export * from "./commands.ts";
 export * from "./frames.ts";
+export * from "./limits.ts";
 export * from "./publishing.ts";
 export * from "./pushes.ts";
 export * from "./rooms.ts";

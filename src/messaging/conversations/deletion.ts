@@ -3,7 +3,11 @@ import { TYPES } from "../core/constants/public-types.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isC2CConv } from "../core/shared/conversation-ids.ts";
-import { ConversationKind, type DeleteConversationsRequest } from "../protocol/index.ts";
+import {
+  ConversationKind,
+  MAX_DELETED_CONVERSATIONS,
+  type DeleteConversationsRequest,
+} from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
 import { CONVERSATION_ERROR } from "./plugin-errors.ts";
@@ -14,8 +18,6 @@ interface DeleteOptions {
   /** The messages too, for this user alone. True unless given. */
   readonly clearHistoryMessage?: boolean;
 }
-
-const MOST_CONVERSATIONS = 100;
 
 /** Takes conversations off the list, here and on the user's other devices. Loaded when somebody does it. */
 export class DeleteConversation {
@@ -33,7 +35,7 @@ export class DeleteConversation {
   ): Promise<ChatResponse<{ conversationID: string } | { conversationIDList: string[] }>> {
     const { conversationIDList, clearHistoryMessage = true }: DeleteOptions =
       typeof target === "string" ? { conversationIDList: [target] } : target;
-    const conversationIDs = [...new Set(conversationIDList.slice(0, MOST_CONVERSATIONS))];
+    const conversationIDs = [...new Set(conversationIDList.slice(0, MAX_DELETED_CONVERSATIONS))];
     const text = `conversationIDList:${conversationIDs} clearHistoryMessage:${clearHistoryMessage}`;
     try {
       const deletedIDs = [

@@ -4,7 +4,7 @@ import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isTopic } from "../core/shared/conversation-ids.ts";
 import { toRemindTypeNumber } from "../core/shared/remind-types.ts";
-import type { RemindType, RemindTypeNumber } from "../protocol/index.ts";
+import { MAX_MUTED_PEERS, type RemindType, type RemindTypeNumber } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
 
@@ -21,8 +21,6 @@ type RemindTypeResult =
       readonly successUserIDList: readonly { readonly userID: string }[];
       readonly failureUserIDList: readonly { readonly userID: string; readonly code: number }[];
     };
-
-const MOST_USERS = 30;
 
 /**
  * How the user wants to hear of a conversation's new messages: with a notice, silently, or not at all. Loaded when that
@@ -65,11 +63,11 @@ export class SetMessageRemindType {
     userIDList: readonly string[],
     messageRemindType: string,
   ): Promise<RemindTypeResult> {
-    if (userIDList.length > MOST_USERS) {
-      const text = `userIDList.length:${userIDList.length} exceeds limit ${MOST_USERS}`;
+    if (userIDList.length > MAX_MUTED_PEERS) {
+      const text = `userIDList.length:${userIDList.length} exceeds limit ${MAX_MUTED_PEERS}`;
       this.core.ssoLog.warn("setMessageRemindType", text);
     }
-    const userIDs = userIDList.slice(0, MOST_USERS);
+    const userIDs = userIDList.slice(0, MAX_MUTED_PEERS);
     const failures = await setC2CMessageRemindType(this.core, userIDs, messageRemindType);
     const changedIDs = userIDs.filter((userID) => !failures.has(userID));
     this.list.patchMessageRemindType(

@@ -5,10 +5,9 @@ import { toChatError } from "../core/errors/operation-failure.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isTopic } from "../core/shared/conversation-ids.ts";
+import { MAX_DELETED_MESSAGES } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
-
-const MOST_MESSAGES = 30;
 
 export class MessageDeletion {
   constructor(private readonly core: PluginCore) {}
@@ -87,7 +86,7 @@ function selectMessages(messages: readonly ChatMessage[]) {
     if (!isMeant) continue;
 
     if (!message._onlineOnlyFlag) {
-      if (identifiers.length === MOST_MESSAGES) break;
+      if (identifiers.length === MAX_DELETED_MESSAGES) break;
       identifiers.push(identify(message));
     }
     messageList.push(message);

@@ -1,13 +1,14 @@
 import { TYPES } from "../core/constants/public-types.ts";
 import { buildAndSendPacket } from "../core/shared/service-requests.ts";
 import { getCurrentUserID } from "../core/shared/instance-options.ts";
-import type {
-  Flag,
-  ModifyMessageAnswer,
-  SendC2cMessageRequest,
-  SendControlOption,
-  SendGroupMessageRequest,
-  SendMessageAnswer,
+import {
+  MAX_CHOSEN_RECEIVERS,
+  type Flag,
+  type ModifyMessageAnswer,
+  type SendC2cMessageRequest,
+  type SendControlOption,
+  type SendGroupMessageRequest,
+  type SendMessageAnswer,
 } from "../protocol/index.ts";
 import type { ChatMessage, MessageControlInfo } from "./chat-message.ts";
 import { createOfflinePushInfo, type OfflinePushOptions } from "./offline-push.ts";
@@ -41,8 +42,6 @@ export interface ModifiedContent {
   readonly messageVersion: number;
   readonly cloudCustomData: string;
 }
-
-const MAX_RECEIVERS = 50;
 
 /** Null when the service has answered without a body. */
 export async function sendMessage(
@@ -193,8 +192,8 @@ function listControls(control: MessageControlInfo | undefined): SendControlOptio
 function limitReceivers(receivers: readonly string[] | undefined): string[] | undefined {
   if (!Array.isArray(receivers) || receivers.length === 0) return undefined;
 
-  if (receivers.length > MAX_RECEIVERS) console.warn("ReceiverListLimit");
-  return receivers.slice(0, MAX_RECEIVERS);
+  if (receivers.length > MAX_CHOSEN_RECEIVERS) console.warn("ReceiverListLimit");
+  return receivers.slice(0, MAX_CHOSEN_RECEIVERS);
 }
 
 function createQuoteData({ quoteInfo }: ChatMessage): string | undefined {

@@ -2,13 +2,12 @@ import { answerWithLog } from "../core/api/logged-answer.ts";
 import { TYPES } from "../core/constants/public-types.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import type { ReactionsAnswer } from "../protocol/index.ts";
+import { MAX_USERS_PER_PAGE, type ReactionsAnswer } from "../protocol/index.ts";
 import type { ChatResponse, MessageReaction, UserProfile } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
 import { askAboutMessage, messageKeyOf } from "./message-addresses.ts";
 import type { Reactions } from "./reactions.ts";
 
-const MAX_USERS_PER_PAGE = 100;
 const USUAL_USERS_PER_REACTION = 10;
 
 interface ReactionsOfMessage {

@@ -1,11 +1,14 @@
 import { EVENT, InnerEvent, InnerEventSubType } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import type { ReactionPush, ReactionRecord, ReactionSummaryPush } from "../protocol/index.ts";
+import {
+  MAX_USERS_IN_SUMMARY,
+  type ReactionPush,
+  type ReactionRecord,
+  type ReactionSummaryPush,
+} from "../protocol/index.ts";
 import type { MessageReaction, UserProfile } from "../records.ts";
 import { messageIDOf } from "./message-addresses.ts";
 import { ANY_NUMBER, REQUIRED_LIST, REQUIRED_RECORD, REQUIRED_TEXT } from "./parameter-rules.ts";
-
-const MAX_USERS_IN_SUMMARY = 10;
 
 export function installReactions(core: PluginCore): void {
   const reactions = new Reactions(core);

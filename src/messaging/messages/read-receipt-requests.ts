@@ -3,10 +3,9 @@ import { ChatError } from "../core/errors/chat-error.ts";
 import { ERROR_CODE } from "../core/errors/error-codes.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
+import { MAX_USERS_PER_PAGE } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
-
-const MAX_MEMBERS_PER_PAGE = 100;
 
 /** Whom `getGroupMessageReadMemberList` lists. */
 const Filter = { READ: 0, UNREAD: 1 } as const;
@@ -84,7 +83,7 @@ export class ReadReceiptRequests {
           GroupId: groupIDOf(message),
           Filter: filter,
           Cursor: cursor,
-          Num: count && Math.min(count, MAX_MEMBERS_PER_PAGE),
+          Num: count && Math.min(count, MAX_USERS_PER_PAGE),
         },
       });
       const { Cursor, IsFinish, ReadList = [], UnreadList = [] } = answer;

@@ -9,6 +9,7 @@ export * from "./group-attributes.ts";
 export * from "./group-members.ts";
 export * from "./groups.ts";
 export * from "./history.ts";
+export * from "./limits.ts";
 export * from "./live-groups.ts";
 export * from "./log-in.ts";
 export * from "./message-actions.ts";

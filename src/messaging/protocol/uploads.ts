@@ -1,7 +1,8 @@
-import type { Flag } from "./connection.ts";
+import type { Flag, ValueOf } from "./connection.ts";
 
 /** Kinds of files in requests for an upload address. */
 export const UploadFileType = { IMAGE: 1, VIDEO: 2, AUDIO: 3, FILE: 255 } as const;
+export type UploadFileType = ValueOf<typeof UploadFileType>;
 
 export interface UploadSignatureRequest {
   /** 0 with the browser's PUT, 1 with a form. */
@@ -13,7 +14,7 @@ export interface UploadSignatureRequest {
   uint32_scene?: number;
   rpt_upload_object: {
     uint32_file_id: number;
-    uint32_file_type: number;
+    uint32_file_type: UploadFileType;
     str_file_name: string;
   }[];
 }
@@ -33,7 +34,7 @@ export interface UploadSignatureAnswer {
 
 /** The older way to ask for an address, by a setting of the application. */
 export interface SimpleUploadSignatureRequest {
-  file_type: number;
+  file_type: UploadFileType;
   file_name: string;
   upload_method: number;
   Duration: number;

@@ -1,21 +1,14 @@
 import type { ValidateConfig } from "../core/api/api-registry.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { ANY_TEXT } from "../messages/parameter-rules.ts";
-import { ElementType, Gender, GroupType } from "../protocol/index.ts";
+import {
+  Gender,
+  GroupType,
+  MAX_FOUND_PER_PAGE,
+  MAX_KEYWORDS,
+  SEARCHED_TYPES,
+} from "../protocol/index.ts";
 
-const MAX_LISTED = 5;
-const MAX_PAGE_SIZE = 100;
-
-const SEARCHED_TYPES: readonly unknown[] = [
-  ElementType.MSG_TEXT,
-  ElementType.MSG_IMAGE,
-  ElementType.MSG_AUDIO,
-  ElementType.MSG_FILE,
-  ElementType.MSG_VIDEO,
-  ElementType.MSG_LOCATION,
-  ElementType.MSG_CUSTOM,
-  ElementType.MSG_MERGER,
-];
 const SEARCHED_GROUP_TYPES: readonly unknown[] = [
   GroupType.GRP_PUBLIC,
   GroupType.GRP_COMMUNITY,
@@ -29,7 +22,10 @@ const list = (customValidator?: (values: readonly unknown[]) => unknown) => ({
   customValidator,
 });
 const shortList = (name: string) =>
-  list((values) => values.length <= MAX_LISTED || `${name} should be an array and length <= 5`);
+  list(
+    (values) =>
+      values.length <= MAX_KEYWORDS || `${name} should be an array and length <= ${MAX_KEYWORDS}`,
+  );
 const listOf = (known: readonly unknown[], text: string) =>
   list((values) => values.every((value) => known.includes(value)) || text);
 const text = (customValidator: (value: string) => unknown) => ({ ...ANY_TEXT, customValidator });
@@ -72,7 +68,8 @@ function createSearchRules(): ValidateConfig {
     ...KEYWORDS,
     count: number(
       (count) =>
-        (count >= 1 && count <= MAX_PAGE_SIZE) || "count must be a number between 1 and 100",
+        (count >= 1 && count <= MAX_FOUND_PER_PAGE) ||
+        `count must be a number between 1 and ${MAX_FOUND_PER_PAGE}`,
     ),
   };
   const GROUP_KEYWORDS = {

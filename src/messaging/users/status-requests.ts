@@ -4,13 +4,10 @@ import { toChatError } from "../core/errors/operation-failure.ts";
 import { getCurrentUserID } from "../core/shared/instance-options.ts";
 import { buildAndSendPacket } from "../core/shared/service-requests.ts";
 import { readPositiveNumber } from "../core/utils/positive-number.ts";
-import type { StatusError } from "../protocol/index.ts";
+import { MAX_ASKED_STATUSES, MAX_SUBSCRIBED_USERS, type StatusError } from "../protocol/index.ts";
 import type { ChatResponse, UserFailure } from "../records.ts";
 import { decodeBase64Text } from "./base64-text.ts";
 import type { UserStatus, UserStatusModule } from "./user-status.ts";
-
-const MOST_QUERIED_USERS = 500;
-const MOST_SUBSCRIBED_USERS = 100;
 
 interface UserList {
   readonly userIDList: readonly string[];
@@ -49,7 +46,7 @@ export class StatusRequests {
       };
     }
 
-    const userIDs = userIDList.slice(0, readLimit("status_query_count", MOST_QUERIED_USERS));
+    const userIDs = userIDList.slice(0, readLimit("status_query_count", MAX_ASKED_STATUSES));
     try {
       const answer = await buildAndSendPacket({
         servcmd: "im_open_status.ws_get_user_status",
@@ -75,7 +72,7 @@ export class StatusRequests {
   async subscribeUserStatus({
     userIDList,
   }: UserList): Promise<ChatResponse<{ failureUserList: UserFailure[] }>> {
-    const userIDs = userIDList.slice(0, readLimit("status_sub_count", MOST_SUBSCRIBED_USERS));
+    const userIDs = userIDList.slice(0, readLimit("status_sub_count", MAX_SUBSCRIBED_USERS));
     try {
       const { ErrorList } = await buildAndSendPacket({
         servcmd: "im_open_status.ws_status_subscribe",
@@ -91,7 +88,7 @@ export class StatusRequests {
   async unsubscribeUserStatus({ userIDList = [] }: Partial<UserList> = {}): Promise<
     ChatResponse<{ failureUserList: UserFailure[] }>
   > {
-    const userIDs = userIDList.slice(0, readLimit("status_unsub_count", MOST_SUBSCRIBED_USERS));
+    const userIDs = userIDList.slice(0, readLimit("status_unsub_count", MAX_SUBSCRIBED_USERS));
     try {
       const { ErrorList } = await buildAndSendPacket({
         servcmd: "im_open_status.ws_status_unsubscribe",

@@ -14,13 +14,16 @@ import { readPositiveNumber } from "../core/utils/positive-number.ts";
 import { isPlainObject, isString } from "../core/utils/value-kinds.ts";
 import { registerWorkflowStep } from "../core/workflows/workflow-manager.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
-import { CUSTOM_PROFILE_TAG_PREFIX, type ProfilePush } from "../protocol/index.ts";
+import {
+  CUSTOM_PROFILE_TAG_PREFIX,
+  MAX_ASKED_PROFILES,
+  type ProfilePush,
+} from "../protocol/index.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import type { ChatResponse, UserProfile } from "../records.ts";
 import { applyTags, createProfile } from "./profile-tags.ts";
 
 const MOST_REQUESTED_USERS = 1000;
-const USERS_PER_REQUEST = 100;
 const STRANGER_EXPIRY_MS = 600_000;
 
 /**
@@ -87,7 +90,7 @@ export class UserProfileModule {
     }
 
     const answers = await Promise.allSettled(
-      chunk(unknownIDs, USERS_PER_REQUEST).map(requestProfiles),
+      chunk(unknownIDs, MAX_ASKED_PROFILES).map(requestProfiles),
     );
     const fetched = answers.flatMap((answer) =>
       answer.status === "fulfilled" ? answer.value : [],

@@ -1,5 +1,7 @@
 import {
   QEPChatEngine,
+  SEARCHED_TYPES,
+  type SearchedType,
   type SearchTimeEntry,
   type SearchType,
   type SearchTypeEntry,
@@ -8,34 +10,26 @@ import type { Dayjs } from "dayjs";
 
 const { TYPES } = QEPChatEngine.getInstance();
 
-/** One list for both entries that mean all kinds: whoever goes from one to the other needs no new search. */
-const ALL_MESSAGES = [
-  TYPES.MSG_TEXT,
-  TYPES.MSG_IMAGE,
-  TYPES.MSG_AUDIO,
-  TYPES.MSG_FILE,
-  TYPES.MSG_VIDEO,
-  TYPES.MSG_LOCATION,
-  TYPES.MSG_CUSTOM,
-  TYPES.MSG_MERGER,
-];
+/** Which choice lists a kind apart from all the others. */
+const choicesByType = {
+  [TYPES.MSG_TEXT]: "textMessage",
+  [TYPES.MSG_IMAGE]: "imageMessage",
+  [TYPES.MSG_AUDIO]: "none",
+  [TYPES.MSG_FILE]: "fileMessage",
+  [TYPES.MSG_VIDEO]: "imageMessage",
+  [TYPES.MSG_LOCATION]: "otherMessage",
+  [TYPES.MSG_CUSTOM]: "otherMessage",
+  [TYPES.MSG_MERGER]: "otherMessage",
+} as const satisfies Record<SearchedType, string>;
 
 export const searchTypeTable = {
-  /** Shows the first conversations with hits; "allMessage" shows all of them. */
-  all: { key: "all", label: "全部", value: ALL_MESSAGES },
-  allMessage: { key: "allMessage", label: "聊天记录", value: ALL_MESSAGES },
-  textMessage: { key: "textMessage", label: "文本", value: [TYPES.MSG_TEXT] },
-  fileMessage: { key: "fileMessage", label: "文件", value: [TYPES.MSG_FILE] },
-  imageMessage: {
-    key: "imageMessage",
-    label: "图片/视频",
-    value: [TYPES.MSG_IMAGE, TYPES.MSG_VIDEO],
-  },
-  otherMessage: {
-    key: "otherMessage",
-    label: "其他",
-    value: [TYPES.MSG_LOCATION, TYPES.MSG_CUSTOM, TYPES.MSG_MERGER],
-  },
+  /** Shows the first conversations with hits; "allMessage" shows all of them, and needs no new search. */
+  all: { key: "all", label: "全部", value: SEARCHED_TYPES },
+  allMessage: { key: "allMessage", label: "聊天记录", value: SEARCHED_TYPES },
+  textMessage: choice("textMessage", "文本"),
+  fileMessage: choice("fileMessage", "文件"),
+  imageMessage: choice("imageMessage", "图片/视频"),
+  otherMessage: choice("otherMessage", "其他"),
 } as const satisfies Record<string, SearchTypeEntry>;
 
 const { all, allMessage, textMessage, fileMessage, imageMessage, otherMessage } = searchTypeTable;
@@ -83,4 +77,11 @@ function lastDays(dayCount: number, key: string, label: SearchTimeEntry["label"]
       return { timePosition: 0, timePeriod: Math.ceil(seconds) || 1 };
     },
   };
+}
+
+function choice(
+  key: (typeof choicesByType)[SearchedType],
+  label: SearchTypeEntry["label"],
+): SearchTypeEntry {
+  return { key, label, value: SEARCHED_TYPES.filter((type) => choicesByType[type] === key) };
 }

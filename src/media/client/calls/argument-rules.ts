@@ -11,12 +11,12 @@ import { ErrorCode, ErrorCodeDictionary } from "../../base/errors/error-codes.ts
 import { RtcError, type RtcErrorOptions } from "../../base/errors/public-error.ts";
 import { IS_SEI_SUPPORTED, isScreenCaptureApiAvailable } from "../../base/platform/features.ts";
 import { isUsedInHttpProtocol } from "../../base/platform/media-devices.ts";
+import { MAX_CUSTOM_MESSAGE_BYTES } from "../../protocol/index.ts";
 import type { SwitchRoomOptions } from "../../room/room-switch.ts";
 import type { Room } from "../../room/room.ts";
 import type { ArgumentRules, ParameterRule } from "./argument-check.ts";
 import { checkRoomName, createRoomIdError } from "./room-id-checks.ts";
 
-const MAX_MESSAGE_BYTES = 1000;
 const FILL_MODES = ["contain", "cover", "fill"];
 const STREAM_TYPES = ["main", "sub"];
 
@@ -342,7 +342,7 @@ function checkCaptureAllowed(givenTrack: MediaStreamTrack | undefined): void {
 }
 
 function checkMessageSize({ byteLength }: ArrayBuffer, key: string, fnName: string): void {
-  if (byteLength > MAX_MESSAGE_BYTES) {
+  if (byteLength > MAX_CUSTOM_MESSAGE_BYTES) {
     throw createParameterError("INVALID_BUFFER_OVERSIZE", fnName, { key });
   }
   if (byteLength === 0) throw createParameterError("INVALID_BUFFER_EMPTY", fnName, { key });

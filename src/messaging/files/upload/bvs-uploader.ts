@@ -4,7 +4,12 @@ import { getMiniApp } from "../../core/mini-app/mini-app.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import { ChatError } from "../../core/errors/chat-error.ts";
 import type { ChatMessage } from "../../messages/chat-message.ts";
-import type { AnswerBody, CommandName, CommandRequest } from "../../protocol/index.ts";
+import type {
+  AnswerBody,
+  CommandName,
+  CommandRequest,
+  UploadFileType,
+} from "../../protocol/index.ts";
 import type { FileToSend } from "../files-to-send.ts";
 import { digestOf } from "./content-digest.ts";
 import {
@@ -26,8 +31,7 @@ const RANDOM_NUMBERS = 1_000_000;
 
 export interface UploadRequest extends FileToSend {
   readonly message: ChatMessage;
-  /** One of `UploadFileType`. */
-  readonly uploadFileType: number;
+  readonly uploadFileType: UploadFileType;
   readonly onProgress: ProgressListener;
 }
 
@@ -78,7 +82,7 @@ export class BvsUploader {
 
   private async fetchSignature(
     name: string,
-    kind: number,
+    kind: UploadFileType,
     message: ChatMessage,
   ): Promise<UploadSignature> {
     const { store, utils, OuterConstant } = this.core;

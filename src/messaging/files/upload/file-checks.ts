@@ -25,7 +25,10 @@ const IMAGE_EXTENSIONS: readonly string[] = ["jpg", "jpeg", "gif", "png", "bmp",
 const VIDEO_TYPES: readonly string[] = ["mp4", "quicktime", "mov", "video"];
 
 /** Throws when the storage would not take the file; answers it otherwise. */
-export function checkFile(uploadFileType: number, file: PickedFile | undefined): PickedFile {
+export function checkFile(
+  uploadFileType: UploadFileType,
+  file: PickedFile | undefined,
+): PickedFile {
   if (!file) throw refusal(MISSING_FILE.get(uploadFileType));
 
   const extension = file.name.slice(file.name.lastIndexOf(".") + 1).toLowerCase();

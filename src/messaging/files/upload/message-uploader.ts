@@ -13,7 +13,7 @@ import { checkFile } from "./file-checks.ts";
 import { findImageSizes } from "./image-sizes.ts";
 import { fetchVideoCover } from "./video-cover.ts";
 
-const UPLOAD_TYPES = new Map<string, number>([
+const UPLOAD_TYPES = new Map<string, UploadFileType>([
   [ElementType.MSG_IMAGE, UploadFileType.IMAGE],
   [ElementType.MSG_FILE, UploadFileType.FILE],
   [ElementType.MSG_VIDEO, UploadFileType.VIDEO],

@@ -1,23 +1,22 @@
 import { isRecord, parseRecord } from "#common";
 
 import { ChatCore } from "../../core/client-hub.ts";
-import { UploadFileType } from "../../protocol/index.ts";
+import { MAX_FILE_BYTES, MEGABYTE, UploadFileType } from "../../protocol/index.ts";
 
-const MEGABYTE = 1024 * 1024;
-
-/** By the keys of the cloud setting "upload_size_limit", whose values are megabytes. */
-const LIMITS = new Map<number, { readonly key: string; readonly megabytes: number }>([
-  [UploadFileType.IMAGE, { key: "i", megabytes: 20 }],
-  [UploadFileType.VIDEO, { key: "v", megabytes: 100 }],
-  [UploadFileType.AUDIO, { key: "a", megabytes: 20 }],
-  [UploadFileType.FILE, { key: "f", megabytes: 100 }],
-]);
+/** In the cloud setting "upload_size_limit", whose values are megabytes. */
+const SETTING_KEYS = {
+  [UploadFileType.IMAGE]: "i",
+  [UploadFileType.VIDEO]: "v",
+  [UploadFileType.AUDIO]: "a",
+  [UploadFileType.FILE]: "f",
+} as const satisfies Record<UploadFileType, string>;
 
 /** How many bytes a file of a kind may have. */
-export function getCloudControlUploadSizeLimit(kind: number): number {
-  const { key = "", megabytes = 0 } = LIMITS.get(kind) ?? {};
+export function getCloudControlUploadSizeLimit(kind: UploadFileType): number {
   const setting = ChatCore.store.get("cloudConfig")?.get("upload_size_limit");
   const limits = setting ? parseRecord(setting) : undefined;
-  const configured = isRecord(limits) ? limits[key] : undefined;
-  return (typeof configured === "number" && configured ? configured : megabytes) * MEGABYTE;
+  const configured = isRecord(limits) ? limits[SETTING_KEYS[kind]] : undefined;
+  return typeof configured === "number" && configured
+    ? configured * MEGABYTE
+    : MAX_FILE_BYTES[kind];
 }

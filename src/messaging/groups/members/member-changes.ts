@@ -6,6 +6,7 @@ import { isCommunity } from "../../core/shared/conversation-ids.ts";
 import { safeStringify } from "../../core/utils/safe-json.ts";
 import {
   AddMemberResult,
+  MAX_REMOVED_MEMBERS,
   type GroupRole,
   type ModifyGroupMemberRequest,
 } from "../../protocol/index.ts";
@@ -40,8 +41,6 @@ interface AddedMembers {
   readonly overLimitUserIDList: string[];
   readonly group: GroupProfile | undefined;
 }
-
-const MOST_REMOVED_MEMBERS = 20;
 
 const ROLES: readonly string[] = [
   TYPES.GRP_MBR_ROLE_OWNER,
@@ -102,7 +101,7 @@ export class GroupMemberChanges {
       throw refuse("deleteGroupMember", GROUP_ERROR_CODE.CANNOT_REMOVE_MEMBER_OF_UNKNOWN_GROUP);
     }
 
-    cutList(this.core, "deleteGroupMember", userIDList, MOST_REMOVED_MEMBERS);
+    cutList(this.core, "deleteGroupMember", userIDList, MAX_REMOVED_MEMBERS);
     try {
       await this.core.common.buildAndSendPacket({
         servcmd: "group_open_http_svc.delete_group_member",

@@ -2,7 +2,12 @@ import { TYPES } from "../../core/constants/public-types.ts";
 import { toChatError } from "../../core/errors/operation-failure.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import { isCommunity } from "../../core/shared/conversation-ids.ts";
-import type { GroupMemberRecord, GroupMembersRequest, GroupRole } from "../../protocol/index.ts";
+import {
+  MAX_NAMED_MEMBERS,
+  type GroupMemberRecord,
+  type GroupMembersRequest,
+  type GroupRole,
+} from "../../protocol/index.ts";
 import type { ChatResponse, GroupMemberProfile } from "../../records.ts";
 import { fromWireCustomFields } from "../custom-fields.ts";
 import type { GroupDataHandler } from "../local-groups.ts";
@@ -26,7 +31,6 @@ interface NamedMembersOptions {
 }
 
 const MEMBERS_PER_PAGE = 100;
-const MOST_NAMED_MEMBERS = 50;
 
 /** The service answers only the fields that a request names. */
 const MEMBER_LIST_INFO_FILTER: readonly string[] = [
@@ -98,7 +102,7 @@ export class GroupMemberList {
     memberCustomFieldFilter,
   }: NamedMembersOptions): Promise<ChatResponse<{ memberList: GroupMemberProfile[] }>> {
     refuseLiveGroup("getGroupMemberProfile", this.groups.getLocalGroup(groupID));
-    cutList(this.core, "getGroupMemberProfile", userIDList, MOST_NAMED_MEMBERS);
+    cutList(this.core, "getGroupMemberProfile", userIDList, MAX_NAMED_MEMBERS);
     try {
       const { MemberList: records = [] } = await this.core.common.buildAndSendPacket({
         servcmd: "group_open_http_svc.get_specified_group_member_info",

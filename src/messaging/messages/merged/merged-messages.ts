@@ -4,6 +4,7 @@ import { toChatError } from "../../core/errors/operation-failure.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import { deepCopyWithMethods } from "../../core/utils/deep-copy.ts";
 import type { MergerContent } from "../../payloads.ts";
+import { MAX_MESSAGE_BYTES } from "../../protocol/index.ts";
 import type { ChatResponse } from "../../records.ts";
 import { ChatMessage, type MessageOptions } from "../chat-message.ts";
 import type { SendMessageOptions } from "../message-requests.ts";
@@ -11,8 +12,8 @@ import type { SendResult } from "../message-sender.ts";
 import { MergerMessageItem, readRelayItems } from "./merged-item.ts";
 import { MergerElement } from "./merger-element.ts";
 
-/** The service keeps what is longer, and the message has only the key. */
-const MAX_BYTES_IN_MESSAGE = 11 * 1024;
+/** The service keeps what is longer, and the message has only the key. On the wire a message is a little longer than here. */
+const MAX_BYTES_IN_MESSAGE = MAX_MESSAGE_BYTES - 1024;
 
 type MessagesToMerge = Partial<Omit<MergerContent, "messageList" | "abstractList">> & {
   readonly messageList: readonly ChatMessage[];

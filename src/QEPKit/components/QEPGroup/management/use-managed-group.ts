@@ -2,6 +2,7 @@ import { chunk } from "es-toolkit";
 import { computed, shallowRef, watch } from "vue";
 
 import {
+  MAX_REMOVED_MEMBERS,
   QEPChatEngine,
   QEPGroupService,
   QEPStore,
@@ -16,8 +17,6 @@ import type { MemberAction } from "./group-members.ts";
 const MEMBER_PAGE_SIZE = 100;
 /** More members are loaded only when somebody asks for them. */
 const MOST_LOADED_MEMBERS = 1000;
-/** So many can be removed with one request. */
-const MOST_REMOVED_MEMBERS = 20;
 const MUTE_TIME_S = 30 * 24 * 60 * 60;
 
 const { GRP_MBR_ROLE_ADMIN, GRP_MBR_ROLE_MEMBER } = QEPChatEngine.getInstance().TYPES;
@@ -74,7 +73,7 @@ export function useManagedGroup(groupID: () => string) {
   }
 
   async function removeMembers(userIDs: readonly string[]): Promise<void> {
-    for (const userIDList of chunk(userIDs, MOST_REMOVED_MEMBERS)) {
+    for (const userIDList of chunk(userIDs, MAX_REMOVED_MEMBERS)) {
       await groups.deleteGroupMember({ groupID: groupID(), userIDList, reason: "" });
     }
   }

@@ -1,6 +1,12 @@
 import { readText } from "#common";
-import { messageKindOf, QEPChatEngine, type MessageContent, type MessageModel } from "#chat-engine";
-import type { TextIn } from "#texts";
+import {
+  messageKindOf,
+  QEPChatEngine,
+  type MessageContent,
+  type MessageModel,
+  type MessageType,
+  type SearchedType,
+} from "#chat-engine";
 
 import { translate } from "../../../shared/translate.ts";
 import { emojiKeysToNames } from "../../QEPChat/emoji/emoji-text.ts";
@@ -14,20 +20,21 @@ export type DisplayType = "info" | "bubble" | "file" | "image";
 /** How much of a single line stands before the first mark. */
 const LEAD_LENGTH = 10;
 
-const messageTypeLabels = new Map<string, TextIn<"QEPSearch">>([
-  [TYPES.MSG_TEXT, "[文本]"],
-  [TYPES.MSG_IMAGE, "[图片]"],
-  [TYPES.MSG_AUDIO, "[语音]"],
-  [TYPES.MSG_VIDEO, "[视频]"],
-  [TYPES.MSG_FILE, "[文件]"],
-  [TYPES.MSG_CUSTOM, "[自定义消息]"],
-  [TYPES.MSG_GRP_SYS_NOTICE, "[系统消息]"],
-  [TYPES.MSG_MERGER, "[合并消息]"],
-  [TYPES.MSG_LOCATION, "[位置消息]"],
-]);
+const typeLabels = {
+  [TYPES.MSG_TEXT]: "[文本]",
+  [TYPES.MSG_IMAGE]: "[图片]",
+  [TYPES.MSG_AUDIO]: "[语音]",
+  [TYPES.MSG_VIDEO]: "[视频]",
+  [TYPES.MSG_FILE]: "[文件]",
+  [TYPES.MSG_CUSTOM]: "[自定义消息]",
+  [TYPES.MSG_MERGER]: "[合并消息]",
+  [TYPES.MSG_LOCATION]: "[位置消息]",
+  [TYPES.MSG_GRP_SYS_NOTICE]: "[系统消息]",
+} as const satisfies Partial<Record<MessageType, string>> & Record<SearchedType, string>;
+const labelsByType = new Map(Object.entries(typeLabels));
 
 export function messageTypeLabel(type: string): string {
-  const label = messageTypeLabels.get(type);
+  const label = labelsByType.get(type);
   return translate(label ? `QEPSearch.${label}` : messageKindOf(type).name);
 }
 

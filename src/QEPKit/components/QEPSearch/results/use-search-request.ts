@@ -1,11 +1,8 @@
-import type { SearchParams, SearchType } from "#chat-engine";
+import { MAX_KEYWORDS, type SearchParams, type SearchType } from "#chat-engine";
 import { computed } from "vue";
 
 import { defaultSearchTime, defaultSearchTypes } from "../search-choices.ts";
 import { useSearchChoice } from "../search-view.ts";
-
-/** Of longer sentences the first words decide: the service takes no more. */
-const MAX_KEYWORDS = 5;
 
 /** What the service is asked for one search. It changes with every choice that asks for something else. */
 export function useSearchRequest(searchType: SearchType) {
@@ -17,6 +14,7 @@ export function useSearchRequest(searchType: SearchType) {
     defaultSearchTypes[searchType],
   );
   const messageTypeList = computed(() => messageType.value.value);
+  /** Of longer sentences the first words decide. */
   const keywords = computed(() => text.value.split(/\s+/).filter(Boolean).slice(0, MAX_KEYWORDS));
 
   const request = computed((): SearchParams => ({

@@ -1,3 +1,4 @@
+import { QuotedType } from "#chat-engine";
 import { isRecord, parseRecord, readText } from "#common";
 
 import { translate } from "../../../../shared/translate.ts";
@@ -9,30 +10,29 @@ export interface QuotedMessage {
   readonly text: string;
 }
 
-const TEXT = 1;
-const MERGED = 10;
-/** By the number that stands for the message's type. */
-const TYPE_NAMES = [
-  "[消息]",
-  "[文本]",
-  "[自定义消息]",
-  "[图片]",
-  "[音频]",
-  "[视频]",
-  "[文件]",
-  "[地理位置]",
-  "[动画表情]",
-  "[群提示]",
-  "[聊天记录]",
-] as const;
+const typeNames = {
+  [QuotedType.ANY]: "[消息]",
+  [QuotedType.TEXT]: "[文本]",
+  [QuotedType.CUSTOM]: "[自定义消息]",
+  [QuotedType.IMAGE]: "[图片]",
+  [QuotedType.AUDIO]: "[音频]",
+  [QuotedType.VIDEO]: "[视频]",
+  [QuotedType.FILE]: "[文件]",
+  [QuotedType.LOCATION]: "[地理位置]",
+  [QuotedType.FACE]: "[动画表情]",
+  [QuotedType.GROUP_TIP]: "[群提示]",
+  [QuotedType.MERGED]: "[聊天记录]",
+} as const satisfies Record<QuotedType, string>;
 
 export function readQuotedMessage(cloudCustomData: unknown): QuotedMessage | undefined {
   const quote = parseRecord(cloudCustomData)?.messageReply;
   if (!isRecord(quote)) return undefined;
 
-  const type = Number(quote.messageType);
-  const words = type === TEXT || type === MERGED ? readText(quote.messageAbstract) : "";
-  const abstract = words || translate(`QEPChat.${TYPE_NAMES[type] ?? TYPE_NAMES[0]}`);
+  const type = Number(quote.messageType) as QuotedType;
+  const hasWords = type === QuotedType.TEXT || type === QuotedType.MERGED;
+  // Newer clients may quote kinds that this one doesn't know.
+  const name = typeNames[type] ?? typeNames[QuotedType.ANY];
+  const abstract = (hasWords && readText(quote.messageAbstract)) || translate(`QEPChat.${name}`);
   return {
     messageID: readText(quote.messageID),
     text: `${readText(quote.messageSender)}: ${emojiKeysToNames(abstract)}`,
