@@ -1,7 +1,6 @@
 import type { ChatResponse, GroupProfile } from "../records.ts";
 import type { GroupApplications } from "./applications.ts";
-import type { AttributeChanges } from "./attributes/attribute-changes.ts";
-import type { GroupAttribute } from "./attributes/group-attributes.ts";
+import type { AttributeRequests } from "./attributes/attribute-requests.ts";
 import type { CounterRequests } from "./counters/counter-requests.ts";
 import type { GroupAdministration } from "./group-administration.ts";
 import type { GroupProfiles } from "./group-profiles.ts";
@@ -33,8 +32,10 @@ export interface GroupOperations
       | "setGroupMemberCustomField"
     >,
     Pick<LiveGroupActions, "markGroupMemberList">,
-    Pick<GroupAttribute, "getGroupAttributes">,
-    Pick<AttributeChanges, "initGroupAttributes" | "setGroupAttributes" | "deleteGroupAttributes">,
+    Pick<
+      AttributeRequests,
+      "getGroupAttributes" | "initGroupAttributes" | "setGroupAttributes" | "deleteGroupAttributes"
+    >,
     Pick<
       CounterRequests,
       "getGroupCounters" | "setGroupCounters" | "increaseGroupCounter" | "decreaseGroupCounter"

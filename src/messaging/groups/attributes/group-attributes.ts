@@ -1,17 +1,12 @@
 import { TYPES } from "../../core/constants/public-types.ts";
-import { toChatError } from "../../core/errors/operation-failure.ts";
 import { EVENT, InnerEvent, InnerEventSubType } from "../../core/events/event-names.ts";
 import { oncePerItem } from "../../core/events/once-per-item.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../../core/workflows/workflow-table.ts";
-import {
-  AttributeChange,
-  type GroupTipEntry,
-  type PushedGroupAttributes,
-} from "../../protocol/index.ts";
-import type { ChatResponse } from "../../records.ts";
+import type { GroupTipEntry, PushedGroupAttributes } from "../../protocol/index.ts";
 import type { GroupDataHandler } from "../local-groups.ts";
 import { pickValues } from "../plain-records.ts";
+import type { AttributeRequests } from "./attribute-requests.ts";
 import {
   type AttributeSet,
   type AttributeSetChange,
@@ -19,8 +14,6 @@ import {
   createAttributeSet,
   valuesOf,
 } from "./attribute-set.ts";
-
-const LIFETIME_MS = 30_000;
 
 /** In groups that belong to a call the attributes say how it goes. */
 const CALL_GROUP_TYPES: readonly unknown[] = [TYPES.GRP_ROOM, TYPES.GRP_LIVE];
@@ -51,22 +44,6 @@ export class GroupAttribute {
     notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, () => this.sets.clear());
     notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, () => this.sets.clear());
     this.groups.whenLeft((groupID) => this.sets.delete(groupID));
-  }
-
-  /** Without keys all attributes are meant. */
-  async getGroupAttributes({
-    groupID,
-    keyList,
-  }: {
-    readonly groupID: string;
-    readonly keyList?: readonly string[];
-  }): Promise<ChatResponse<{ groupAttributes: Readonly<Record<string, string>> }>> {
-    const set = this.setOf(groupID);
-    const isOutdated =
-      Date.now() - set.lastUpdateTime >= LIFETIME_MS ||
-      set.localMainSequence < set.serverMainSequence;
-    if (isOutdated) await this.fetch(groupID, set);
-    return { code: 0, data: { groupAttributes: pickValues(valuesOf(set), keyList) } };
   }
 
   setOf(groupID: string): AttributeSet {
@@ -121,7 +98,7 @@ export class GroupAttribute {
     const before = valuesOf(set);
     set.lastUpdateTime = 0;
     try {
-      await this.fetch(groupID, set);
+      await (await this.loadRequests()).fetch(groupID, set);
       this.emitGroupAttributesUpdated(groupID, before, valuesOf(set));
     } catch (error) {
       // Whoever reads them next asks again.
@@ -131,21 +108,29 @@ export class GroupAttribute {
 
   private registerOperations(): void {
     const { helper } = this.core;
-    const load = async () =>
-      new (await import("./attribute-changes.ts")).AttributeChanges(this.core, this);
-    helper.registerApi({ apiName: "getGroupAttributes", context: this });
+    const load = () => this.loadRequests();
     helper.registerLateApi({
-      apiNames: ["initGroupAttributes", "setGroupAttributes", "deleteGroupAttributes"],
+      apiNames: [
+        "getGroupAttributes",
+        "initGroupAttributes",
+        "setGroupAttributes",
+        "deleteGroupAttributes",
+      ],
       load,
     });
 
     const richStatus = {
+      getRichStatus: async (options: never) => (await load()).getGroupAttributes(options),
       setRichStatus: async (options: never) => (await load()).setRichStatus(options),
       deleteRichStatus: async (options: never) => (await load()).deleteRichStatus(options),
     };
-    helper.registerExperimentalAPI("getRichStatus", this, "getGroupAttributes");
+    helper.registerExperimentalAPI("getRichStatus", richStatus);
     helper.registerExperimentalAPI("setRichStatus", richStatus);
     helper.registerExperimentalAPI("deleteRichStatus", richStatus);
+  }
+
+  private async loadRequests(): Promise<AttributeRequests> {
+    return new (await import("./attribute-requests.ts")).AttributeRequests(this.core, this);
   }
 
   private handleTips(tips: readonly GroupTipEntry[]): void {
@@ -158,27 +143,6 @@ export class GroupAttribute {
   /** Changes may have been missed. */
   private handleReOnline(): void {
     for (const set of this.sets.values()) set.lastUpdateTime = 0;
-  }
-
-  private async fetch(groupID: string, set: AttributeSet): Promise<void> {
-    const { avChatRoomKey: key } = set;
-    try {
-      const answer = await this.core.common.buildAndSendPacket({
-        servcmd: "group_open_attr_http_svc.get_group_attr",
-        data: { GroupId: groupID, GroupType: key ? 1 : 0, Key: key },
-      });
-      const attributes = answer.GroupAttrAry?.map(({ seq, ...rest }) => ({
-        ...rest,
-        sequence: seq,
-      }));
-      changeAttributeSet(set, {
-        sequence: answer.AttrMainSeq ?? 0,
-        type: AttributeChange.REPLACED,
-        attributes: attributes ?? [],
-      });
-    } catch (error) {
-      throw toChatError("getGroupAttributes", error);
-    }
   }
 
   private emitGroupAttributesUpdated(

@@ -2,6 +2,8 @@ import { toChatError } from "../../core/errors/operation-failure.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import { AttributeChange, type ChangedGroupAttributesAnswer } from "../../protocol/index.ts";
 import type { ChatResponse } from "../../records.ts";
+import { pickValues } from "../plain-records.ts";
+import { type AttributeSet, changeAttributeSet, valuesOf } from "./attribute-set.ts";
 import type { GroupAttribute } from "./group-attributes.ts";
 
 type Attributes = Readonly<Record<string, string>>;
@@ -11,21 +13,56 @@ interface SetOptions {
   readonly groupAttributes: Attributes;
 }
 
-interface DeleteOptions {
+interface KeyOptions {
   readonly groupID: string;
-  /** Without keys all attributes go. */
+  /** Without keys all attributes are meant. */
   readonly keyList?: readonly string[];
 }
+
+const LIFETIME_MS = 30_000;
 
 /** Of two members who change an attribute at once, the service refuses the one who doesn't know of the other. */
 const REFUSE_OUTDATED = ["RaceConflict"];
 
-/** Sets and deletes attributes of groups. */
-export class AttributeChanges {
+/** Reads and changes the attributes of groups. */
+export class AttributeRequests {
   constructor(
     private readonly core: PluginCore,
     private readonly groupAttribute: GroupAttribute,
   ) {}
+
+  async getGroupAttributes({
+    groupID,
+    keyList,
+  }: KeyOptions): Promise<ChatResponse<{ groupAttributes: Attributes }>> {
+    const set = this.groupAttribute.setOf(groupID);
+    const isOutdated =
+      Date.now() - set.lastUpdateTime >= LIFETIME_MS ||
+      set.localMainSequence < set.serverMainSequence;
+    if (isOutdated) await this.fetch(groupID, set);
+    return { code: 0, data: { groupAttributes: pickValues(valuesOf(set), keyList) } };
+  }
+
+  async fetch(groupID: string, set: AttributeSet): Promise<void> {
+    const { avChatRoomKey: key } = set;
+    try {
+      const answer = await this.core.common.buildAndSendPacket({
+        servcmd: "group_open_attr_http_svc.get_group_attr",
+        data: { GroupId: groupID, GroupType: key ? 1 : 0, Key: key },
+      });
+      const attributes = answer.GroupAttrAry?.map(({ seq, ...rest }) => ({
+        ...rest,
+        sequence: seq,
+      }));
+      changeAttributeSet(set, {
+        sequence: answer.AttrMainSeq ?? 0,
+        type: AttributeChange.REPLACED,
+        attributes: attributes ?? [],
+      });
+    } catch (error) {
+      throw toChatError("getGroupAttributes", error);
+    }
+  }
 
   /** Puts these in the place of all that the group has. */
   async initGroupAttributes({
@@ -69,7 +106,7 @@ export class AttributeChanges {
 
   /** Answers the keys that were there. */
   async deleteGroupAttributes(
-    { groupID, keyList = [] }: DeleteOptions,
+    { groupID, keyList = [] }: KeyOptions,
     isRichStatus = false,
   ): Promise<ChatResponse<{ keyList: string[] }>> {
     const { attributes } = this.groupAttribute.setOf(groupID);
@@ -106,7 +143,7 @@ export class AttributeChanges {
     return this.setGroupAttributes({ groupID, groupAttributes: richStatus }, true);
   }
 
-  async deleteRichStatus(options: DeleteOptions): Promise<ChatResponse<{ keyList: string[] }>> {
+  async deleteRichStatus(options: KeyOptions): Promise<ChatResponse<{ keyList: string[] }>> {
     return this.deleteGroupAttributes(options, true);
   }
 
