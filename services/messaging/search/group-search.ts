@@ -12,14 +12,14 @@ import { isId, isListOf, isOneOf, isOptional } from "../../requests/request-chec
 import type { Profiles } from "../users/profiles.ts";
 import {
   cutPage,
+  findNames,
   KEYWORD_FIELDS,
   keywordsOf,
   MAX_FOUND,
-  nameCondition,
   pageSizeOf,
 } from "./name-search.ts";
-import type { SearchIndex } from "./search-index.ts";
-import { foldText } from "./word-pieces.ts";
+import { SEARCHED_GROUP_TEXT, type SearchIndex } from "./search-index.ts";
+import type { Keywords } from "./word-pieces.ts";
 
 const MAX_NAMED_GROUPS = 50;
 /** Looked at for one answer. What isn't found among them comes with the next page. */
@@ -54,7 +54,7 @@ export class GroupSearch implements Topic {
     ),
   ];
 
-  private readonly readGroups: Statement<{ id: number; groupId: string }>;
+  private readonly readGroups: Statement<{ id: number; groupId: string; name: string }>;
   private readonly readMembers: Statement<FoundMember>;
 
   constructor(
@@ -66,7 +66,7 @@ export class GroupSearch implements Topic {
     const isMember =
       "EXISTS (SELECT 1 FROM group_members m WHERE m.group_id = g.group_id AND m.user_id = ?2)";
     this.readGroups = database.prepare(
-      `SELECT g.chat AS id, g.group_id AS groupId FROM group_words w JOIN groups g ON g.chat = w.rowid
+      `SELECT g.chat AS id, g.group_id AS groupId, ${SEARCHED_GROUP_TEXT} AS name FROM group_words w JOIN groups g ON g.chat = w.rowid
        WHERE group_words MATCH ?1 AND (g.type <> '${GroupType.GRP_WORK}' OR ${isMember})
          AND (?3 IS NULL OR g.type IN (SELECT value FROM json_each(?3)))
        ORDER BY w.rowid LIMIT ${MAX_FOUND}`,
@@ -83,10 +83,9 @@ export class GroupSearch implements Topic {
 
   /** Private groups are known to their members alone. */
   private searchGroups(request: GroupRequest, userId: string): SearchGroupsAnswer {
-    const condition = nameCondition(request);
-    const found = condition
-      ? this.readGroups.all(condition, userId, listText(request.GroupType))
-      : [];
+    const found = findNames(keywordsOf(request), (condition) =>
+      this.readGroups.all(condition, userId, listText(request.GroupType)),
+    );
     const { page, ...position } = cutPage(found, request);
     return { ...position, Groups: page.map(({ groupId }) => this.describe(groupId)) };
   }
@@ -111,7 +110,7 @@ export class GroupSearch implements Topic {
 
   private searchMembers(request: MemberRequest, userId: string): SearchGroupMembersAnswer {
     const { GroupType: types, GroupIdList: groupIds, Cursor: cursor } = request;
-    const keywords = keywordsOf(request).map(foldText);
+    const keywords = keywordsOf(request);
     const [afterGroup, afterUser] = cursor ? readMemberCursor(cursor) : ["", ""];
     const members = this.readMembers.all(
       userId,
@@ -124,7 +123,7 @@ export class GroupSearch implements Topic {
     const found: FoundMember[] = [];
     let last: FoundMember | undefined;
     for (last of members) {
-      if (this.hasKeywords(last, keywords, request.KeywordMatchType === 1)) found.push(last);
+      if (this.hasKeywords(last, keywords)) found.push(last);
       if (found.length === pageSize) break;
     }
     const hasMore = last !== members.at(-1) || members.length === MAX_MEMBERS;
@@ -135,14 +134,8 @@ export class GroupSearch implements Topic {
     };
   }
 
-  private hasKeywords(
-    { userId, nameCard }: FoundMember,
-    keywords: readonly string[],
-    isAll: boolean,
-  ): boolean {
-    const text = foldText(`${userId}\n${this.profiles.senderOf(userId).nick}\n${nameCard}`);
-    const isThere = (keyword: string) => text.includes(keyword);
-    return isAll ? keywords.every(isThere) : keywords.some(isThere);
+  private hasKeywords({ userId, nameCard }: FoundMember, keywords: Keywords): boolean {
+    return keywords.areIn(`${userId}\n${this.profiles.senderOf(userId).nick}\n${nameCard}`);
   }
 
   private describeMember({

@@ -30,12 +30,17 @@ import {
 import type { Profiles } from "../users/profiles.ts";
 import { pageSizeOf } from "./name-search.ts";
 import { chatScope, type SearchIndex } from "./search-index.ts";
-import { conditionForAll, markOf } from "./word-pieces.ts";
+import { searchableTextOf } from "./searchable-text.ts";
+import { Keywords, markOf } from "./word-pieces.ts";
 
 /** Nobody reads more, and counting takes longer the more there are. */
 const MAX_COUNTED = 1000;
 /** Of all conversations on a page together. */
 const MAX_COUNTED_ON_PAGE = 5000;
+
+/** Texts that are compared for one answer, and for the number in one of many conversations. */
+const MAX_COMPARED = 300;
+const MAX_COMPARED_OF_MANY = 20;
 
 const FIELDS = {
   Count: isWholeNumber,
@@ -52,6 +57,13 @@ const FIELDS = {
 type Request = Pick<CommandRequest<"message_search.query">, keyof typeof FIELDS>;
 type Found = SearchMessagesAnswer["ConversationMsgs"][number];
 
+interface Search {
+  readonly request: Request;
+  readonly keywords: Keywords;
+  /** How many more texts may be compared. */
+  comparisonsLeft: number;
+}
+
 /** Finds messages in the conversations of whoever asks, and nowhere else. */
 export class MessageSearch implements Topic {
   readonly commands = [
@@ -67,6 +79,7 @@ export class MessageSearch implements Topic {
   private readonly readConversations: Statement<Conversation & { newest: number }>;
   private readonly readPositions: Statement<{ position: number }>;
   private readonly readMessage: Statement<StoredMessage>;
+  private readonly readBody: Statement<{ body: string }>;
 
   constructor(
     database: Database,
@@ -98,6 +111,7 @@ export class MessageSearch implements Topic {
     this.readMessage = database.prepare(
       `SELECT ${MESSAGE_COLUMNS} FROM messages m WHERE position = ?`,
     );
+    this.readBody = database.prepare("SELECT body FROM messages WHERE position = ?");
   }
 
   /** A page of messages, newest first. */
@@ -105,11 +119,10 @@ export class MessageSearch implements Topic {
     if (!conversation) return { TotalCount: 0, ConversationMsgs: [] };
 
     const pageSize = pageSizeOf(request);
-    const all = this.find(request, conversation, MAX_COUNTED);
-    const before = Number(request.Cursor || Number.MAX_SAFE_INTEGER);
-    const page = request.Cursor
-      ? this.find(request, conversation, pageSize + 1, before)
-      : all.slice(0, pageSize + 1);
+    const all = this.find(searchFor(request), conversation);
+    const before = Number(request.Cursor);
+    const rest = before ? this.find(searchFor(request), conversation, before) : all;
+    const page = rest.slice(0, pageSize + 1);
     const shown = page.slice(0, pageSize);
     const hasMore = page.length > pageSize;
     return {
@@ -125,11 +138,12 @@ export class MessageSearch implements Topic {
       ? request.Cursor.split("-").map(Number)
       : [];
     const pageSize = pageSizeOf(request);
+    const search = searchFor(request);
     const found: Found[] = [];
     let counted = 0;
     let cursor = "";
     for (const conversation of this.readConversations.all(userId, upTo, before)) {
-      const hits = this.find(request, conversation, MAX_COUNTED);
+      const hits = this.find(search, conversation, undefined, MAX_COMPARED_OF_MANY);
       if (hits.length === 0) continue;
 
       found.push(this.describe(conversation, hits.length, hits.length === 1 ? hits : []));
@@ -144,21 +158,33 @@ export class MessageSearch implements Topic {
 
   /** The positions of what the user may see, newest first. */
   private find(
-    request: Request,
+    search: Search,
     { userId, chat, clearedPosition }: Conversation,
-    limit: number,
     before = Number.MAX_SAFE_INTEGER,
+    maxCompared = MAX_COMPARED,
   ): number[] {
-    const condition = chatCondition(request, chatScope(chat));
+    const condition = chatCondition(search, chatScope(chat));
     if (!condition) return [];
 
-    const { StartTime: start = 0, EndTime: end, SendUserIDList: senders } = request;
+    const { StartTime: start = 0, EndTime: end, SendUserIDList: senders } = search.request;
     const from = Math.max(clearedPosition, firstPositionAt(start) - 1);
     const to = end === undefined ? before : Math.min(before, firstPositionAt(end + 1));
     const sendersText = senders?.length ? JSON.stringify(senders) : null;
-    return this.readPositions
-      .all(condition, from, to, userId, sendersText, limit)
+    const positions = this.readPositions
+      .all(condition, from, to, userId, sendersText, MAX_COUNTED)
       .map(({ position }) => position);
+    if (!search.keywords.needsComparing) return positions;
+
+    const compared = positions.slice(0, Math.min(maxCompared, search.comparisonsLeft));
+    search.comparisonsLeft -= compared.length;
+    const same = compared.filter((position) => this.hasKeywords(position, search.keywords));
+    return [...same, ...positions.slice(compared.length)];
+  }
+
+  private hasKeywords(position: number, keywords: Keywords): boolean {
+    const { body } = this.readBody.get(position)!;
+    // What the index has taken in is no step of a call.
+    return keywords.areIn(searchableTextOf(body, "")?.text ?? "");
   }
 
   private describe(
@@ -190,16 +216,19 @@ export class MessageSearch implements Topic {
   }
 }
 
+function searchFor(request: Request): Search {
+  const keywords = new Keywords(request.KeywordList ?? [], request.MatchType === "and");
+  return { request, keywords, comparisonsLeft: MAX_COMPARED };
+}
+
 /** Without keywords every message of the kinds is meant. Nothing when the keywords are only signs. */
-function chatCondition(
-  { KeywordList: keywords = [], MatchType, MsgTypeList: types = [] }: Request,
-  scope: string,
-): string | undefined {
+function chatCondition({ request, keywords }: Search, scope: string): string | undefined {
+  const { KeywordList, MsgTypeList: types = [] } = request;
   const isEveryKind = types.length === 0 || types.length === SEARCHED_TYPES.length;
   const kinds = (isEveryKind ? SEARCHED_TYPES : types).map((type) => `"${markOf(scope, type)}"`);
   const ofKind = `(${kinds.join(" OR ")})`;
-  if (keywords.length === 0) return ofKind;
+  if (!KeywordList?.length) return ofKind;
 
-  const words = conditionForAll(scope, keywords, MatchType === "and");
+  const words = keywords.conditionIn(scope);
   return words && !isEveryKind ? `${words} AND ${ofKind}` : words;
 }

@@ -8,7 +8,7 @@ import {
   isText,
   isWholeNumber,
 } from "../../requests/request-checks.ts";
-import { conditionForAll, EVERYWHERE } from "./word-pieces.ts";
+import { EVERYWHERE, Keywords } from "./word-pieces.ts";
 
 /** Whoever gets more has to say more precisely whom or what they mean. */
 export const MAX_FOUND = 1000;
@@ -28,14 +28,22 @@ interface KeywordRequest {
   readonly Cursor?: string;
 }
 
-/** Refuses to list everybody. Answers nothing when no name can hold the keywords. */
-export function nameCondition(request: KeywordRequest): string | undefined {
-  return conditionForAll(EVERYWHERE, keywordsOf(request), request.KeywordMatchType === 1);
+/** Refuses to list everybody. */
+export function keywordsOf({
+  Keywords: texts = [],
+  KeywordMatchType: matchType,
+}: KeywordRequest): Keywords {
+  if (texts.length === 0) throw new Refusal(ErrorCode.SEARCH_BAD_PARAMETERS);
+  return new Keywords(texts, matchType === 1);
 }
 
-export function keywordsOf({ Keywords: keywords = [] }: KeywordRequest): readonly string[] {
-  if (keywords.length === 0) throw new Refusal(ErrorCode.SEARCH_BAD_PARAMETERS);
-  return keywords;
+/** Finds rows with names that hold the keywords. */
+export function findNames<Found extends { readonly name: string }>(
+  keywords: Keywords,
+  read: (condition: string) => Found[],
+): Found[] {
+  const condition = keywords.conditionIn(EVERYWHERE);
+  return condition ? read(condition).filter(({ name }) => keywords.areIn(name)) : [];
 }
 
 export function pageSizeOf({ Count: count }: KeywordRequest): number {

@@ -12,6 +12,11 @@ const PAUSE_MS = 8;
 /** How much of the index is put in order each time; about twice as much as is written. */
 const MERGED_PAGES = 10;
 
+/** Of a row "u" of the users and a row "g" of the groups. */
+export const SEARCHED_USER_TEXT = `u.user_id || ' ' || coalesce((SELECT value FROM profile_fields f
+  WHERE f.user_id = u.user_id AND tag = '${ProfileTag.NICK}'), '')`;
+export const SEARCHED_GROUP_TEXT = "g.group_id || ' ' || g.name";
+
 interface ChangedMessage {
   readonly position: number;
   readonly chat: number | null;
@@ -51,16 +56,15 @@ export class SearchIndex {
       words: "user_words",
       changes: "unindexed_users",
       key: "tiny_id",
-      table: "users",
-      text: `user_id || ' ' || coalesce((SELECT value FROM profile_fields f
-        WHERE f.user_id = users.user_id AND tag = '${ProfileTag.NICK}'), '')`,
+      table: "users u",
+      text: SEARCHED_USER_TEXT,
     });
     this.groups = new NameIndex(database, {
       words: "group_words",
       changes: "unindexed_groups",
       key: "chat",
-      table: "groups",
-      text: "group_id || ' ' || name",
+      table: "groups g",
+      text: SEARCHED_GROUP_TEXT,
     });
     this.plan(CHECK_INTERVAL_MS);
   }

@@ -71,6 +71,15 @@ describe("messages", () => {
     },
   );
 
+  it("are found by whole keywords alone, and at once by a long one of few letters", () => {
+    messaging.say("ben", "anna", "京大北京");
+    for (let count = 0; count < 10; count++) messaging.say("ben", "anna", "a".repeat(11_900));
+    messaging.say("ben", "anna", "北京大学");
+    expect(find("anna", "ben", "北京大")).toEqual(["北京大学"]);
+    expect(find("anna", "ben", "a".repeat(1024))).toHaveLength(10);
+    expect(find("anna", "ben", `${"a".repeat(20)}b`)).toEqual([]);
+  });
+
   it("are found by any or all keywords, by sender, time and kind", () => {
     vi.useFakeTimers({ toFake: ["Date"], now: 1_800_000_000_000 });
     messaging.say("ben", "anna", "red apple");

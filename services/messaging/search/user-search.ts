@@ -7,8 +7,8 @@ import {
 import type { Database, Statement } from "../../database/database.ts";
 import { command, type Topic } from "../commands.ts";
 import { isOneOf, isOptional, isWholeNumber } from "../../requests/request-checks.ts";
-import { cutPage, KEYWORD_FIELDS, MAX_FOUND, nameCondition } from "./name-search.ts";
-import type { SearchIndex } from "./search-index.ts";
+import { cutPage, findNames, KEYWORD_FIELDS, keywordsOf, MAX_FOUND } from "./name-search.ts";
+import { SEARCHED_USER_TEXT, type SearchIndex } from "./search-index.ts";
 
 const FIELDS = {
   ...KEYWORD_FIELDS,
@@ -27,7 +27,7 @@ export class UserSearch implements Topic {
     }),
   ];
 
-  private readonly readFound: Statement<{ id: number; userId: string }>;
+  private readonly readFound: Statement<{ id: number; userId: string; name: string }>;
   private readonly readProfile: Statement<{ Tag: string; StrValue: string }>;
 
   constructor(
@@ -38,7 +38,7 @@ export class UserSearch implements Topic {
       `(SELECT value FROM profile_fields f WHERE f.user_id = u.user_id AND tag = '${tag}')`;
     // Of a cancelled account only the name is left, for old chats.
     this.readFound = database.prepare(
-      `SELECT u.tiny_id AS id, u.user_id AS userId FROM user_words w JOIN users u ON u.tiny_id = w.rowid
+      `SELECT u.tiny_id AS id, u.user_id AS userId, ${SEARCHED_USER_TEXT} AS name FROM user_words w JOIN users u ON u.tiny_id = w.rowid
        WHERE user_words MATCH ?1
          AND NOT EXISTS (SELECT 1 FROM accounts a WHERE a.user_id = u.user_id AND a.password_hash IS NULL)
          AND (?2 IS NULL OR ${field(ProfileTag.GENDER)} = ?2)
@@ -52,11 +52,10 @@ export class UserSearch implements Topic {
   }
 
   private search(request: Request): SearchUsersAnswer {
-    const condition = nameCondition(request);
     const { Gender: gender = null, UserBirthStart = null, UserBirthEnd = null } = request;
-    const found = condition
-      ? this.readFound.all(condition, gender, UserBirthStart, UserBirthEnd)
-      : [];
+    const found = findNames(keywordsOf(request), (condition) =>
+      this.readFound.all(condition, gender, UserBirthStart, UserBirthEnd),
+    );
     const { page, ...position } = cutPage(found, request);
     return {
       ...position,

@@ -10,16 +10,23 @@ export const EVERYWHERE = "";
 const DENSE_PIECE_LENGTH = 2;
 const PIECE_LENGTH = 3;
 
+/** In signs. Nobody remembers more of a text. */
+const MAX_KEYWORD_LENGTH = 64;
+/** Hardly a text has so many pieces of a keyword and not the keyword. */
+const MAX_WHOLE_PIECES = 12;
+/** A single letter stands for all pieces that begin with it. */
+const MAX_BEGUN_PIECES = 2;
+
 /**
  * Cuts a text into all pieces of two signs or three letters, so that any part of a word is found by the pieces that it is
  * made of. Each begins with the name of its scope: whoever searches in one chat never touches what others have said.
  */
 export function piecesOf(scope: string, text: string): string {
-  const pieces: string[] = [];
-  for (const word of wordsOf(text)) {
-    for (let start = 0; start < word.length; start++) pieces.push(pieceAt(scope, word, start));
+  const pieces = new Set<string>();
+  for (const word of wordsOf(foldText(text)).map((found) => [...found])) {
+    for (let start = 0; start < word.length; start++) pieces.add(pieceAt(scope, word, start));
   }
-  return pieces.join(" ");
+  return [...pieces].join(" ");
 }
 
 /** A term that no word can be taken for, such as a kind of message. */
@@ -27,40 +34,69 @@ export function markOf(scope: string, name: string): string {
   return `${scope}__${name}`;
 }
 
-/** The condition for texts that hold any or all of the keywords. Nothing when no text can hold them. */
-export function conditionForAll(
-  scope: string,
-  keywords: readonly string[],
-  isAll: boolean,
-): string | undefined {
-  const conditions = keywords.map((keyword) => conditionFor(scope, keyword));
-  const known = conditions.filter((condition) => condition !== undefined);
-  return known.length > 0 ? `(${known.join(isAll ? " AND " : " OR ")})` : undefined;
+/**
+ * What somebody looks for: any or all of some keywords, and of each all its words. The index knows which pieces a text
+ * has but not their order, so texts that it finds may have to be compared.
+ */
+export class Keywords {
+  /** Keywords that hold only signs look for nothing. */
+  private readonly keywords: readonly (readonly string[])[];
+
+  constructor(
+    texts: readonly string[],
+    private readonly isAll: boolean,
+  ) {
+    this.keywords = texts
+      .map((text) => wordsOf([...foldText(text)].slice(0, MAX_KEYWORD_LENGTH).join("")))
+      .filter((words) => words.length > 0);
+  }
+
+  /** For the texts of a scope that may hold them. Nothing when no text can. */
+  conditionIn(scope: string): string | undefined {
+    const conditions = this.keywords.map(
+      (words) => `(${conditionsFor(scope, words).join(" AND ")})`,
+    );
+    return conditions.length > 0
+      ? `(${conditions.join(this.isAll ? " AND " : " OR ")})`
+      : undefined;
+  }
+
+  /** Whether a text that meets the condition may still not hold them. */
+  get needsComparing(): boolean {
+    return this.keywords.some((words) => conditionsFor(EVERYWHERE, words).length > 1);
+  }
+
+  areIn(text: string): boolean {
+    const folded = foldText(text);
+    const isThere = (words: readonly string[]) => words.every((word) => folded.includes(word));
+    return this.isAll ? this.keywords.every(isThere) : this.keywords.some(isThere);
+  }
 }
 
-/** All words of a keyword count. */
-function conditionFor(scope: string, keyword: string): string | undefined {
-  const conditions = wordsOf(keyword).map((word) => {
-    const pieces: string[] = [];
+/** What the index is asked for, to find all words as any part of others. */
+function conditionsFor(scope: string, words: readonly string[]): string[] {
+  const whole = new Set<string>();
+  const begun = new Set<string>();
+  for (const word of words.map((text) => [...text])) {
     let end = 0;
     for (let start = 0; end < word.length; start++) {
-      pieces.push(pieceAt(scope, word, start));
       end = start + pieceLength(word[start]);
+      const piece = `"${pieceAt(scope, word, start)}"`;
+      if (end <= word.length) whole.add(piece);
+      // It may go on in the text.
+      else begun.add(`${piece} *`);
     }
-    // The last piece may go on in the text.
-    return `"${pieces.join(" ")}"${end > word.length ? " *" : ""}`;
-  });
-  return conditions.length > 0 ? `(${conditions.join(" AND ")})` : undefined;
+  }
+  return [...[...whole].slice(0, MAX_WHOLE_PIECES), ...[...begun].slice(0, MAX_BEGUN_PIECES)];
 }
 
 /** Wide and narrow, large and small letters are the same. */
-export function foldText(text: string): string {
+function foldText(text: string): string {
   return text.normalize("NFKC").toLowerCase();
 }
 
-function wordsOf(text: string): string[][] {
-  const words = foldText(text).match(WORD) ?? [];
-  return words.map((word) => [...word]);
+function wordsOf(foldedText: string): readonly string[] {
+  return foldedText.match(WORD) ?? [];
 }
 
 function pieceAt(scope: string, word: readonly string[], start: number): string {
