@@ -51,8 +51,8 @@ export class LiveGroups implements Topic {
       "group_open_http_svc.get_huge_group_msg",
       { GroupId: isId, LongPollingKey: isText, PullPreSeq: isWholeNumber },
       ({ LongPollingKey: key, PullPreSeq: end }, { userId }) => {
-        const items = this.rooms.itemsOf(this.rooms.findByKey(key, userId));
-        return { RspMsgList: items.filter(({ MsgSeq }) => MsgSeq < end).slice(-HISTORY_LENGTH) };
+        const groupId = this.rooms.findByKey(key, userId);
+        return { RspMsgList: this.rooms.itemsBefore(groupId, end, HISTORY_LENGTH) };
       },
     ),
 
@@ -126,7 +126,7 @@ export class LiveGroups implements Topic {
     const { groupId, type: Type } = group;
     demand(!this.readBan.get(groupId, userId));
 
-    const history = this.rooms.itemsOf(groupId).slice(-HISTORY_LENGTH);
+    const history = this.rooms.itemsBefore(groupId, Infinity, HISTORY_LENGTH);
     const { visitor, isNew } = this.rooms.enter(groupId, userId);
     const StartSeq = this.rooms.nextSequenceOf(groupId);
     if (isNew) this.news.tellVisitors(group, GroupTipOperation.GRP_TIP_MBR_JOIN, [userId], userId);
@@ -155,29 +155,20 @@ export class LiveGroups implements Topic {
     this.news.tellVisitors(group, GroupTipOperation.GRP_TIP_MBR_QUIT, [userId], userId);
   }
 
-  /** Answers the number that the message has among those of the group. One that is sent again keeps its first. */
+  /** Answers the number that the message has among those of the group. */
   say({ groupId }: Group, record: GroupMessageRecord): number {
-    const known = this.rooms
-      .itemsOf(groupId)
-      .find(
-        (item) =>
-          item.Event === PolledEvent.MESSAGE &&
-          item.From_Account === record.From_Account &&
-          item.MsgRandom === record.MsgRandom &&
-          item.MsgClientTime === record.MsgClientTime,
-      );
-    return known?.MsgSeq ?? this.rooms.add(groupId, { ...record, Event: PolledEvent.MESSAGE });
+    return this.rooms.add(groupId, { ...record, Event: PolledEvent.MESSAGE });
   }
 
   /** Takes a message back that is still at hand. */
   revoke({ groupId }: Group, sequence: number, call: Call): void {
-    const item = this.rooms.itemsOf(groupId).find(({ MsgSeq }) => MsgSeq === sequence);
+    const item = this.rooms.find(groupId, sequence);
     if (item?.Event !== PolledEvent.MESSAGE) throw new Refusal(ErrorCode.MESSAGE_NOT_FOUND);
 
     const { member } = this.groups.enter(groupId, call.userId);
     demand(item.From_Account === call.userId || isManager(member));
     const { TinyId, MsgClientTime, MsgRandom: Random } = item;
-    this.rooms.remove(groupId, item);
+    this.rooms.remove(groupId, sequence);
     this.rooms.add(groupId, {
       Event: PolledEvent.REVOKED,
       ToGroupId: groupId,

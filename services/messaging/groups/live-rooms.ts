@@ -1,14 +1,21 @@
 import { randomBytes } from "node:crypto";
+import { maxBy } from "es-toolkit";
 import {
   type AnswerStatus,
   ErrorCode,
   type PollAnswer,
+  PolledEvent,
   type PolledItem,
 } from "#messaging/protocol";
 import { Refusal } from "../../requests/refusal.ts";
 
 /** What newcomers can still read, and whoever was away for a moment. */
 const MAX_KEPT_ITEMS = 300;
+const MAX_ROOM_LENGTH = 1024 * 1024;
+/** Of all rooms together, which takes up to 100 MB. */
+const MAX_LENGTH = 50 * 1024 * 1024;
+/** What a kept item takes beside its text. */
+const ITEM_LENGTH = 200;
 
 /** Well before clients give up a request. */
 const MAX_HOLD_MS = 10_000;
@@ -37,14 +44,29 @@ interface Listener extends Visitor {
   answer?: () => void;
 }
 
+/** As it travels, which takes least memory. */
+interface KeptItem {
+  readonly sequence: number;
+  readonly text: string;
+  /** The same for a message that is sent again. */
+  readonly identity: string;
+}
+
 interface LiveRoom {
   readonly listeners: Map<string, Listener>;
-  /** The newest ones, numbered without gaps. */
-  readonly items: PolledItem[];
+  /** The newest ones. */
+  readonly items: KeptItem[];
+  /** Of all items. */
+  length: number;
   nextSequence: number;
   isGathering: boolean;
-  /** The end of an answer by the number with which it begins. Most listeners ask for the same. */
-  readonly writtenPages: Map<number, string>;
+}
+
+/** The end of an answer. Most listeners ask for the same. */
+interface WrittenPage {
+  readonly room: LiveRoom;
+  readonly start: number;
+  readonly text: string;
 }
 
 /** An item without its number. */
@@ -61,12 +83,18 @@ export type NewItem = PolledItem extends infer Item
 export class LiveRooms {
   private readonly rooms = new Map<string, LiveRoom>();
   private readonly groupsByKey = new Map<string, string>();
+  /** Of all rooms. */
+  private length = 0;
+  private lastPage: WrittenPage | undefined;
+  private lastFirstSequence = 0;
   /** Stands in the keys, to tell those that were given out before the service was started anew. */
   private readonly run = randomBytes(RUN_BYTES).toString("base64url");
 
+  constructor(private readonly maxLength = MAX_LENGTH) {}
+
   /** Answers whether the user was not there before. */
   enter(groupId: string, userId: string): { visitor: Visitor; isNew: boolean } {
-    const room = this.roomOf(groupId);
+    const room = this.open(groupId);
     const known = room.listeners.get(userId);
     if (known) return { visitor: known, isNew: false };
 
@@ -88,7 +116,10 @@ export class LiveRooms {
     room.listeners.delete(userId);
     this.groupsByKey.delete(listener.key);
     listener.answer?.();
-    if (room.listeners.size === 0) this.rooms.delete(groupId);
+    if (room.listeners.size === 0) {
+      this.removeOldest(room, room.items.length);
+      this.rooms.delete(groupId);
+    }
     return true;
   }
 
@@ -114,21 +145,34 @@ export class LiveRooms {
     );
   }
 
-  itemsOf(groupId: string): readonly PolledItem[] {
-    return this.rooms.get(groupId)?.items ?? [];
+  /** The newest items with numbers below the given one. */
+  itemsBefore(groupId: string, end: number, count: number): PolledItem[] {
+    const items = this.rooms.get(groupId)?.items ?? [];
+    const earlier = items.filter(({ sequence }) => sequence < end);
+    return earlier.slice(-count).map(({ text }) => JSON.parse(text) as PolledItem);
+  }
+
+  find(groupId: string, sequence: number): PolledItem | undefined {
+    const [item] = this.itemsBefore(groupId, sequence + 1, 1);
+    return item?.MsgSeq === sequence ? item : undefined;
   }
 
   nextSequenceOf(groupId: string): number {
     return this.rooms.get(groupId)?.nextSequence ?? 1;
   }
 
-  /** Hands something to everybody who is there. Answers its number. */
+  /** Hands something to everybody who is there. Answers its number; a message that is sent again keeps its first. */
   add(groupId: string, item: NewItem): number {
-    const room = this.roomOf(groupId);
+    const room = this.rooms.get(groupId);
+    // Nobody listens, and whoever comes later finds what was said while somebody did.
+    if (!room) return this.firstSequence();
+
+    const identity = identityOf(item);
+    const known = identity && room.items.find((kept) => kept.identity === identity);
+    if (known) return known.sequence;
+
     const sequence = room.nextSequence++;
-    room.items.push({ ...item, MsgSeq: sequence } as PolledItem);
-    if (room.items.length > MAX_KEPT_ITEMS) room.items.shift();
-    room.writtenPages.clear();
+    this.keep(room, { sequence, text: JSON.stringify({ ...item, MsgSeq: sequence }), identity });
     if (!room.isGathering) {
       room.isGathering = true;
       const gatheringMs = room.listeners.size * GATHERING_MS_PER_LISTENER;
@@ -144,11 +188,10 @@ export class LiveRooms {
   }
 
   /** Newcomers don't get it any more. */
-  remove(groupId: string, item: PolledItem): void {
-    const items = this.rooms.get(groupId)?.items ?? [];
-    const index = items.indexOf(item);
-    if (index !== -1) items.splice(index, 1);
-    this.rooms.get(groupId)?.writtenPages.clear();
+  remove(groupId: string, sequence: number): void {
+    const room = this.rooms.get(groupId);
+    const index = room?.items.findIndex((item) => item.sequence === sequence) ?? -1;
+    if (room && index !== -1) this.removeItems(room, index, 1);
   }
 
   /** The group of a key that was given out before the service was started anew. */
@@ -177,42 +220,81 @@ export class LiveRooms {
     const deliver = () => {
       clearTimeout(timer);
       if (listener.answer === deliver) listener.answer = undefined;
-      answer(`{"Key":${JSON.stringify(key)},${writePage(room, start)}`);
+      answer(`{"Key":${JSON.stringify(key)},${this.writePage(room, start)}`);
     };
     const timer = setTimeout(deliver, MAX_HOLD_MS).unref();
     if (room.nextSequence > start) deliver();
     else listener.answer = deliver;
   }
 
-  private roomOf(groupId: string): LiveRoom {
+  private open(groupId: string): LiveRoom {
     const known = this.rooms.get(groupId);
     if (known) return known;
 
-    const room = {
-      listeners: new Map(),
-      items: [],
-      // Clients pass over numbers that they have seen, perhaps before the service was started anew.
-      nextSequence: Date.now(),
-      isGathering: false,
-      writtenPages: new Map(),
-    };
+    const nextSequence = this.firstSequence();
+    const room = { listeners: new Map(), items: [], length: 0, nextSequence, isGathering: false };
     this.rooms.set(groupId, room);
     return room;
   }
+
+  /** Clients pass over numbers that they have seen, perhaps before the service was started anew. */
+  private firstSequence(): number {
+    this.lastFirstSequence = Math.max(this.lastFirstSequence + 1, Date.now());
+    return this.lastFirstSequence;
+  }
+
+  private keep(room: LiveRoom, item: KeptItem): void {
+    room.items.push(item);
+    this.count(room, lengthOf(item));
+    while (room.items.length > MAX_KEPT_ITEMS || room.length > MAX_ROOM_LENGTH) {
+      this.removeOldest(room, 1);
+    }
+    if (this.length <= this.maxLength) return;
+
+    // The fullest gives way, so that nobody can empty the rooms of others.
+    const fullest = maxBy([...this.rooms.values()], ({ length }) => length)!;
+    this.removeOldest(fullest, Math.ceil(fullest.items.length / 2));
+  }
+
+  private removeOldest(room: LiveRoom, count: number): void {
+    this.removeItems(room, 0, count);
+  }
+
+  private removeItems(room: LiveRoom, index: number, count: number): void {
+    for (const item of room.items.splice(index, count)) this.count(room, -lengthOf(item));
+  }
+
+  private count(room: LiveRoom, length: number): void {
+    room.length += length;
+    this.length += length;
+    if (this.lastPage?.room === room) this.lastPage = undefined;
+  }
+
+  /** All of an answer behind the listener's key. */
+  private writePage(room: LiveRoom, start: number): string {
+    const items = room.items.filter(({ sequence }) => sequence >= start);
+    // Whoever asks for what is not there any more gets the same as those who ask for the oldest.
+    const first = items[0]?.sequence ?? room.nextSequence;
+    if (this.lastPage?.room !== room || this.lastPage.start !== first) {
+      const page: Omit<PollAnswer, "Key" | "RspMsgList"> & AnswerStatus = {
+        ErrorCode: ErrorCode.OK,
+        NextSeq: room.nextSequence,
+      };
+      const list =
+        items.length > 0 ? `,"RspMsgList":[${items.map(({ text }) => text).join()}]` : "";
+      const text = `${JSON.stringify(page).slice(1, -1)}${list}}`;
+      this.lastPage = { room, start: first, text };
+    }
+    return this.lastPage.text;
+  }
 }
 
-/** All of an answer behind the listener's key. */
-function writePage(room: LiveRoom, start: number): string {
-  const known = room.writtenPages.get(start);
-  if (known) return known;
+function lengthOf({ text }: KeptItem): number {
+  return text.length + ITEM_LENGTH;
+}
 
-  const items = room.items.filter(({ MsgSeq }) => MsgSeq >= start);
-  const page: Omit<PollAnswer, "Key"> & AnswerStatus = {
-    ErrorCode: ErrorCode.OK,
-    NextSeq: room.nextSequence,
-    ...(items.length > 0 && { RspMsgList: items }),
-  };
-  const text = JSON.stringify(page).slice(1);
-  room.writtenPages.set(start, text);
-  return text;
+/** Empty for what is no message. */
+function identityOf(item: NewItem): string {
+  if (item.Event !== PolledEvent.MESSAGE) return "";
+  return `${item.MsgRandom} ${item.MsgClientTime} ${item.From_Account}`;
 }

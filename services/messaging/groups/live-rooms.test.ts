@@ -1,0 +1,62 @@
+import { PolledEvent, type PollAnswer } from "#messaging/protocol";
+import { beforeEach, expect, it } from "vitest";
+import { LiveRooms, type NewItem } from "./live-rooms.ts";
+
+const LONG = "x".repeat(130_000);
+
+let rooms: LiveRooms;
+beforeEach(() => {
+  rooms = new LiveRooms();
+});
+
+function message(MsgRandom: number, CloudCustomData = ""): NewItem {
+  const Event = PolledEvent.MESSAGE;
+  return { Event, From_Account: "ben", MsgRandom, MsgClientTime: 1, CloudCustomData } as NewItem;
+}
+
+function lengthOf(groupId: string): number {
+  return JSON.stringify(rooms.itemsBefore(groupId, Infinity, Infinity)).length;
+}
+
+it("answers whoever asks for what is gone with the oldest that is kept", () => {
+  const { visitor } = rooms.enter("concert", "anna");
+  const first = rooms.add("concert", message(0, LONG));
+  for (let number = 1; number < 300; number++) rooms.add("concert", message(number, LONG));
+  expect(lengthOf("concert")).toBeLessThan(1024 * 1024);
+
+  const pages: string[] = [];
+  for (const start of [0, first, first + 5]) {
+    rooms.poll(visitor.key, start, "anna", (page) => pages.push(page));
+  }
+  const { RspMsgList: items = [], NextSeq } = JSON.parse(pages[0]) as PollAnswer;
+  expect(items.at(-1)?.MsgSeq).toBe(first + 299);
+  expect(NextSeq).toBe(first + 300);
+  expect(new Set(pages).size).toBe(1);
+});
+
+it("keeps nothing where nobody listens, and numbers what is said there all the same", () => {
+  const numbers = [rooms.add("concert", message(1)), rooms.add("concert", message(2))];
+  rooms.enter("concert", "anna");
+  expect(lengthOf("concert")).toBe(2);
+  numbers.push(rooms.add("concert", message(3)));
+  expect(numbers).toEqual([...new Set(numbers)].sort((one, other) => one - other));
+
+  rooms.leave("concert", "anna");
+  rooms.enter("concert", "anna");
+  expect(lengthOf("concert")).toBe(2);
+});
+
+it("keeps the small rooms when somebody fills many", () => {
+  const maxLength = 3 * 1024 * 1024;
+  rooms = new LiveRooms(maxLength);
+  rooms.enter("choir", "anna");
+  rooms.add("choir", message(1));
+  const names = Array.from({ length: 6 }, (_, number) => `room-${number}`);
+  for (const name of names) {
+    rooms.enter(name, "ben");
+    for (let number = 0; number < 8; number++) rooms.add(name, message(number, LONG));
+  }
+  const total = names.reduce((sum, name) => sum + lengthOf(name), 0);
+  expect(total).toBeLessThan(maxLength);
+  expect(rooms.itemsBefore("choir", Infinity, 1)).toMatchObject([{ MsgRandom: 1 }]);
+});
