@@ -1,176 +1,85 @@
 /**
- * How long messages between two people take while somebody else does the worst that a client can: the messages are sent
- * and timed here, the attacks come from a thread of their own.
+ * How long messages between two people and a third one's log-ins take while somebody else does the worst that a client
+ * can, and how much memory the service then needs. All this is timed here, the attacks come from a thread of their own.
  */
+import { execFile } from "node:child_process";
 import { once } from "node:events";
+import { promisify } from "node:util";
 import { isMainThread, Worker, workerData } from "node:worker_threads";
 
-import { SIGNAL_PATH } from "#media/protocol";
-import { WebSocket } from "ws";
-import { TestClient } from "../../services/testing/test-client.ts";
+import type { TestClient } from "../../services/testing/test-client.ts";
 import { LocalService } from "../../tests/service.ts";
+import { ATTACK_MS, enter, pause, write, type Scene, type User } from "../attacks/attacker.ts";
+import { MESSAGE_ATTACKS } from "../attacks/message-attacks.ts";
+import { ROOM_AND_FILE_ATTACKS } from "../attacks/room-and-file-attacks.ts";
 
-const ATTACK_MS = 5000;
 const MESSAGE_INTERVAL_MS = 10;
+const LOG_IN_INTERVAL_MS = 500;
+const MEMORY_INTERVAL_MS = 200;
+/** An attack goes on while its requests wait. */
+const LONGEST_ATTACK_MS = 15_000;
 const WRITER_COUNT = 100;
 const STORED_MESSAGES = 500_000;
+const REACTED_MESSAGES = 1000;
+const REACTIONS_PER_MESSAGE = 50;
 
-interface User {
-  readonly userID: string;
-  readonly userSig: string;
-}
-
-interface Scene {
-  readonly port: number;
-  readonly attacker: User;
-  readonly victim: User;
-  readonly writers: readonly string[];
-}
-
-const LONG_TEXT = "x".repeat(60_000);
-
-const ATTACKS: Record<string, (scene: Scene) => Promise<void>> = {
-  "asks a thousand times for the same friend": async ({ port, attacker, victim }) => {
-    const client = await enter(port, attacker);
-    await repeat(client, 20, "sns.friend_check", {
-      To_Account: Array.from({ length: 1000 }, () => victim.userID),
-    });
-  },
-
-  "asks for a thousand people at once": async ({ port, attacker }) => {
-    const client = await enter(port, attacker);
-    await repeat(client, 20, "sns.friend_get_specified", {
-      To_Account: Array.from({ length: 1000 }, (_, number) => `nobody-${number}`),
-    });
-  },
-
-  "asks for pages of long messages on 40 sockets and reads none": async (scene) => {
-    const { port, attacker, victim } = scene;
-    const first = await enter(port, attacker);
-    for (let count = 0; count < 30; count++) {
-      await write(first, victim.userID, { CloudCustomData: noise(), InnerSdkCustomData: noise() });
-    }
-    for (let count = 0; count < 40; count++) {
-      const client = await TestClient.connect(port);
-      Object.assign(client.identity, first.identity);
-      client.socket.pause();
-      for (let page = 0; page < 100; page++) {
-        client.send("openim.getroammsg", {
-          Peer_Account: victim.userID,
-          MaxCnt: 100,
-          LastMsgTime: 0,
-          MsgKey: "",
-        });
-      }
-    }
-  },
-
-  "sends long messages without a pause": async ({ port, attacker, victim }) => {
-    const client = await enter(port, attacker);
-    const end = performance.now() + ATTACK_MS;
-    const flood = async () => {
-      while (performance.now() < end) {
-        await write(client, victim.userID, { CloudCustomData: LONG_TEXT });
-      }
-    };
-    await Promise.all(Array.from({ length: 20 }, flood));
-  },
-
-  "changes a message without a pause": async ({ port, attacker, victim }) => {
-    const client = await enter(port, attacker);
-    const { MsgTime } = await write(client, victim.userID, {}, 1);
-    const end = performance.now() + ATTACK_MS;
-    for (let version = 0; performance.now() < end; version++) {
-      await client.ask("openim.modify_c2c_msg", {
-        From_Account: attacker.userID,
-        To_Account: victim.userID,
-        MsgSeq: 1,
-        MsgRandom: 1,
-        MsgTime,
-        MsgVersion: version,
-        CloudCustomData: LONG_TEXT,
-      } as never);
-    }
-  },
-
-  "asks a person a thousand times to be friends": async ({ port, attacker, victim }) => {
-    const client = await enter(port, attacker);
-    await repeat(client, 5, "sns.friend_add", {
-      AddFriendItem: Array.from({ length: 1000 }, (_, number) => ({
-        To_Account: victim.userID,
-        AddWording: String(number),
-      })),
-    });
-  },
-
-  "fills 20 media sockets with long reports": async ({ port }) => {
-    const lists = Array.from({ length: 20_000 }, () => [{}]);
-    const frame = JSON.stringify({ cmd: "quality_report", seq: 1, data: lists });
-    const end = performance.now() + ATTACK_MS;
-    const flood = async () => {
-      const socket = new WebSocket(`ws://127.0.0.1:${port}${SIGNAL_PATH}`);
-      await once(socket, "open");
-      while (performance.now() < end) {
-        if (socket.bufferedAmount === 0) socket.send(frame);
-        await pause(1);
-      }
-    };
-    await Promise.all(Array.from({ length: 20 }, flood));
-  },
-
-  "logs in again and again with half a million unread messages": async ({ port, victim }) => {
-    const end = performance.now() + ATTACK_MS;
-    while (performance.now() < end) {
-      const client = await enter(port, victim);
-      await client.ask("openim.getmsg", { Cookie: "", SyncFlag: 0 });
-      client.close();
-    }
-  },
-};
+const PASSWORD = "correct horse";
+const ATTACKS = { ...MESSAGE_ATTACKS, ...ROOM_AND_FILE_ATTACKS };
 
 async function main(): Promise<void> {
   const service = await LocalService.start();
-  const register = (name: string) =>
-    service.post<User>("/api/auth/register", {
-      username: name,
-      nickname: name,
-      password: "correct horse",
-    });
+  const register = (username: string) =>
+    service.post<User>("/api/auth/register", { username, nickname: username, password: PASSWORD });
   const [anna, ben, attacker, victim] = await Promise.all(
     ["anna", "benjamin", "attacker", "victim"].map(register),
   );
   await service.pause();
-  const writers = Array.from({ length: WRITER_COUNT }, (_, number) => `writer-${number}`);
-  await storeUnread(service.dataFolder, victim.userID, writers);
+  const reactedMessageKeys = await storeMessages(service.dataFolder, attacker, victim);
   await service.resume();
 
   const port = Number(new URL(service.address).port);
-  const [sender, receiver] = [await enter(port, anna), await enter(port, ben)];
+  const scene = { port, attacker, victim, reactedMessageKeys };
   // The disk is still busy with what was stored.
   await pause(3000);
   const wanted = process.argv[2] ?? "";
   for (const name of ["does nothing", ...Object.keys(ATTACKS)]) {
     if (!name.includes(wanted)) continue;
-    const attack = new Worker(new URL(import.meta.url), {
-      workerData: { name, scene: { port, attacker, victim, writers } },
-    });
-    const delays = await timeMessages(sender, receiver, ben.userID);
+    const [sender, receiver] = [await enter(port, anna), await enter(port, ben)];
+    const attack = new Worker(new URL(import.meta.url), { workerData: { name, scene } });
+    const end = Promise.race([
+      Promise.all([once(attack, "exit"), pause(ATTACK_MS)]),
+      pause(LONGEST_ATTACK_MS),
+    ]);
+    const [delays, logIns, memory] = await Promise.all([
+      timeMessages(sender, receiver, ben.userID, end),
+      timeLogIns(service, ben, end),
+      watchMemory(service.processId, end),
+    ]);
     await attack.terminate();
-    const delayAt = (share: number) => delays[Math.floor((delays.length - 1) * share)].toFixed(1);
+    for (const client of [sender, receiver]) client.close();
     console.log(
-      `somebody ${name}: delivered in ${delayAt(0.5)} ms (median), ${delayAt(0.99)} ms (99th percentile), ` +
-        `${delayAt(1)} ms (longest)`,
+      `somebody ${name}:\n  delivered in ${showTime(delays, 0.5)} (median), ${showTime(delays, 0.99)} ` +
+        `(99th percentile), ${showTime(delays, 1)} (longest); logged in within ${showTime(logIns, 1)}; ` +
+        `${memory} MB more memory`,
     );
+    await pause(1000);
   }
-  for (const client of [sender, receiver]) client.close();
   await service.stop();
 }
 
-/** Writes them into the file of the stopped service: sending so many would take minutes. */
-async function storeUnread(dataFolder: string, userId: string, writers: readonly string[]) {
+function showTime(delays: readonly number[], share: number): string {
+  return `${delays[Math.floor((delays.length - 1) * share)].toFixed(1)} ms`;
+}
+
+/**
+ * Half a million unread messages, and some with all the reactions that there can be. Written into the file of the
+ * stopped service: sending so many would take minutes.
+ */
+async function storeMessages(dataFolder: string, attacker: User, victim: User): Promise<string[]> {
   const { Accounts } = await import("../../services/accounts/accounts.ts");
   const { openDatabase } = await import("../../services/database/open.ts");
   const { createMessaging } = await import("../../services/messaging/messaging.ts");
+  const { timeOf } = await import("../../services/messaging/positions.ts");
   const database = openDatabase(dataFolder);
   const { conversations, positions, profiles } = createMessaging(database, new Accounts(database));
   const yesterday = positions.newest() - 24 * 60 * 60 * 2 ** 20;
@@ -179,19 +88,39 @@ async function storeUnread(dataFolder: string, userId: string, writers: readonly
      INSERT INTO messages (position, chat, sender, receiver, sequence, random, client_time, body)
      SELECT ?2 + n, ?3, ?4, ?5, n, n, n, '[{"MsgType":"KOVTextElem","MsgContent":{"Text":"Hello"}}]' FROM numbers`,
   );
+  const react = database.prepare(
+    `WITH RECURSIVE
+       messages (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM messages WHERE n < ${REACTED_MESSAGES}),
+       reactions (r) AS (SELECT 1 UNION ALL SELECT r + 1 FROM reactions WHERE r < ${REACTIONS_PER_MESSAGE})
+     INSERT INTO reactions (message, reaction, added_position, user_id) SELECT ?1 + n, r, r, ?2 FROM messages, reactions`,
+  );
+  const lastWeek = yesterday - STORED_MESSAGES;
   database.change(() => {
-    for (const [index, writer] of writers.entries()) {
+    for (let index = 0; index < WRITER_COUNT; index++) {
+      const writer = `writer-${index}`;
       profiles.create(writer, writer);
-      const { chat } = conversations.withPeer(userId, writer);
-      const count = STORED_MESSAGES / writers.length;
-      insert.run(count, yesterday + index * count, chat, writer, userId);
+      const { chat } = conversations.withPeer(victim.userID, writer);
+      const count = STORED_MESSAGES / WRITER_COUNT;
+      insert.run(count, yesterday + index * count, chat, writer, victim.userID);
     }
+    const { chat } = conversations.withPeer(attacker.userID, victim.userID);
+    insert.run(REACTED_MESSAGES, lastWeek, chat, attacker.userID, victim.userID);
+    react.run(lastWeek, attacker.userID);
   });
   await database.close();
+  return Array.from(
+    { length: REACTED_MESSAGES },
+    (_, index) => `${index + 1}_${index + 1}_${timeOf(lastWeek + index + 1)}`,
+  );
 }
 
 /** Milliseconds from sending to arrival, the shortest first. */
-async function timeMessages(sender: TestClient, receiver: TestClient, receiverID: string) {
+async function timeMessages(
+  sender: TestClient,
+  receiver: TestClient,
+  receiverID: string,
+  end: Promise<unknown>,
+): Promise<number[]> {
   const delays: number[] = [];
   const sentAt = new Map<string, number>();
   receiver.onPush = (item) => {
@@ -200,53 +129,62 @@ async function timeMessages(sender: TestClient, receiver: TestClient, receiverID
     delays.push(performance.now() - sentAt.get((element.MsgContent as { Text: string }).Text)!);
   };
 
-  const end = performance.now() + ATTACK_MS;
-  for (let number = 0; performance.now() < end; number++) {
-    sentAt.set(String(number), performance.now());
+  let number = 0;
+  await repeatUntil(end, MESSAGE_INTERVAL_MS, () => {
+    sentAt.set(String(++number), performance.now());
     void write(sender, receiverID, {}, undefined, String(number));
+  });
+  while (delays.length < sentAt.size) {
+    if (receiver.socket.readyState !== receiver.socket.OPEN) throw new Error("The service ended");
     await pause(MESSAGE_INTERVAL_MS);
   }
-  while (delays.length < sentAt.size) await pause(MESSAGE_INTERVAL_MS);
   return delays.sort((one, other) => one - other);
 }
 
-async function enter(port: number, user: User): Promise<TestClient> {
-  const client = await TestClient.connect(port);
-  const { ErrorCode } = await client.logIn(user);
-  if (ErrorCode !== 0) throw new Error(`${user.userID} could not log in: ${ErrorCode}`);
-  return client;
+/** Milliseconds from a password to an open messaging socket, the shortest first. */
+async function timeLogIns(
+  service: LocalService,
+  { userID: username }: User,
+  end: Promise<unknown>,
+): Promise<number[]> {
+  const times: number[] = [];
+  await repeatUntil(end, LOG_IN_INTERVAL_MS, async () => {
+    const start = performance.now();
+    const logIn = () => service.post<User>("/api/auth/login", { username, password: PASSWORD });
+    // A busy service may close the socket that is used again.
+    const session = await logIn().catch(logIn);
+    const client = await enter(Number(new URL(service.address).port), session);
+    times.push(performance.now() - start);
+    client.close();
+  });
+  return times.sort((one, other) => one - other);
 }
 
-let count = Date.now() % 1_000_000_000;
-function write(client: TestClient, to: string, details: object, number = ++count, text = "Hello") {
-  return client.ask("openim.sendmsg", {
-    To_Account: to,
-    MsgSeq: number,
-    MsgRandom: number,
-    MsgClientTime: Math.floor(Date.now() / 1000),
-    MsgBody: [{ MsgType: "KOVTextElem", MsgContent: { Text: text } }],
-    ...details,
-  } as never);
-}
-
-/** Keeps some requests under way all the time. */
-async function repeat(client: TestClient, underWay: number, command: string, body: object) {
-  const end = performance.now() + ATTACK_MS;
-  const ask = async () => {
-    while (performance.now() < end) await client.ask(command as never, body as never);
+/** How many megabytes a program needs at most, beyond what it has at first. */
+async function watchMemory(processId: number, end: Promise<unknown>): Promise<number> {
+  const measure = async () => {
+    const { stdout } = await promisify(execFile)("ps", ["-o", "rss=", "-p", String(processId)]);
+    return Math.round(Number(stdout) / 1024);
   };
-  await Promise.all(Array.from({ length: underWay }, ask));
+  const first = await measure();
+  let most = first;
+  await repeatUntil(end, MEMORY_INTERVAL_MS, async () => {
+    most = Math.max(most, await measure());
+  });
+  return most - first;
 }
 
-/** Text that doesn't get shorter when it is compressed. */
-function noise(): string {
-  return Array.from({ length: 5000 }, () => Math.random().toString(36).slice(2))
-    .join("")
-    .slice(0, 50_000);
-}
-
-function pause(milliseconds: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, milliseconds));
+async function repeatUntil(
+  end: Promise<unknown>,
+  intervalMs: number,
+  work: () => unknown,
+): Promise<void> {
+  let hasEnded = false;
+  void end.then(() => (hasEnded = true));
+  while (!hasEnded) {
+    await work();
+    await pause(intervalMs);
+  }
 }
 
 if (isMainThread) {
