@@ -28,11 +28,17 @@ export interface GroupSettings {
   ShutUpAllMember: OnOff;
 }
 
-/** What only its members know of them. */
-type MemberSettings = "Notification" | "ShutUpAllMember";
+/** Those that strangers may know too. */
+type PublicSetting =
+  | "Name"
+  | "FaceUrl"
+  | "Introduction"
+  | "ApplyJoinOption"
+  | "InviteJoinOption"
+  | "AppDefinedData";
 
 /** What everybody may know of a group. */
-export interface GroupPublicRecord extends Omit<GroupSettings, MemberSettings> {
+export interface GroupPublicRecord extends Pick<GroupSettings, PublicSetting> {
   GroupId: string;
   Type: GroupType;
   Owner_Account: string;
