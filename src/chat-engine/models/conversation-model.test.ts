@@ -1,4 +1,5 @@
 import { TYPES, type ChatConversation } from "#messaging";
+import { loadKitTexts } from "#texts";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 
 import { ConversationModel, pictureAddresses, QEPChatEngine, QEPStore } from "../index.ts";
@@ -141,4 +142,14 @@ test("muting goes to the user or the group, and back again", () => {
     [{ userIDList: ["bob"], messageRemindType: MSG_REMIND_ACPT_NOT_NOTE }],
     [{ groupID: "team", messageRemindType: TYPES.MSG_REMIND_ACPT_AND_NOTE }],
   ]);
+});
+
+test("in English, blanks part numbers and names from words", async () => {
+  const { QEPTranslate } = engine;
+  QEPTranslate.provideLanguages({ en: await loadKitTexts("en") });
+  QEPTranslate.useI18n("en");
+  const lastMessage = sampleLastMessage({ payload: { text: "again" }, fromAccount: "alice" });
+  const muted = { unreadCount: 3, messageRemindType: MSG_REMIND_ACPT_NOT_NOTE };
+
+  expect(group({ lastMessage, ...muted }).getLastMessageText()).toBe("[3 new] me: again");
 });

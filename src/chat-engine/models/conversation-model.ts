@@ -183,7 +183,7 @@ export class ConversationModel extends EngineServiceBase {
     if (isGroup && lastMessage.type === TYPES.MSG_GRP_TIP) return content;
 
     const sender = isGroup ? this.getLastSenderName() : "";
-    return this.getUnreadTag() + (sender ? `${sender}:` : "") + content;
+    return this.getUnreadTag() + (sender ? sender + this.t("QEPConversation.:") : "") + content;
   }
 
   /** Shows the emoji of a text by their names. */
@@ -217,7 +217,7 @@ export class ConversationModel extends EngineServiceBase {
     if (!(unreadCount > 0) || messageRemindType !== TYPES.MSG_REMIND_ACPT_NOT_NOTE) return "";
 
     const count = unreadCount > MOST_COUNTED_MESSAGES ? `${MOST_COUNTED_MESSAGES}+` : unreadCount;
-    return `[${count}${this.t("QEPConversation.条")}]`;
+    return `[${count}${this.t("QEPConversation.条]")}`;
   }
 
   private getLastSenderName(): string {

@@ -1,6 +1,7 @@
 import { QEPChatEngine, type StoreValue } from "#chat-engine";
 
 import { mentionIcon } from "../../../../assets/icons/message-input.ts";
+import { translate } from "../../../../shared/translate.ts";
 
 type GroupMember = StoreValue<"group", "currentGroupMemberList">[number];
 
@@ -24,8 +25,14 @@ export const atAllEntry: Mentionable = {
   avatar: mentionIcon,
 };
 
+/** As the message names them. */
 export function nameOf({ nick, userID }: Mentionable): string {
   return nick || userID;
+}
+
+/** As the list names them, in the reader's language. */
+export function shownNameOf(entry: Mentionable): string {
+  return entry.userID === atAllEntry.userID ? translate("QEPChat.所有人") : nameOf(entry);
 }
 
 /** Those whose name or ID begins with the typed text. */
@@ -34,7 +41,9 @@ export function findMentionable(
   typedText: string,
 ): readonly Mentionable[] {
   const beginning = typedText.toLowerCase();
-  return entries.filter(({ nick, userID }) =>
-    [nick, userID].some((name) => name.toLowerCase().startsWith(beginning)),
+  return entries.filter((entry) =>
+    [shownNameOf(entry), entry.nick, entry.userID].some((name) =>
+      name.toLowerCase().startsWith(beginning),
+    ),
   );
 }
