@@ -1,7 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { DatabaseSync } from "@photostructure/sqlite";
+import { lockFile } from "./file-lock.ts";
 
 const LOCK_FILE = "in-use.lock";
 
@@ -11,15 +11,7 @@ export const UNFINISHED_ENDING = ".new";
 /** Makes the folder if need be, and keeps every other service out until the answered function is called. */
 export function occupyDataFolder(dataFolder: string): () => void {
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
-  // An empty database, for the lock alone: the system lifts it with the end of the process, however that comes.
-  const lock = new DatabaseSync(join(dataFolder, LOCK_FILE));
-  try {
-    lock.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
-  } catch (error) {
-    lock.close();
-    throw error;
-  }
-  return () => lock.close();
+  return lockFile(join(dataFolder, LOCK_FILE));
 }
 
 /** Writes all of a file or, on a full disk and the like, nothing of it. Only this user can read it. */

@@ -1,8 +1,12 @@
 /** npm run dev: the page with changes shown at once, beside a service that starts again when its code changes. */
 import { spawn } from "node:child_process";
+import { join } from "node:path";
 
 import { endWithParent } from "./end-with-parent.js";
 import { installPackages } from "./install-packages.js";
+
+/** Apart from the one of `npm start` and `npm test`. */
+const SERVICE_FOLDER = join(import.meta.dirname, "../dist/dev-service");
 
 endWithParent();
 await installPackages();
@@ -10,12 +14,14 @@ await installPackages();
 const { createBuilder, createServer } = await import("vite");
 const builder = await createBuilder({
   logLevel: "warn",
-  environments: { service: { build: { watch: {} } } },
+  environments: { service: { build: { watch: {}, outDir: SERVICE_FOLDER } } },
 });
 const serviceBuild = await builder.build(builder.environments.service);
 if ("on" in serviceBuild) await firstBuild(serviceBuild);
 
-const service = spawn(process.execPath, ["--watch", "dist/service/index.js"], { stdio: "inherit" });
+const service = spawn(process.execPath, ["--watch", `${SERVICE_FOLDER}/index.js`], {
+  stdio: "inherit",
+});
 for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.exit());
 process.on("exit", () => service.kill());
 

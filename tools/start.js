@@ -1,4 +1,8 @@
 /** npm start: builds page and service, then becomes the service, which prints its address. */
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+
 import { endWithParent } from "./end-with-parent.js";
 import { installPackages } from "./install-packages.js";
 
@@ -7,8 +11,8 @@ const BUILT_SERVICE = "../dist/service/index.js";
 endWithParent();
 await installPackages();
 
-const { createBuilder } = await import("vite");
-const builder = await createBuilder({ logLevel: "warn" });
-await builder.buildApp();
+// In a process of its own: here, the bundler's memory would stay for as long as the service runs.
+const [exitCode] = await once(fork(join(import.meta.dirname, "build.js")), "exit");
+if (exitCode !== 0) process.exit(1);
 
 await import(BUILT_SERVICE);
