@@ -10,7 +10,7 @@ const service = {
   init: vi.fn<CallService["init"]>(),
   calls: vi.fn<CallService["calls"]>(),
   handleLogout: vi.fn<CallService["handleLogout"]>(),
-  setLogLevel: vi.fn<CallService["setLogLevel"]>(),
+  settings: { setLogLevel: vi.fn<CallService["settings"]["setLogLevel"]>() },
 };
 const load = vi.fn<() => Promise<CallService>>();
 const tellNotReady = vi.fn();

@@ -181,7 +181,7 @@ export class ChatCombine implements CallableService, ExtensionProvider, KitEvent
       isFromChat: true,
       component: STARTED_BY_CHAT,
     });
-    service.setLogLevel(LOG_EVERYTHING);
+    service.settings.setLogLevel(LOG_EVERYTHING);
     return service;
   }
 

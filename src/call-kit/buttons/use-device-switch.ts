@@ -2,6 +2,7 @@ import { computed, type ComputedRef } from "vue";
 
 import { useCallInfo, useUserInfoExcludeVolume } from "../bindings/view-contexts.ts";
 import { CallDeviceType, LOCAL_VIDEO } from "../constants.ts";
+import type { CallMedia } from "../service/call-media.ts";
 import { CallService } from "../service/call-service.ts";
 
 interface DeviceSwitch {
@@ -18,29 +19,29 @@ export function useDeviceSwitch(kind: CallDeviceType): DeviceSwitch {
     case CallDeviceType.CAMERA:
       return createSwitch(
         () => localUser.value.isVideoAvailable,
-        (service) => service.openCamera(LOCAL_VIDEO),
-        (service) => service.closeCamera(),
+        (media) => media.openCamera(LOCAL_VIDEO),
+        (media) => media.closeCamera(),
       );
     case CallDeviceType.MICROPHONE:
       return createSwitch(
         () => localUser.value.isAudioAvailable,
-        (service) => service.openMicrophone(),
-        (service) => service.closeMicrophone(),
+        (media) => media.openMicrophone(),
+        (media) => media.closeMicrophone(),
       );
     case CallDeviceType.SPEAKER:
       return createSwitch(
         () => !isMuteSpeaker.value,
-        (service) => service.unMuteSpeaker(),
-        (service) => service.muteSpeaker(),
+        (media) => media.unMuteSpeaker(),
+        (media) => media.muteSpeaker(),
       );
   }
 }
 
 function createSwitch(
   readState: () => boolean,
-  turnOn: (service: CallService) => Promise<void>,
-  turnOff: (service: CallService) => Promise<void>,
+  turnOn: (media: CallMedia) => Promise<void>,
+  turnOff: (media: CallMedia) => Promise<void>,
 ): DeviceSwitch {
   const isOn = computed(readState);
-  return { isOn, toggle: () => (isOn.value ? turnOff : turnOn)(CallService.getInstance()) };
+  return { isOn, toggle: () => (isOn.value ? turnOff : turnOn)(CallService.getInstance().media) };
 }

@@ -1,4 +1,4 @@
-import { isPC, LatestCall } from "#common";
+import { isPC } from "#common";
 
 import {
   BLUR_LEVEL,
@@ -16,19 +16,34 @@ import { updateDeviceList } from "./device-lists.ts";
 import type { EngineLogin } from "./engine-login.ts";
 import { changeLocalUser } from "./participants.ts";
 import { handleDevicePermissionError } from "./permissions.ts";
-import { RepeatedCalls } from "./repeated-calls.ts";
+import type { PresentCall } from "./present-call.ts";
 
 /** The user's own camera, microphone and speaker during a call. What fails is logged, and the call goes on. */
-export abstract class CallMedia {
-  protected abstract readonly login: EngineLogin;
-  protected readonly store = CallStore.getInstance();
-  /** Each call has its own: what the last one has left open, such as a question to the user, stops nobody. */
-  protected repeatedCalls = new RepeatedCalls();
-  /** What an operation brings after its call has ended comes too late. */
-  protected readonly presentCall = new LatestCall();
+export class CallMedia {
+  private readonly store = CallStore.getInstance();
+
+  constructor(
+    private readonly login: EngineLogin,
+    private readonly presentCall: PresentCall,
+  ) {}
+
+  /** Once the engine has taken the call. The microphone is on from here, so that it can be muted while it rings. */
+  async start(): Promise<void> {
+    const isPresent = this.presentCall.join();
+    changeLocalUser({ isEnter: true, isAudioAvailable: true });
+    await this.applyVideoResolution();
+
+    const { callMediaType, customUIConfig } = this.store.getData("call");
+    const isCameraWanted = customUIConfig.button.camera?.state !== CallButtonState.Close;
+    if (isPresent() && callMediaType === CallMediaType.VIDEO && isCameraWanted) {
+      await this.openCamera(LOCAL_VIDEO);
+    }
+    // Listing devices may open them for a moment. Here that delays nothing, and asks the user nothing twice.
+    if (isPresent()) updateDeviceList(this.login.requireEngine());
+  }
 
   async openCamera(viewID: string): Promise<void> {
-    await this.attempt("openCamera", async (engine, isPresent) => {
+    await this.presentCall.attempt("openCamera", async (engine, isPresent) => {
       try {
         const isFront = this.store.getData("call", "cameraPosition") === CallCameraPosition.FRONT;
         await (isPC ? engine.openCamera(viewID) : engine.openCamera(viewID, isFront));
@@ -41,14 +56,14 @@ export abstract class CallMedia {
   }
 
   async closeCamera(): Promise<void> {
-    await this.attempt("closeCamera", async (engine, isPresent) => {
+    await this.presentCall.attempt("closeCamera", async (engine, isPresent) => {
       await engine.closeCamera();
       if (isPresent()) changeLocalUser({ isVideoAvailable: false });
     });
   }
 
   async switchCamera(): Promise<void> {
-    await this.attempt("switchCamera", async (engine, isPresent) => {
+    await this.presentCall.attempt("switchCamera", async (engine, isPresent) => {
       const { FRONT, BACK } = CallCameraPosition;
       const position = this.store.getData("call", "cameraPosition") === BACK ? FRONT : BACK;
       await engine.switchCamera(position);
@@ -57,7 +72,7 @@ export abstract class CallMedia {
   }
 
   async openMicrophone(): Promise<void> {
-    await this.attempt("openMicrophone", async (engine, isPresent) => {
+    await this.presentCall.attempt("openMicrophone", async (engine, isPresent) => {
       let isAudioAvailable = false;
       try {
         await engine.openMicrophone();
@@ -69,34 +84,38 @@ export abstract class CallMedia {
   }
 
   async closeMicrophone(): Promise<void> {
-    await this.attempt("closeMicrophone", async (engine, isPresent) => {
+    await this.presentCall.attempt("closeMicrophone", async (engine, isPresent) => {
       await engine.closeMicrophone();
       if (isPresent()) changeLocalUser({ isAudioAvailable: false });
     });
   }
 
   async muteSpeaker(): Promise<void> {
-    await this.attempt("muteSpeaker", (engine, isPresent) => this.mute(true, engine, isPresent));
+    await this.presentCall.attempt("muteSpeaker", (engine, isPresent) =>
+      this.mute(true, engine, isPresent),
+    );
   }
 
   async unMuteSpeaker(): Promise<void> {
-    await this.attempt("unMuteSpeaker", (engine, isPresent) => this.mute(false, engine, isPresent));
+    await this.presentCall.attempt("unMuteSpeaker", (engine, isPresent) =>
+      this.mute(false, engine, isPresent),
+    );
   }
 
   async setBlurBackground(isOn: boolean): Promise<void> {
-    await this.attempt("setBlurBackground", async (engine, isPresent) => {
+    await this.presentCall.attempt("setBlurBackground", async (engine, isPresent) => {
       await engine.setBlurBackground(isOn ? BLUR_LEVEL : 0);
       if (isPresent()) this.store.update("call", "enableVirtualBackground", isOn);
     });
   }
 
   async switchDevice(device: { deviceType: string; deviceId: string }): Promise<void> {
-    await this.attempt("switchDevice", (engine) => engine.switchDevice(device));
+    await this.presentCall.attempt("switchDevice", (engine) => engine.switchDevice(device));
   }
 
   /** A refused device is told to the user. The call goes on. */
   async getDeviceList(kind: string): Promise<readonly CallDevice[]> {
-    const engine = this.requireEngine();
+    const engine = this.login.requireEngine();
     try {
       return await engine.getDeviceList(kind);
     } catch (error) {
@@ -111,59 +130,13 @@ export abstract class CallMedia {
 
     this.store.update("call", "videoResolution", resolution);
     // Every call begins with telling the engine.
-    if (this.engine) await this.applyVideoResolution();
+    if (this.login.engine) await this.applyVideoResolution();
   }
 
-  /** Chooses whose picture is the large one. */
-  switchScreen(viewID: string): void {
-    if (viewID) this.store.update("call", "bigScreenUserId", viewID);
-  }
-
-  getQEPCallEngineInstance(): CallEngine | undefined {
-    return this.engine;
-  }
-
-  protected get engine(): CallEngine | undefined {
-    return this.login.engine;
-  }
-
-  protected requireEngine(): CallEngine {
-    if (!this.engine) throw new Error("Nobody is logged in to the call engine.");
-    return this.engine;
-  }
-
-  /** Once the engine has taken the call. The microphone is on from here, so that it can be muted while it rings. */
-  protected async startOwnMedia(): Promise<void> {
-    const isPresent = this.presentCall.join();
-    changeLocalUser({ isEnter: true, isAudioAvailable: true });
-    await this.applyVideoResolution();
-
-    const { callMediaType, customUIConfig } = this.store.getData("call");
-    const isCameraWanted = customUIConfig.button.camera?.state !== CallButtonState.Close;
-    if (isPresent() && callMediaType === CallMediaType.VIDEO && isCameraWanted) {
-      await this.openCamera(LOCAL_VIDEO);
-    }
-    // Listing devices may open them for a moment. Here that delays nothing, and asks the user nothing twice.
-    if (isPresent()) updateDeviceList(this.requireEngine());
-  }
-
-  protected async applyVideoResolution(): Promise<void> {
-    await this.attempt("setVideoQuality", (engine) =>
+  private async applyVideoResolution(): Promise<void> {
+    await this.presentCall.attempt("setVideoQuality", (engine) =>
       engine.setVideoQuality(this.store.getData("call", "videoResolution")),
     );
-  }
-
-  protected async attempt(
-    name: string,
-    operation: (engine: CallEngine, isPresent: () => boolean) => Promise<unknown>,
-  ): Promise<void> {
-    await this.repeatedCalls.avoid(name, async () => {
-      try {
-        await operation(this.requireEngine(), this.presentCall.join());
-      } catch (error) {
-        console.warn(`${LOG_PREFIX}${name} failed, error: `, error);
-      }
-    });
   }
 
   private async mute(

@@ -43,7 +43,7 @@ beforeEach(async () => {
   // Services of earlier tests watch the same store.
   const entries: unknown[] = [];
   heard = entries;
-  service.setCallback({
+  service.settings.setCallback({
     beforeCalling: () => entries.push("before"),
     afterCalling: () => entries.push("after"),
     statusChanged: ({ oldStatus, newStatus }) => entries.push(`${oldStatus} > ${newStatus}`),
@@ -135,7 +135,7 @@ test("whoever is called sees who rings, answers and is heard", async () => {
 
 test("who mutes himself while it rings isn't heard when the other side answers", async () => {
   await service.calls({ userIDList: ["ben"], type: 1 });
-  await service.closeMicrophone();
+  await service.media.closeMicrophone();
   fake.takeAsked();
 
   await fake.tell("ON_CALL_BEGIN", { callId: "call" });
@@ -298,7 +298,7 @@ test("a group call that is under way can be joined", async () => {
 
 test("who hides the background hears of it when others see it again", async () => {
   await service.calls({ userIDList: ["ben"], type: 2 });
-  await service.setBlurBackground(true);
+  await service.media.setBlurBackground(true);
   fake.cloud.emit("onError", -1001);
   expect(state().enableVirtualBackground).toBe(true);
 

@@ -1,3 +1,5 @@
+import type { GroupMemberProfile, GroupProfile } from "#chat-engine";
+
 import {
   CALL_KIT_VERSION,
   CallCameraPosition,
@@ -9,8 +11,11 @@ import {
   LOG_PREFIX,
 } from "../constants.ts";
 import type { CallStoreKey } from "../store/call-state.ts";
+import { CallStore } from "../store/call-store.ts";
 import { createUserInfo } from "../store/call-user-info.ts";
-import type { CallsParams, InviteParams } from "./call-engine.ts";
+import type { CallEngine, CallsParams, ChatInstance, InviteParams } from "./call-engine.ts";
+import { CallMedia } from "./call-media.ts";
+import { getCallKitMessage } from "./call-record.ts";
 import { CallSettings } from "./call-settings.ts";
 import { CallTimer } from "./call-timer.ts";
 import { EngineEventHandler } from "./engine-events.ts";
@@ -23,7 +28,7 @@ import {
   writeRemoteUsers,
 } from "./participants.ts";
 import { isRepeatedCallError, tellFailedCall } from "./permissions.ts";
-import { RepeatedCalls } from "./repeated-calls.ts";
+import { PresentCall } from "./present-call.ts";
 import { dialingName, getCallStatusName } from "./status-name.ts";
 
 /** Back to their defaults when a call ends. Their watchers hear of it from the status. */
@@ -51,10 +56,14 @@ const SWITCHES_OF_ONE_CALL: readonly CallStoreKey[] = [
 ];
 
 /** Through this the call screens and the chat place, answer and end calls. */
-export class CallService extends CallSettings {
+export class CallService {
   private static instance: CallService | undefined;
 
-  protected readonly login: EngineLogin;
+  readonly media: CallMedia;
+  readonly settings: CallSettings;
+  private readonly store = CallStore.getInstance();
+  private readonly login: EngineLogin;
+  private readonly presentCall: PresentCall;
   private readonly timer = new CallTimer((duration) =>
     this.store.update("call", "callDuration", duration),
   );
@@ -67,9 +76,11 @@ export class CallService extends CallSettings {
   }
 
   constructor(createEngine: CreateCallEngine) {
-    super();
     console.log(`${LOG_PREFIX}version: ${CALL_KIT_VERSION}`);
     this.login = new EngineLogin(createEngine, new EngineEventHandler(this));
+    this.presentCall = new PresentCall(this.login);
+    this.media = new CallMedia(this.login, this.presentCall);
+    this.settings = new CallSettings(this.login, this.presentCall);
     this.store.watch("call", { callStatus: (status) => this.handleStatus(status) });
     addPageUnloadHook(() => this.handleExceptionExit());
   }
@@ -95,23 +106,26 @@ export class CallService extends CallSettings {
 
   /** Calls one person, several, or members of a chat group. Nothing happens while there is a call. */
   async calls(params: CallsParams): Promise<void> {
-    await this.repeatedCalls.avoid("calls", async () => {
+    await this.presentCall.runOnce("calls", async () => {
       if (this.store.getData("call", "callStatus") !== CallStatus.IDLE) return;
 
-      const engine = this.requireEngine();
+      const engine = this.login.requireEngine();
       const isPresent = this.beginCall();
       this.showOutgoingCall(params);
       void showProfiles(params.userIDList, this.getKov(), isPresent);
-      this.executeExternalBeforeCalling();
+      this.settings.executeExternalBeforeCalling();
 
       try {
-        const offlinePushInfo = { ...this.getDefaultOfflinePushInfo(), ...params.offlinePushInfo };
+        const offlinePushInfo = {
+          ...this.settings.getDefaultOfflinePushInfo(),
+          ...params.offlinePushInfo,
+        };
         const { data } = await engine.calls({ ...params, offlinePushInfo });
         if (!isPresent()) return;
 
         this.store.update("call", "isClickable", true);
         this.setRoomId(data.roomID, data.strRoomID);
-        await this.startOwnMedia();
+        await this.media.start();
       } catch (error) {
         if (isPresent()) this.handleCallError("calls", error);
       }
@@ -119,10 +133,10 @@ export class CallService extends CallSettings {
   }
 
   async accept(): Promise<void> {
-    await this.repeatedCalls.avoid("accept", async () => {
+    await this.presentCall.runOnce("accept", async () => {
       if (this.store.getData("call", "callStatus") !== CallStatus.CALLING) return;
 
-      const engine = this.requireEngine();
+      const engine = this.login.requireEngine();
       const isPresent = this.presentCall.join();
       this.store.update("call", "callStatus", CallStatus.CONNECTED);
       try {
@@ -131,7 +145,7 @@ export class CallService extends CallSettings {
 
         this.store.update("call", "isClickable", true);
         this.startTimer();
-        await this.startOwnMedia();
+        await this.media.start();
       } catch (error) {
         if (isRepeatedCallError(error)) return;
 
@@ -153,10 +167,10 @@ export class CallService extends CallSettings {
 
   /** Enters a group call that is under way. */
   async join(params: { callId: string }): Promise<void> {
-    await this.repeatedCalls.avoid("join", async () => {
+    await this.presentCall.runOnce("join", async () => {
       if (this.store.getData("call", "callStatus") !== CallStatus.IDLE) return;
 
-      const engine = this.requireEngine();
+      const engine = this.login.requireEngine();
       const isPresent = this.beginCall();
       try {
         await engine.join(params);
@@ -170,7 +184,7 @@ export class CallService extends CallSettings {
           callStatus: CallStatus.CONNECTED,
           callMediaType: this.store.getData("call", "callMediaType") || CallMediaType.AUDIO,
         });
-        await this.startOwnMedia();
+        await this.media.start();
       } catch (error) {
         if (isPresent()) this.handleCallError("join", error);
       }
@@ -179,7 +193,7 @@ export class CallService extends CallSettings {
 
   /** Whoever is in the call or invited already is left out. */
   async inviteUser(params: InviteParams): Promise<void> {
-    await this.repeatedCalls.avoid("inviteUser", async () => {
+    await this.presentCall.runOnce("inviteUser", async () => {
       if (this.store.getData("call", "callStatus") === CallStatus.IDLE) return;
 
       const isPresent = this.presentCall.join();
@@ -193,7 +207,7 @@ export class CallService extends CallSettings {
 
       writeRemoteUsers([...users, ...added]);
       try {
-        await this.engine?.inviteUser(params);
+        await this.login.engine?.inviteUser(params);
       } catch (error) {
         console.warn(`${LOG_PREFIX}inviteUser failed, error: `, error);
         if (!isPresent()) return;
@@ -217,14 +231,14 @@ export class CallService extends CallSettings {
       return;
     }
 
-    await this.attempt("switchCallMediaType", async (engine, isPresent) => {
+    await this.presentCall.attempt("switchCallMediaType", async (engine, isPresent) => {
       const oldStatus = this.statusName;
       await engine.switchCallMediaType(CallMediaType.AUDIO);
       if (!isPresent()) return;
 
       this.store.update("call", "callMediaType", CallMediaType.AUDIO);
       changeLocalUser({ isVideoAvailable: false });
-      this.tellStatus(oldStatus, this.statusName);
+      this.settings.tellStatus(oldStatus, this.statusName);
     });
   }
 
@@ -250,9 +264,8 @@ export class CallService extends CallSettings {
 
   /** Clears the screen of the call, whoever has ended it. */
   endCall(): void {
-    this.presentCall.cancel();
-    this.repeatedCalls = new RepeatedCalls();
-    this.executeExternalAfterCalling();
+    this.presentCall.end();
+    this.settings.executeExternalAfterCalling();
 
     const oldStatus = this.statusName;
     this.timer.stop();
@@ -266,7 +279,7 @@ export class CallService extends CallSettings {
     this.store.update("call", "cameraPosition", CallCameraPosition.FRONT);
 
     const newStatus = this.statusName;
-    if (newStatus !== oldStatus) this.tellStatus(oldStatus, newStatus);
+    if (newStatus !== oldStatus) this.settings.tellStatus(oldStatus, newStatus);
   }
 
   setRoomId(roomID = 0, strRoomID = ""): void {
@@ -275,6 +288,57 @@ export class CallService extends CallSettings {
       roomID: isText ? strRoomID : roomID,
       roomIdType: isText ? CallRoomIdType.STRING_ROOM_ID : CallRoomIdType.NUMBER_ROOM_ID,
     });
+  }
+
+  /** Minimises the call view, or brings it back. */
+  toggleMinimize(): void {
+    const oldValue = this.store.getData("call", "isMinimized");
+    console.log(`${LOG_PREFIX}toggleMinimize: ${oldValue} -> ${!oldValue}`);
+    this.store.update("call", "isMinimized", !oldValue);
+    this.settings.tellMinimized(oldValue, !oldValue);
+  }
+
+  /** Chooses whose picture is the large one. */
+  switchScreen(viewID: string): void {
+    if (viewID) this.store.update("call", "bigScreenUserId", viewID);
+  }
+
+  /** Members of the chat group in which the call is. */
+  async getGroupMemberList(count: number, offset: number): Promise<readonly GroupMemberProfile[]> {
+    const groupID = this.store.getData("call", "groupID");
+    try {
+      const answer = await this.getKov()?.getGroupMemberList({ groupID, count, offset });
+      return answer?.data.memberList ?? [];
+    } catch (error) {
+      console.warn(`${LOG_PREFIX}getGroupMember failed, error: `, error);
+      return [];
+    }
+  }
+
+  async getGroupProfile(): Promise<Partial<GroupProfile>> {
+    const groupID = this.store.getData("call", "groupID");
+    try {
+      const answer = await this.getKov()?.getGroupProfile({ groupID });
+      return answer?.data.group ?? {};
+    } catch (error) {
+      console.warn(`${LOG_PREFIX}getGroupProfile failed, error: `, error);
+      return {};
+    }
+  }
+
+  /** What a message of the chat says of a call. */
+  getCallMessage(message: {
+    readonly payload: object | null;
+  }): ReturnType<typeof getCallKitMessage> {
+    return getCallKitMessage(message);
+  }
+
+  getKov(): ChatInstance | undefined {
+    return this.login.chat ?? this.login.engine?.getKov();
+  }
+
+  getQEPCallEngineInstance(): CallEngine | undefined {
+    return this.login.engine;
   }
 
   private get statusName(): CallStatusName {
@@ -296,16 +360,16 @@ export class CallService extends CallSettings {
       groupID: chatGroupID,
       callStatus: CallStatus.CALLING,
     });
-    this.tellStatus(CallStatusName.IDLE, dialingName(isGroup));
+    this.settings.tellStatus(CallStatusName.IDLE, dialingName(isGroup));
   }
 
   private async leaveCall(way: "reject" | "hangup"): Promise<void> {
-    await this.repeatedCalls.avoid(way, async () => {
+    await this.presentCall.runOnce(way, async () => {
       if (this.store.getData("call", "callStatus") === CallStatus.IDLE) return;
 
       const isPresent = this.presentCall.join();
       try {
-        await this.engine?.[way]();
+        await this.login.engine?.[way]();
       } catch (error) {
         console.debug(`${LOG_PREFIX}${way} failed, error: `, error);
       }
@@ -317,7 +381,7 @@ export class CallService extends CallSettings {
   private handleCallError(operation: string, error: unknown): void {
     if (isRepeatedCallError(error)) return;
 
-    tellFailedCall(error, "call-error", this.engine);
+    tellFailedCall(error, "call-error", this.login.engine);
     console.warn(`${LOG_PREFIX}${operation} failed, error: `, error);
     this.endCall();
     throw error;
@@ -336,7 +400,7 @@ export class CallService extends CallSettings {
     if (callStatus !== CallStatus.CONNECTED) return;
 
     this.store.update("call", "callTips", "");
-    this.tellStatus(dialingName(isGroup), this.statusName);
+    this.settings.tellStatus(dialingName(isGroup), this.statusName);
     if (!isGroup && callMediaType === CallMediaType.VIDEO) {
       this.switchScreen(remoteUserInfoList[0]?.domId ?? "");
     }

@@ -1,5 +1,4 @@
 import type { OfflinePushInfo } from "#call-engine";
-import type { GroupMemberProfile, GroupProfile } from "#chat-engine";
 import { pickBy } from "es-toolkit";
 
 import {
@@ -12,9 +11,9 @@ import {
   LOG_PREFIX,
 } from "../constants.ts";
 import { createTranslate } from "../languages/text-lookup.ts";
-import type { ChatInstance } from "./call-engine.ts";
-import { CallMedia } from "./call-media.ts";
-import { getCallKitMessage } from "./call-record.ts";
+import { CallStore } from "../store/call-store.ts";
+import type { EngineLogin } from "./engine-login.ts";
+import type { PresentCall } from "./present-call.ts";
 import { checkRingtoneUrl } from "./ringtone.ts";
 import { CallViewConfig } from "./view-config.ts";
 
@@ -31,19 +30,17 @@ export interface CallCallbacks {
   }) => unknown;
 }
 
-/** What the host chooses about calls, hears of them and asks about them. */
-export abstract class CallSettings extends CallMedia {
+/** What the host chooses about calls, and what it hears of them. */
+export class CallSettings {
+  private readonly store = CallStore.getInstance();
   private readonly viewConfig = CallViewConfig.getInstance();
   private callbacks: CallCallbacks = {};
   private defaultOfflinePushInfo: OfflinePushInfo | undefined;
 
-  /** Minimises the call view, or brings it back. */
-  toggleMinimize(): void {
-    const oldValue = this.store.getData("call", "isMinimized");
-    console.log(`${LOG_PREFIX}toggleMinimize: ${oldValue} -> ${!oldValue}`);
-    this.store.update("call", "isMinimized", !oldValue);
-    this.callbacks.onMinimized?.(oldValue, !oldValue);
-  }
+  constructor(
+    private readonly login: EngineLogin,
+    private readonly presentCall: PresentCall,
+  ) {}
 
   setCallback(callbacks: CallCallbacks): void {
     this.callbacks = { ...this.callbacks, ...pickBy(callbacks, Boolean) };
@@ -63,6 +60,10 @@ export abstract class CallSettings extends CallMedia {
 
   handleKickedOut(contents: object): void {
     this.callbacks.kickedOut?.(contents);
+  }
+
+  tellMinimized(oldValue: boolean, newValue: boolean): void {
+    this.callbacks.onMinimized?.(oldValue, newValue);
   }
 
   tellStatus(oldStatus: CallStatusName, newStatus: CallStatusName): void {
@@ -142,11 +143,11 @@ export abstract class CallSettings extends CallMedia {
   }
 
   async setSelfInfo(profile: { nickName: string; avatar: string }): Promise<void> {
-    await this.attempt("setSelfInfo", (engine) => engine.setSelfInfo(profile));
+    await this.presentCall.attempt("setSelfInfo", (engine) => engine.setSelfInfo(profile));
   }
 
   setLogLevel(level: CallLogLevel): void {
-    void this.engine?.setLogLevel(level);
+    void this.login.engine?.setLogLevel(level);
   }
 
   callExperimentalAPI(text: string): void {
@@ -154,39 +155,5 @@ export abstract class CallSettings extends CallMedia {
     if (api === "forceUseV2API" && params) {
       this.store.update("call", "isForceUseV2API", Boolean(params.enable));
     }
-  }
-
-  /** Members of the chat group in which the call is. */
-  async getGroupMemberList(count: number, offset: number): Promise<readonly GroupMemberProfile[]> {
-    const groupID = this.store.getData("call", "groupID");
-    try {
-      const answer = await this.getKov()?.getGroupMemberList({ groupID, count, offset });
-      return answer?.data.memberList ?? [];
-    } catch (error) {
-      console.warn(`${LOG_PREFIX}getGroupMember failed, error: `, error);
-      return [];
-    }
-  }
-
-  async getGroupProfile(): Promise<Partial<GroupProfile>> {
-    const groupID = this.store.getData("call", "groupID");
-    try {
-      const answer = await this.getKov()?.getGroupProfile({ groupID });
-      return answer?.data.group ?? {};
-    } catch (error) {
-      console.warn(`${LOG_PREFIX}getGroupProfile failed, error: `, error);
-      return {};
-    }
-  }
-
-  /** What a message of the chat says of a call. */
-  getCallMessage(message: {
-    readonly payload: object | null;
-  }): ReturnType<typeof getCallKitMessage> {
-    return getCallKitMessage(message);
-  }
-
-  getKov(): ChatInstance | undefined {
-    return this.login.chat ?? this.engine?.getKov();
   }
 }

@@ -72,7 +72,7 @@ export class EngineEventHandler {
     ON_USER_INVITING: ({ userID }) => this.handleUserInviting(userID),
     SDK_READY: () => this.showLocalProfile(),
     KICKED_OUT: (contents) => this.handleKickedOut(contents),
-    MESSAGE_SENT_BY_ME: ({ data }) => this.callService.handleMessageSent(data),
+    MESSAGE_SENT_BY_ME: ({ data }) => this.callService.settings.handleMessageSent(data),
     CALL_MESSAGE: showInOpenChat,
     ON_USER_NETWORK_QUALITY_CHANGED: (report) => this.handleNetworkQuality(report),
     CALL_TYPE_CHANGED: ({ newCallType }) => this.handleTypeChanged(newCallType),
@@ -110,7 +110,7 @@ export class EngineEventHandler {
     const content = errorTexts.get(code);
     if (content) this.store.update("call", "toastInfo", { content, type: "error" });
     else console.warn(`${LOG_PREFIX}The call has failed with the code ${code}: ${message}`);
-    this.callService.executeExternalAfterCalling();
+    this.callService.settings.executeExternalAfterCalling();
   }
 
   private async handleCallReceived(call: ReceivedCall): Promise<void> {
@@ -138,8 +138,8 @@ export class EngineEventHandler {
       groupID: chatGroupID,
     });
     writeRemoteUsers(userIDs.map((userID) => createUserInfo(userID)));
-    this.callService.executeExternalBeforeCalling();
-    this.callService.tellStatus(CallStatusName.IDLE, CallStatusName.BE_INVITED);
+    this.callService.settings.executeExternalBeforeCalling();
+    this.callService.settings.tellStatus(CallStatusName.IDLE, CallStatusName.BE_INVITED);
 
     const profiles = await showProfiles(userIDs, this.callService.getKov(), isPresent);
     if (!profiles) return;
@@ -160,7 +160,7 @@ export class EngineEventHandler {
     const { callRole, isClickable, localUserInfo } = this.store.getData("call");
     const hasMutedWhileRinging =
       callRole === CallRole.CALLER && isClickable && !localUserInfo.isAudioAvailable;
-    if (!hasMutedWhileRinging) await this.callService.openMicrophone();
+    if (!hasMutedWhileRinging) await this.callService.media.openMicrophone();
   }
 
   private handleCallNotConnected({ callId, reason }: EngineEvents["ON_CALL_NOT_CONNECTED"]): void {
@@ -226,7 +226,7 @@ export class EngineEventHandler {
   }
 
   private handleKickedOut(contents: object): void {
-    this.callService.handleKickedOut(contents);
+    this.callService.settings.handleKickedOut(contents);
     this.store.update("call", "callTips", "kick out");
     this.callService.endCall();
   }

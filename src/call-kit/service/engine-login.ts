@@ -46,6 +46,11 @@ export class EngineLogin {
     private readonly events: EngineEventHandler,
   ) {}
 
+  requireEngine(): CallEngine {
+    if (!this.engine) throw new Error("Nobody is logged in to the call engine.");
+    return this.engine;
+  }
+
   logIn(params: LoginParams): Promise<void> {
     return this.inTurn(async () => {
       const { userID, userSig } = params;
