@@ -7,7 +7,7 @@ import { audioProfileMap, type AudioProfile } from "../base/profiles.ts";
 import { AudioKVKey } from "../base/reports/counter-keys.ts";
 import { kvStatManager } from "../base/reports/counters.ts";
 import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
-import { LocalAudioPipeline } from "./audio/audio-chains.ts";
+import { type EffectPlace, LocalAudioPipeline } from "./audio/audio-chains.ts";
 import { isAudioContextLongSuspended, requireAudioContext } from "./audio/audio-context.ts";
 import type { AudioManager } from "./audio/audio-manager.ts";
 import { AudioPipeNode } from "./audio/audio-slot.ts";
@@ -187,8 +187,7 @@ export class LocalAudioTrack extends LocalTrack {
 
   /** Nothing while there is no plug-in behind which to measure. */
   getInternalAudioLevelAfter3A(): number | undefined {
-    const { aec, denoiser } = this.pipeline;
-    return aec.node || denoiser.node ? this.player.getInternalAudioLevelAfter3A() : undefined;
+    return this.pipeline.hasEffects ? this.player.getInternalAudioLevelAfter3A() : undefined;
   }
 
   updateAfter3aSilenceStartTime(energy: number | undefined): void {
@@ -198,40 +197,16 @@ export class LocalAudioTrack extends LocalTrack {
     else this.after3aSilenceStartTime ||= performance.now();
   }
 
-  addDenoiser(node: AudioNode): void {
-    const { sampleRate } = this.trackSettings ?? {};
-    const { CHROME_MAJOR_VERSION } = environment;
-    const isOldChrome =
-      CHROME_MAJOR_VERSION > 0 && CHROME_MAJOR_VERSION < FIRST_CHROME_WITH_RESAMPLING;
-    if (isOldChrome && sampleRate !== DENOISER_SAMPLE_RATE) {
-      this.log.warn("denoiser only support sampleRate 48000 before chrome 93");
-      return;
+  /** Lets a plug-in's node work on the sound, or none any more. */
+  setEffect(place: EffectPlace, node?: AudioNode): void {
+    if (!node && !this.pipeline.getEffect(place)) return;
+    if (node && place === "denoiser") {
+      if (!this.canDenoise()) return;
+      countChainUse(ChainUse.DENOISER);
     }
 
-    countChainUse(ChainUse.DENOISER);
-    this.pipeline.denoiser.setNode(node);
-    void this.enableTrackANS(false);
-  }
-
-  removeDenoiser(node: AudioNode): void {
-    if (this.pipeline.denoiser.node !== node) return;
-
-    this.pipeline.denoiser.deleteNode();
-    void this.enableTrackANS(true);
-  }
-
-  addAudioProcessor(echoCanceller: AudioNode, mix: AudioNode, silence: AudioNode): void {
-    const { silentNode, mixNode, aec } = this.pipeline;
-    silentNode.setNode(silence);
-    mixNode.setNode(mix);
-    aec.setNode(echoCanceller);
-  }
-
-  removeAudioProcessor(echoCanceller: AudioNode): void {
-    const { silentNode, mixNode, aec } = this.pipeline;
-    if (aec.node !== echoCanceller) return;
-
-    for (const slot of [aec, silentNode, mixNode]) slot.deleteNode();
+    this.pipeline.setEffect(place, node);
+    this.switchPlatformProcessing(place, !node);
   }
 
   async enableTrackANS(isOn: boolean): Promise<void> {
@@ -296,6 +271,21 @@ export class LocalAudioTrack extends LocalTrack {
       this,
     );
     super.close();
+  }
+
+  /** The platform must not do once more what an effect does. */
+  protected switchPlatformProcessing(place: EffectPlace, isOn: boolean): void {
+    if (place === "denoiser") void this.enableTrackANS(isOn);
+  }
+
+  private canDenoise(): boolean {
+    const { CHROME_MAJOR_VERSION } = environment;
+    const isOldChrome =
+      CHROME_MAJOR_VERSION > 0 && CHROME_MAJOR_VERSION < FIRST_CHROME_WITH_RESAMPLING;
+    if (!isOldChrome || this.trackSettings?.sampleRate === DENOISER_SAMPLE_RATE) return true;
+
+    this.log.warn("denoiser only support sampleRate 48000 before chrome 93");
+    return false;
   }
 
   private handleAudioContextLongSuspended({ isSuspended }: { isSuspended: boolean }): void {

@@ -1,3 +1,4 @@
+import type { EffectPlace } from "./audio/audio-chains.ts";
 import type { AudioManager } from "./audio/audio-manager.ts";
 import { LocalAudioTrack } from "./microphone-track.ts";
 
@@ -10,16 +11,7 @@ export class LocalScreenAudioTrack extends LocalAudioTrack {
     this.log.id = `s-${this.log.id}`;
   }
 
-  /** The platform must not take out echoes once more. */
-  override addAudioProcessor(echoCanceller: AudioNode, mix: AudioNode, silence: AudioNode): void {
-    super.addAudioProcessor(echoCanceller, mix, silence);
-    void this.enableTrackAEC(false);
-  }
-
-  override removeAudioProcessor(echoCanceller: AudioNode): void {
-    if (this.pipeline.aec.node !== echoCanceller) return;
-
-    super.removeAudioProcessor(echoCanceller);
-    void this.enableTrackAEC(true);
+  protected override switchPlatformProcessing(place: EffectPlace, isOn: boolean): void {
+    if (place === "aec") void this.enableTrackAEC(isOn);
   }
 }

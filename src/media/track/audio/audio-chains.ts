@@ -77,19 +77,52 @@ export class AudioPipeline {
   }
 }
 
-/** From a microphone, a shared screen or music to the mix. Plug-ins put their nodes into the named slots. */
+/** Where plug-ins work on own sound, in the order in which it passes them. */
+const EFFECT_PLACES = ["aec", "denoiser"] as const;
+export type EffectPlace = (typeof EFFECT_PLACES)[number];
+
+/** From a microphone, a shared screen or music to the mix. */
 export class LocalAudioPipeline extends AudioPipeline {
-  /** The echo canceller: its second input hears what the microphone must not send back. */
-  readonly aec = new AudioPipeNode("aec");
+  /** What the echo canceller's second input hears, and the microphone must not send back. */
   readonly mixNode = new AudioPipeNode("mixNode");
   /** Keeps the second input alive while nobody speaks. */
-  readonly silentNode = new AudioPipeNode("silentNode");
-  readonly denoiser = new AudioPipeNode("denoiser");
+  private readonly silentNode = new AudioPipeNode("silentNode");
+  private readonly effects = new Map(
+    EFFECT_PLACES.map((place) => [place, new AudioPipeNode(place)]),
+  );
 
   constructor(private readonly mix: AudioMixDestination) {
     super();
-    this.source.pipeTo(this.aec).pipeTo(this.denoiser).pipeTo(this.gain).pipeTo(this.destination);
-    this.silentNode.pipeTo(this.mixNode).pipeTo(this.aec, 1);
+    let last: AudioPipeNode = this.source;
+    for (const slot of this.effects.values()) last = last.pipeTo(slot);
+    last.pipeTo(this.gain).pipeTo(this.destination);
+    this.silentNode.pipeTo(this.mixNode).pipeTo(this.effects.get("aec")!, 1);
+  }
+
+  get hasEffects(): boolean {
+    return [...this.effects.values()].some(({ node }) => node);
+  }
+
+  getEffect(place: EffectPlace): AudioNode | undefined {
+    return this.effects.get(place)?.node;
+  }
+
+  /** Without a node, the sound passes the place by. */
+  setEffect(place: EffectPlace, node?: AudioNode): void {
+    const slot = this.effects.get(place)!;
+    if (slot.node !== node) slot.deleteNode();
+    if (node) slot.setNode(node);
+  }
+
+  /** Without nodes, the echo canceller hears nothing but the microphone. */
+  setReferences(nodes?: { mix: AudioNode; silence: AudioNode }): void {
+    if (nodes) {
+      this.silentNode.setNode(nodes.silence);
+      this.mixNode.setNode(nodes.mix);
+    } else {
+      this.silentNode.deleteNode();
+      this.mixNode.deleteNode();
+    }
   }
 
   connect(): void {
@@ -114,8 +147,7 @@ export class LocalAudioPipeline extends AudioPipeline {
   }
 
   private get countedSlots(): AudioPipeNode[] {
-    const { gain, aec, silentNode, mixNode, denoiser, source } = this;
-    return [gain, aec, silentNode, mixNode, denoiser, source];
+    return [this.gain, ...this.effects.values(), this.silentNode, this.mixNode, this.source];
   }
 }
 

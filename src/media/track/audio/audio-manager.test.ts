@@ -35,8 +35,8 @@ test("lets remote voices reach only what takes them out again, also those that c
   manager.addAudioProcessor(createFakeGain(), createFakeNode("silence"), undefined, canceller);
   manager.updateAudioReference({ type: "add", audioReference: ben, refId: "ra-ben" });
   manager.updateAudioReference({ type: "updateVolume", refId: "ra-ben", volume: 50 });
-  expect(microphone.pipeline.aec.node).toBeUndefined();
-  expect(screen.pipeline.aec.node).toBe(canceller);
+  expect(microphone.pipeline.getEffect("aec")).toBeUndefined();
+  expect(screen.pipeline.getEffect("aec")).toBe(canceller);
   expect([getConnections(anna), getConnections(ben)]).toEqual([["gain 0"], ["gain 0"]]);
 
   manager.removeAudioProcessor(undefined, canceller);

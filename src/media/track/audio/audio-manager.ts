@@ -4,7 +4,7 @@ import type { Room } from "../../room/room.ts";
 import { FramePipelines } from "../frame-pipelines.ts";
 import { LocalAudioTrack } from "../microphone-track.ts";
 import type { Track } from "../track.ts";
-import { AudioMixDestination } from "./audio-chains.ts";
+import { AudioMixDestination, type EffectPlace } from "./audio-chains.ts";
 import { requireAudioContext } from "./audio-context.ts";
 import { PcmFrameWriter, startGetPCM, type PcmFrame } from "./pcm-tap.ts";
 
@@ -55,7 +55,7 @@ export class AudioManager extends FramePipelines {
   private readonly log: ScopedLogger;
   private microphoneTrack: LocalAudioTrack | undefined;
   private screenAudioTrack: LocalAudioTrack | undefined;
-  private denoiser: AudioNode | undefined;
+  private readonly microphoneEffects = new Map<EffectPlace, AudioNode>();
   private audioProcessor: AudioProcessor | undefined;
   private readonly audioReferences = new Map<string, AudioReference>();
   private outputSwitch: Promise<void> | undefined;
@@ -91,7 +91,7 @@ export class AudioManager extends FramePipelines {
       this.screenAudioTrack = track;
     } else {
       this.microphoneTrack = track;
-      if (this.denoiser) track.addDenoiser(this.denoiser);
+      for (const [place, node] of this.microphoneEffects) track.setEffect(place, node);
     }
     this.startProcessing(track);
     track.pipeline.connect();
@@ -120,19 +120,27 @@ export class AudioManager extends FramePipelines {
     this.audioProcessor = undefined;
     for (const track of this.tracks) {
       const node = track.isScreen ? screenAudioWorkletNode : localAudioWorkletNode;
-      if (node) track.removeAudioProcessor(node);
+      if (node && track.pipeline.getEffect("aec") === node) {
+        track.setEffect("aec");
+        track.pipeline.setReferences();
+      }
       for (const id of this.audioReferences.keys()) track.unMixAudioReference(id);
     }
   }
 
   addDenoiser(node: AudioNode): void {
-    this.denoiser = node;
-    this.microphoneTrack?.addDenoiser(node);
+    this.setEffect("denoiser", node);
   }
 
   removeDenoiser(node: AudioNode): void {
-    this.denoiser = undefined;
-    this.microphoneTrack?.removeDenoiser(node);
+    if (this.microphoneEffects.get("denoiser") === node) this.setEffect("denoiser");
+  }
+
+  /** Lets a node work on the microphone's sound, or none any more. */
+  setEffect(place: EffectPlace, node?: AudioNode): void {
+    if (node) this.microphoneEffects.set(place, node);
+    else this.microphoneEffects.delete(place);
+    this.microphoneTrack?.setEffect(place, node);
   }
 
   /** Names what the microphone and the shared screen must not send back. */
@@ -201,7 +209,7 @@ export class AudioManager extends FramePipelines {
 
   /** Sound from elsewhere may only reach a track that takes it out again. */
   private get processedTracks(): LocalAudioTrack[] {
-    return this.tracks.filter((track) => track.pipeline.aec.node);
+    return this.tracks.filter((track) => track.pipeline.getEffect("aec"));
   }
 
   private startProcessing(track: LocalAudioTrack): void {
@@ -215,7 +223,8 @@ export class AudioManager extends FramePipelines {
 
     // In one node for both, each reference would arrive twice.
     const mix = track.isScreen ? requireAudioContext().createGain() : mixNode;
-    track.addAudioProcessor(worklet, mix, silentNode);
+    track.pipeline.setReferences({ mix, silence: silentNode });
+    track.setEffect("aec", worklet);
     for (const [id, reference] of this.audioReferences) track.mixAudioReference(reference, id);
   }
 
