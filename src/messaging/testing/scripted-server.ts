@@ -99,6 +99,11 @@ export class ScriptedServer {
     for (const socket of this.loggedIn) this.send(socket, text);
   }
 
+  /** Ends every connection as a service does that says why. */
+  closeConnections(code: number): void {
+    for (const socket of this.sockets.clients) socket.close(code);
+  }
+
   /** Cuts every connection without a farewell, as a lost network does. */
   dropConnections(): void {
     for (const socket of this.sockets.clients) socket.terminate();

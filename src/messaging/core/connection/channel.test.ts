@@ -253,6 +253,24 @@ test("drops frames that cannot be read, without a word of their content", async 
   expect(news).toEqual([]);
 });
 
+test("only what is too long for the service fails, and all else goes on", async () => {
+  const mostBytes = 5_000;
+  server.answer("test.message", ({ text, body }) => {
+    if (text.length > mostBytes) server.closeConnections(1009);
+    else return body;
+  });
+  const endless = () => send("test.message", {}, { text: "ä".repeat(600_000) });
+  expect(endless).toThrow(expect.objectContaining({ code: 8001 }));
+  expect(server.requestsOf("test.message")).toEqual([]);
+
+  const long = send("test.message", {}, { text: "x".repeat(mostBytes) });
+  const short = send("test.message", {}, { text: "short" });
+  await expect(long).rejects.toMatchObject({ errorCode: 8001 });
+  vi.advanceTimersByTime(500);
+  await expect(short).resolves.toMatchObject({ text: "short" });
+  expect(news).toEqual(["disconnected", "reconnected", "connected"]);
+});
+
 test("a check refuses a request before anything is sent", () => {
   channel.registerBeforeSendInterceptor((command) => {
     if (command === "question") throw new Error("too often");

@@ -9,7 +9,7 @@ import { ERROR_CODE } from "../errors/error-codes.ts";
 import { DeviceEvent, EVENT, InnerEvent } from "../events/event-names.ts";
 import { getMiniApp } from "../mini-app/mini-app.ts";
 import { ConnectionAddress } from "../packets/connection-address.ts";
-import { areBinaryFramesSupported, encodeFrame } from "../packets/frame-codec.ts";
+import { areBinaryFramesSupported, encodeFrame, isTooLong } from "../packets/frame-codec.ts";
 import { generateProtocolData, getRequestId } from "../packets/packet-builder.ts";
 import { getSteadyTime } from "../timing/steady-clock.ts";
 import { IS_WORKER_AVAILABLE } from "../utils/platform.ts";
@@ -29,6 +29,9 @@ const CONNECTION_TIMEOUT_MS = 10_000;
 
 /** The service holds no more unconfirmed pushes for one client than this. */
 const REMEMBERED_PUSHES = 1_000;
+
+/** A service closes a connection with this code when a frame is longer than it takes. */
+const CLOSE_FRAME_TOO_LONG = 1009;
 
 const HEARTBEAT_COMMAND = "heartbeat.alive";
 
@@ -166,7 +169,7 @@ export class ChatChannel {
     this._beforeSendInterceptors.push(check.bind(context));
   }
 
-  /** Resolves with the answer's body; rejects with a `FailedRequest`. Throws when a check refuses the request. */
+  /** Resolves with the answer's body; rejects with a `FailedRequest`. Throws when a check refuses the request, or it is too long. */
   sendPacket(
     packet: ProtocolData,
     options: SendOptions & { readonly requestId: string },
@@ -189,6 +192,11 @@ export class ChatChannel {
     for (const check of this._beforeSendInterceptors) check(command);
 
     const text = JSON.stringify(packet);
+    if (isTooLong(text)) {
+      const message = "The request is longer than the service takes";
+      throw new ChatError({ code: ERROR_CODE.MESSAGE_TOO_LONG, message });
+    }
+
     const answer = options.requestId
       ? this._pendingRequests.add(options.requestId, packet.head, text, options)
       : undefined;
@@ -313,6 +321,10 @@ export class ChatChannel {
     const duration =
       this._connectionEstablishedTime && getSteadyTime() - this._connectionEstablishedTime;
     this.log("onClose", `duration:${duration} code:${code} reason:${reason}`);
+    // Sent again, it would end every further connection, too.
+    if (code === CLOSE_FRAME_TOO_LONG) {
+      this._pendingRequests.rejectLongest(failure("MESSAGE_TOO_LONG"));
+    }
     this.handleLoss("closed");
   }
 
@@ -394,7 +406,9 @@ function belongsToUser({ requestHead }: PendingRequest): boolean {
   );
 }
 
-function failure(name: "LOGGED_OUT" | "NETWORK_ERROR" | "NETWORK_TIMEOUT"): FailedRequest {
+function failure(
+  name: "LOGGED_OUT" | "MESSAGE_TOO_LONG" | "NETWORK_ERROR" | "NETWORK_TIMEOUT",
+): FailedRequest {
   return { errorCode: ERROR_CODE[name], errorInfo: name };
 }
 

@@ -1,3 +1,5 @@
+import { maxBy } from "es-toolkit";
+
 import type { FailedRequest } from "../../records.ts";
 import type { ProtocolData, SendOptions } from "../packets/packet.ts";
 import { getSteadyTime } from "../timing/steady-clock.ts";
@@ -67,6 +69,11 @@ export class PendingRequests {
       request.timestamp = getSteadyTime();
       return request.uplinkData;
     });
+  }
+
+  rejectLongest(failure: Omit<FailedRequest, "data">): void {
+    const longest = maxBy([...this.requests.values()], ({ uplinkData }) => uplinkData.length);
+    this.rejectWhere((request) => request === longest, failure);
   }
 
   /** Answers how many were rejected. */

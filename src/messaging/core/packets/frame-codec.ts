@@ -1,4 +1,4 @@
-import { COMPRESSED_FRAME_MARK } from "../../protocol/index.ts";
+import { COMPRESSED_FRAME_MARK, MAX_FRAME_BYTES } from "../../protocol/index.ts";
 import { ChatCore } from "../client-hub.ts";
 
 /** What a socket carries. */
@@ -7,11 +7,21 @@ export type Frame = string | ArrayBuffer;
 /** Services compress with either of two headers; only gzip's begins so. */
 const GZIP_FIRST_BYTE = 0x1f;
 
+const MAX_BYTES_PER_CHARACTER = 3;
+
 const encoder = new TextEncoder();
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
 
 export function encodeFrame(text: string, isBinary: boolean): Frame {
   return isBinary ? encoder.encode(text).buffer : text;
+}
+
+/** The service takes no longer frame. */
+export function isTooLong(text: string): boolean {
+  return (
+    text.length * MAX_BYTES_PER_CHARACTER > MAX_FRAME_BYTES &&
+    encoder.encode(text).length > MAX_FRAME_BYTES
+  );
 }
 
 /** Answers at once, except for a compressed frame. A damaged one gives an empty text. */
