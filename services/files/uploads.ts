@@ -21,6 +21,8 @@ import type { StoredFile, StoredFiles } from "./stored-files.ts";
 const FILE_ADDRESS = `https://${FILE_HOST}`;
 
 const UPLOAD_LIFETIME_MS = 15 * 60 * 1000;
+/** Of each account. */
+const MAX_OPEN_UPLOADS = 1000;
 
 /** What speech-to-text and players go by; the address keeps it. */
 const EXTENSION = /\.[A-Za-z0-9]{1,10}$/;
@@ -114,6 +116,7 @@ export class Uploads implements Topic {
 
   /** By file ID, the oldest first. */
   private readonly openUploads = new Map<string, Upload>();
+  private readonly openCounts = new Map<string, number>();
 
   constructor(private readonly files: StoredFiles) {}
 
@@ -121,13 +124,13 @@ export class Uploads implements Topic {
   take(fileId: string): Upload | undefined {
     this.forgetExpired();
     const upload = this.openUploads.get(fileId);
-    this.openUploads.delete(fileId);
+    if (upload) this.forget(upload);
     return upload;
   }
 
   /** After a failure the client tries again, at the same address. */
   giveBack(upload: Upload): void {
-    this.openUploads.set(upload.fileId, upload);
+    this.keep(upload);
   }
 
   /** A file that the user has sent before need not travel again. */
@@ -144,18 +147,37 @@ export class Uploads implements Topic {
 
   private open(owner: string, name: string, kind: UploadFileType): { address: string } {
     this.forgetExpired();
+    if (this.countOf(owner) >= MAX_OPEN_UPLOADS) throw new Refusal(ErrorCode.TOO_MUCH_STORED);
+
     const fileId = randomBytes(16).toString("hex");
     const expiresAt = performance.now() + UPLOAD_LIFETIME_MS;
     const upload = { fileId, owner, name, kind, expiresAt };
-    this.openUploads.set(fileId, upload);
+    this.keep(upload);
     return { address: this.addressOf(upload) };
   }
 
   private forgetExpired(): void {
     for (const upload of this.openUploads.values()) {
       if (upload.expiresAt > performance.now()) return;
-      this.openUploads.delete(upload.fileId);
+      this.forget(upload);
     }
+  }
+
+  private keep(upload: Upload): void {
+    const { fileId, owner } = upload;
+    this.openUploads.set(fileId, upload);
+    this.openCounts.set(owner, this.countOf(owner) + 1);
+  }
+
+  private forget({ fileId, owner }: Upload): void {
+    this.openUploads.delete(fileId);
+    const count = this.countOf(owner) - 1;
+    if (count > 0) this.openCounts.set(owner, count);
+    else this.openCounts.delete(owner);
+  }
+
+  private countOf(owner: string): number {
+    return this.openCounts.get(owner) ?? 0;
   }
 
   private addressOf({ fileId, name }: Pick<StoredFile, "fileId" | "name">): string {

@@ -88,10 +88,13 @@ export class Pushes {
 
   /** A message to a large group is written out once, not for each member. */
   private frameOf(item: Push["item"], position: number | undefined): OutgoingFrame {
-    if ("StreamID" in item) return packetFrame(PushCommand.STREAM, 0, item);
     if (this.lastFrame?.item !== item) {
       const sessionData = position === undefined ? "" : MESSAGE_MARK + position;
-      this.lastFrame = { item, frame: eventFrame(JSON.stringify(item), sessionData) };
+      const frame =
+        "StreamID" in item
+          ? packetFrame(PushCommand.STREAM, 0, item)
+          : eventFrame(JSON.stringify(item), sessionData);
+      this.lastFrame = { item, frame };
     }
     return this.lastFrame.frame;
   }

@@ -1,5 +1,6 @@
 import {
   ErrorCode,
+  MAX_MESSAGES_WITH_REACTIONS,
   MAX_USERS_IN_SUMMARY,
   MAX_USERS_PER_PAGE,
   type ReactionPush,
@@ -81,7 +82,7 @@ export class Reactions implements Topic {
       {
         From_Account: isId,
         To_Account: isId,
-        MsgKeyList: isListOf(isMessageKey),
+        MsgKeyList: isListOf(isMessageKey, MAX_MESSAGES_WITH_REACTIONS),
         Count: isWholeNumber,
       },
       ({ MsgKeyList, Count, ...accounts }, { userId }) =>
@@ -95,7 +96,7 @@ export class Reactions implements Topic {
       "openim_msg_ext_http_svc.group_reaction_multi_stat",
       {
         GroupId: isId,
-        MsgSeqList: isListOf(isWholeNumber),
+        MsgSeqList: isListOf(isWholeNumber, MAX_MESSAGES_WITH_REACTIONS),
         Count: isWholeNumber,
       },
       ({ GroupId, MsgSeqList, Count }, { userId }) =>
@@ -108,9 +109,8 @@ export class Reactions implements Topic {
 
   private readonly insert: Statement;
   private readonly delete: Statement;
-  private readonly readCounts: Statement<{ reaction: string; count: number }>;
+  private readonly readCounts: Statement<{ reaction: string; count: number; isOwn: 0 | 1 }>;
   private readonly readUsers: Statement<Reacting>;
-  private readonly isReacting: Statement;
 
   constructor(
     database: Database,
@@ -124,15 +124,12 @@ export class Reactions implements Topic {
       "DELETE FROM reactions WHERE message = ? AND reaction = ? AND user_id = ?",
     );
     this.readCounts = database.prepare(
-      `SELECT reaction, count(*) AS count FROM reactions WHERE message = ?
+      `SELECT reaction, count(*) AS count, max(user_id = ?2) AS isOwn FROM reactions WHERE message = ?1
        GROUP BY reaction ORDER BY min(added_position)`,
     );
     this.readUsers = database.prepare(
       `SELECT user_id AS userId, added_position AS position FROM reactions
        WHERE message = ? AND reaction = ? AND added_position > ? ORDER BY added_position LIMIT ?`,
-    );
-    this.isReacting = database.prepare(
-      "SELECT 1 FROM reactions WHERE message = ? AND reaction = ? AND user_id = ?",
     );
   }
 
@@ -146,7 +143,7 @@ export class Reactions implements Topic {
     );
     if (changes === 0) return {};
 
-    const counts = this.readCounts.all(message.position);
+    const counts = this.readCounts.all(message.position, call.userId);
     if (counts.length > MAX_REACTIONS) throw new Refusal(ErrorCode.REACTION_LIMIT);
     this.tell(message, address, { Reaction: reaction, OperateType: 1 }, call);
     return {};
@@ -174,7 +171,7 @@ export class Reactions implements Topic {
 
     const { Reaction } = change;
     const count = this.readCounts
-      .all(message.position)
+      .all(message.position, call.userId)
       .find(({ reaction }) => reaction === Reaction)?.count;
     const summary = {
       Reaction,
@@ -212,11 +209,11 @@ export class Reactions implements Topic {
     if (!message) return [];
 
     const namedCount = Math.min(Math.max(userCount, 0), MAX_USERS_IN_SUMMARY);
-    return this.readCounts.all(message.position).map(({ reaction, count }) => ({
+    return this.readCounts.all(message.position, userId).map(({ reaction, count, isOwn }) => ({
       Reaction: reaction,
       Count: count,
       Reaction_Account: this.firstUsers(message, reaction, namedCount),
-      ReactedByMe: this.isReacting.get(message.position, reaction, userId) ? 1 : 0,
+      ReactedByMe: isOwn,
     }));
   }
 

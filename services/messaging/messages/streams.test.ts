@@ -88,3 +88,20 @@ it("is written by its owner alone, and read by those who got the message", () =>
   });
   expect(follow("ben", created.answer.StreamMsgID)).toMatchObject(refused);
 });
+
+it("takes 4,000 pieces, and tells each reader only those that are new to him", () => {
+  const { StreamMsgID } = begin(chunk(1, "x")).answer;
+  for (let start = 2; start <= 4000; start += 1000) {
+    const length = Math.min(1000, 4001 - start);
+    append(
+      "robot",
+      StreamMsgID,
+      ...Array.from({ length }, (_, index) => chunk(start + index, "x")),
+    );
+  }
+  follow("ben", StreamMsgID, 3999);
+  const refused = append("robot", StreamMsgID, chunk(4001, "y"));
+  expect(refused.answer.ErrorCode).toBe(ErrorCode.MESSAGE_TOO_LONG);
+  const end = append("robot", StreamMsgID, chunk(4000, "x"));
+  expect(textsOf(end)).toEqual([["x"]]);
+});

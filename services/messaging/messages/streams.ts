@@ -4,6 +4,7 @@ import {
   type MessageElement,
   type SendMessageAnswer,
   type SendStreamAnswer,
+  type StreamBody,
   type StreamChunk,
 } from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
@@ -32,6 +33,7 @@ import type { StoredMessages } from "./stored-messages.ts";
 
 /** Of all the text of a stream. */
 const MAX_STREAM_LENGTH = 256 * 1024;
+const MAX_STREAM_PIECES = 4000;
 
 const REVOKED = 1;
 
@@ -61,6 +63,14 @@ interface Chunk {
   readonly isRevoked: 0 | 1;
   readonly markdown: string;
   readonly isLast: 0 | 1;
+}
+
+/** Of all that is there. */
+interface Extent {
+  readonly count: number;
+  readonly length: number;
+  /** The number with which the stream ends, once its writer has said so. */
+  readonly end: number | null;
 }
 
 /** A client that is told of every new chunk. */
@@ -160,7 +170,7 @@ export class Streams implements Topic {
   private readonly read: Statement<Stream>;
   private readonly insertChunk: Statement;
   private readonly readChunks: Statement<Chunk>;
-  private readonly readLength: Statement<{ length: number }>;
+  private readonly readExtent: Statement<Extent>;
 
   constructor(
     database: Database,
@@ -188,8 +198,9 @@ export class Streams implements Topic {
       `SELECT number, is_revoked AS isRevoked, markdown, is_last AS isLast FROM stream_chunks
        WHERE stream = ? AND number > ? ORDER BY number`,
     );
-    this.readLength = database.prepare(
-      "SELECT total(length(markdown) + 16) AS length FROM stream_chunks WHERE stream = ?",
+    this.readExtent = database.prepare(
+      `SELECT count(*) AS count, total(length(markdown) + 16) AS length, min(iif(is_last, number, NULL)) AS end
+       FROM stream_chunks WHERE stream = ?`,
     );
     logIns.onEnd(({ instanceId }) => {
       for (const followers of this.followers.values()) followers.delete(instanceId);
@@ -249,21 +260,22 @@ export class Streams implements Topic {
 
   /** Those that are there already came again because their answer was lost. */
   private add(id: string, chunks: readonly StreamChunk[]): void {
-    const last = this.readChunks.all(id, 0).find(({ isLast }) => isLast);
-    demand(!last || chunks.every(({ Index }) => Index <= last.number));
+    const { end } = this.readExtent.get(id)!;
+    demand(end === null || chunks.every(({ Index }) => Index <= end));
     for (const { EventType, Index, Markdown, IsLast } of chunks) {
       this.insertChunk.run(id, Index, EventType === REVOKED ? 1 : 0, Markdown, IsLast ? 1 : 0);
     }
-    if (this.readLength.get(id)!.length > MAX_STREAM_LENGTH) {
+    const { count, length } = this.readExtent.get(id)!;
+    if (count > MAX_STREAM_PIECES || length > MAX_STREAM_LENGTH) {
       throw new Refusal(ErrorCode.MESSAGE_TOO_LONG);
     }
   }
 
   /** Clients fetch the chunks of a message without text, so it gets its text when nothing more comes. */
   private finish(id: string, message: number | null): void {
-    const chunks = this.readChunks.all(id, 0);
-    if (message === null || !chunks.some(({ isLast }) => isLast)) return;
+    if (message === null || this.readExtent.get(id)!.end === null) return;
 
+    const chunks = this.readChunks.all(id, 0);
     const start = chunks.findLastIndex(({ isRevoked }) => isRevoked) + 1;
     const text = chunks.slice(start).map(({ markdown }) => markdown);
     this.messages.completeStream(message, text.join(""));
@@ -287,21 +299,29 @@ export class Streams implements Topic {
   /** A client passes over news that do not follow on what it has, so each gets all since its last confirmation. */
   private tellFollowers(stream: Stream, call: Call, onlyInstanceId?: number): void {
     const { id } = stream;
-    const chunks = this.readChunks.all(id, 0);
+    // Most have confirmed the same.
+    const newsAfter = new Map<number, StreamBody>();
     for (const [instanceId, { userId, acknowledged }] of this.followers.get(id) ?? []) {
-      const news = chunks.filter(({ number }) => number > acknowledged);
-      if (news.length === 0 || (onlyInstanceId ?? instanceId) !== instanceId) continue;
-      // Meanwhile the reader may have left the group, or the message may have been taken back.
-      if (!this.canRead(stream, userId)) continue;
+      if ((onlyInstanceId ?? instanceId) !== instanceId) continue;
 
-      const Chunks = news.map(({ number, isRevoked, markdown, isLast }) => ({
+      const item = newsAfter.get(acknowledged) ?? this.newsOf(id, acknowledged);
+      newsAfter.set(acknowledged, item);
+      // Meanwhile the reader may have left the group, or the message may have been taken back.
+      if (item.Chunks.length === 0 || !this.canRead(stream, userId)) continue;
+      call.pushes.push({ userId, onlyInstanceId: instanceId, item });
+    }
+    if (this.readExtent.get(id)!.end !== null) this.followers.delete(id);
+  }
+
+  private newsOf(id: string, acknowledged: number): StreamBody {
+    const Chunks = this.readChunks
+      .all(id, acknowledged)
+      .map(({ number, isRevoked, markdown, isLast }) => ({
         EventType: isRevoked,
         Index: number,
         Markdown: markdown,
         IsLast: isLast === 1,
       }));
-      call.pushes.push({ userId, onlyInstanceId: instanceId, item: { StreamID: id, Chunks } });
-    }
-    if (chunks.some(({ isLast }) => isLast)) this.followers.delete(id);
+    return { StreamID: id, Chunks };
   }
 }

@@ -1,8 +1,13 @@
+import { chunk } from "es-toolkit";
 import { answerWithLog } from "../core/api/logged-answer.ts";
 import { TYPES } from "../core/constants/public-types.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import { MAX_USERS_PER_PAGE, type ReactionsAnswer } from "../protocol/index.ts";
+import {
+  MAX_MESSAGES_WITH_REACTIONS,
+  MAX_USERS_PER_PAGE,
+  type ReactionsAnswer,
+} from "../protocol/index.ts";
 import type { ChatResponse, MessageReaction, UserProfile } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
 import { askAboutMessage, messageKeyOf } from "./message-addresses.ts";
@@ -77,7 +82,11 @@ export class ReactionRequests {
     readonly maxUserCountPerReaction?: number;
   }): Promise<ChatResponse<{ resultList: ReactionsOfMessage[] }>> {
     const messageIDs = new Map<string | number | undefined, string>();
-    const { Results: results } = await this.requestReactions(messageList, Count, messageIDs);
+    const results: ReactionsAnswer["Results"] = [];
+    for (const messages of chunk(messageList, MAX_MESSAGES_WITH_REACTIONS)) {
+      const answer = await this.requestReactions(messages, Count, messageIDs);
+      results.push(...answer.Results);
+    }
     const described = await this.reactions.describe(
       results.flatMap(({ ReactionList }) => ReactionList),
     );

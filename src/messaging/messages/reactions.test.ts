@@ -71,10 +71,14 @@ test("what the service refuses leaves the user's reaction as it was", async () =
 
   const ReactionList = [{ Reaction: "heart", Count: 2, Reaction_Account: [], ReactedByMe: 1 }];
   ann.server.answer(SUMMARIES, { Results: [{ MsgKey: "1_1_1001", ReactionList }] });
-  const { data } = await ann.client.getMessageReactions({ messageList: [message] });
-  expect(data.resultList).toMatchObject([
-    { messageID: message.ID, reactionList: [{ totalUserCount: 2, reactedByMyself: true }] },
-  ]);
+  const messageList = [message, ...Array.from({ length: 100 }, () => message)];
+  const { data } = await ann.client.getMessageReactions({ messageList });
+  const asked = ann.server.requestsOf(SUMMARIES).map(({ body }) => body);
+  expect(asked).toMatchObject([{ MsgKeyList: { length: 100 } }, { MsgKeyList: { length: 1 } }]);
+  expect(data.resultList[0]).toMatchObject({
+    messageID: message.ID,
+    reactionList: [{ totalUserCount: 2, reactedByMyself: true }],
+  });
   expect(await hear("bob")).toMatchObject({ reactedByMyself: true });
 
   ann.server.answer(REMOVE, refused);

@@ -22,6 +22,8 @@ export const MAX_FILE_BYTES = {
 /** A group message may be meant for so many members alone. */
 export const MAX_CHOSEN_RECEIVERS = 50;
 export const MAX_DELETED_MESSAGES = 30;
+/** Whose reactions are asked for at once. */
+export const MAX_MESSAGES_WITH_REACTIONS = 100;
 /** A summary names the first of those who reacted; whoever wants all of them asks page by page. */
 export const MAX_USERS_IN_SUMMARY = 10;
 /** Of those who reacted to a message or have read it. */
