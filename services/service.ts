@@ -13,6 +13,7 @@ import type { Database } from "./database/database.ts";
 import { openDatabase } from "./database/open.ts";
 import { FileRoutes } from "./files/file-routes.ts";
 import { FileStore } from "./files/file-store.ts";
+import { freeSpaceOf } from "./free-space.ts";
 import { Media } from "./media/media.ts";
 import { Call, NO_INSTANCE } from "./messaging/call.ts";
 import { ClientRequests } from "./messaging/client-requests.ts";
@@ -70,6 +71,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
   );
   const avatars = new Avatars(settings.dataFolder, () => portOf(webServer.address()));
   const fileAllowance = new StorageAllowance(MAX_FILE_BYTES_PER_HOUR);
+  const freeSpace = freeSpaceOf(settings.dataFolder);
   const fileStore = new FileStore(settings.dataFolder, messaging.files);
   await fileStore.open();
   const accountServices: AccountServices = {
@@ -79,6 +81,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
     signatures,
     avatars,
     fileAllowance,
+    freeSpace,
     permissions,
     profiles,
     async cancelAccount(userId) {
@@ -119,7 +122,13 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
   const accountRoutes = new AccountRoutes(accountServices);
   const testHooks = new TestHooks(accountServices, messaging, clientRequests, media);
   const page = new PageFiles(settings.pageFolder);
-  const fileRoutes = new FileRoutes(messaging.uploads, messaging.files, fileStore, fileAllowance);
+  const fileRoutes = new FileRoutes(
+    messaging.uploads,
+    messaging.files,
+    fileStore,
+    fileAllowance,
+    freeSpace,
+  );
   const routes: WebRoute[] = [
     (request) => fileRoutes.answer(request),
     (request) => avatars.answer(request),

@@ -1,12 +1,23 @@
 import { Semaphore } from "es-toolkit";
 
-/** Node does slow work in four threads. Every message waits there for the disk, so some have to stay free. */
-const SPARE_THREADS = 2;
+/** Node does slow work in four threads. Every message waits there for the disk, so one always stays free. */
+const filePlaces = new Semaphore(2);
+const passwordPlaces = new Semaphore(1);
 
-const places = new Semaphore(SPARE_THREADS);
+/** Runs work on files that keeps a thread busy for long, such as scaling and flushing, a little at a time. */
+export function useSpareThread<Result>(work: () => Promise<Result>): Promise<Result> {
+  return useOneOf(filePlaces, work);
+}
 
-/** Runs work that keeps a thread busy for long, such as hashing and compressing, a little at a time. */
-export async function useSpareThread<Result>(work: () => Promise<Result>): Promise<Result> {
+/** Hashes a password. Nobody who logs in waits behind the pictures of others. */
+export function usePasswordThread<Result>(work: () => Promise<Result>): Promise<Result> {
+  return useOneOf(passwordPlaces, work);
+}
+
+export async function useOneOf<Result>(
+  places: Semaphore,
+  work: () => Promise<Result>,
+): Promise<Result> {
   await places.acquire();
   try {
     return await work();

@@ -1,6 +1,6 @@
 import { randomBytes, scrypt, timingSafeEqual, type ScryptOptions } from "node:crypto";
 import { promisify } from "node:util";
-import { useSpareThread } from "../spare-threads.ts";
+import { usePasswordThread } from "../spare-threads.ts";
 
 const SALT_BYTES = 16;
 const HASH_BYTES = 32;
@@ -45,5 +45,5 @@ const HASH_OF_NOBODY = [
 ].join(":");
 
 function deriveKey(password: string, salt: Buffer, length: number, cost: ScryptOptions) {
-  return useSpareThread(() => runScrypt(password, salt, length, cost));
+  return usePasswordThread(() => runScrypt(password, salt, length, cost));
 }

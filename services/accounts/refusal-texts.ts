@@ -45,6 +45,10 @@ const TRANSLATIONS = {
     english: "Only PNG, JPEG, GIF and WebP pictures can be used",
     traditional: "僅支持 PNG、JPEG、GIF、WebP 圖片",
   },
+  服务器存储空间不足: {
+    english: "The service has no room for more pictures",
+    traditional: "伺服器儲存空間不足",
+  },
   "上传过于频繁，请稍后重试": {
     english: "Too many uploads. Please try again later",
     traditional: "上傳過於頻繁，請稍後重試",

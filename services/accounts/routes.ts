@@ -3,6 +3,7 @@ import type { Database } from "../database/database.ts";
 import type { Profiles } from "../messaging/users/profiles.ts";
 import type { TalkPermissions } from "../messaging/friends/talk-permissions.ts";
 import { MESSAGING_APP_ID } from "../settings.ts";
+import { DiskNearlyFull, type FreeSpace } from "../free-space.ts";
 import type { StorageAllowance } from "../storage-allowance.ts";
 import { BodyTooLarge, type WebReply, type WebRequest } from "../web/web-request.ts";
 import { AccountRefusal } from "./account-refusal.ts";
@@ -28,6 +29,7 @@ export interface AccountServices {
   readonly avatars: Avatars;
   /** For everything that is uploaded. */
   readonly fileAllowance: StorageAllowance;
+  readonly freeSpace: FreeSpace;
   readonly permissions: TalkPermissions;
   readonly profiles: Profiles;
   /** Ends an account everywhere. */
@@ -115,11 +117,12 @@ export class AccountRoutes {
   private async uploadAvatar(request: WebRequest): Promise<JsonRecord> {
     const { userId } = this.authenticate(request);
     const picture = await readFormFile(request, "avatar");
-    const { avatars, fileAllowance, profiles } = this.services;
+    const { avatars, fileAllowance, freeSpace, profiles } = this.services;
     if (!fileAllowance.take(userId, picture.length)) {
       throw new AccountRefusal(429, "上传过于频繁，请稍后重试");
     }
-    return { avatar: await avatars.store(userId, picture, profiles.senderOf(userId).avatar) };
+    const store = () => avatars.store(userId, picture, profiles.senderOf(userId).avatar);
+    return { avatar: await freeSpace.use(picture.length, store) };
   }
 
   private answerPermission(request: WebRequest): JsonRecord {
@@ -193,6 +196,7 @@ function sessionOver(): AccountRefusal {
 
 function toRefusal(error: unknown, { method, path, isCutOff }: WebRequest): AccountRefusal {
   if (error instanceof AccountRefusal) return error;
+  if (error instanceof DiskNearlyFull) return new AccountRefusal(507, "服务器存储空间不足");
   if (error instanceof BodyTooLarge) return new AccountRefusal(413, "请求内容过大");
 
   // What went wrong then follows from that.

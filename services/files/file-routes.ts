@@ -1,6 +1,8 @@
 import { stat } from "node:fs/promises";
+import type { Readable } from "node:stream";
 import { finished } from "node:stream/promises";
 import { MAX_FILE_BYTES, UploadFileType } from "#messaging/protocol";
+import { DiskNearlyFull, type FreeSpace } from "../free-space.ts";
 import type { StorageAllowance } from "../storage-allowance.ts";
 import type { WebReply, WebRequest } from "../web/web-request.ts";
 import { readByteRange } from "./byte-range.ts";
@@ -28,6 +30,7 @@ export class FileRoutes {
     private readonly files: StoredFiles,
     private readonly store: FileStore,
     private readonly allowance: StorageAllowance,
+    private readonly freeSpace: FreeSpace,
   ) {}
 
   async answer(request: WebRequest): Promise<WebReply | undefined> {
@@ -82,19 +85,22 @@ export class FileRoutes {
       ? this.checkSize(upload, size)
       : refuse(403, "AccessDenied", "Request has expired");
     if (!upload || refusal) {
-      // Browsers hear an answer only when they have sent everything.
-      if (size <= LARGEST_BODY_BYTES) await finished(body.resume()).catch(() => {});
+      if (size <= LARGEST_BODY_BYTES) await readAway(body);
       return refusal!;
     }
 
     try {
-      await this.store.receive(upload, size, body);
+      await this.freeSpace.use(size, () => this.store.receive(upload, size, body));
       return { body: "" };
     } catch (error) {
       if (error instanceof WrongContent) {
         return refuse(415, "UnsupportedMediaType", error.message);
       }
       this.uploads.giveBack(upload);
+      if (error instanceof DiskNearlyFull) {
+        await readAway(body);
+        return refuse(507, "InsufficientStorage", "The disk is nearly full");
+      }
       // Whoever has lost the connection hears no answer.
       if (!body.readableEnded) return refuse(400, "IncompleteBody", "The file was cut off");
       throw error;
@@ -159,6 +165,12 @@ function chooseForm(
   }
   return { path: contentPath(folder), mediaType };
 }
+
+/** Browsers hear an answer only when they have sent everything. */
+async function readAway(body: Readable): Promise<void> {
+  await finished(body.resume()).catch(() => {});
+}
+
 /** In the form in which clients look for the reason. */
 function refuse(status: number, code: string, message: string): WebReply {
   const ServerTime = new Date().toISOString();

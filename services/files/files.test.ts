@@ -10,6 +10,8 @@ import { TestService } from "../testing/test-service.ts";
 
 const { IMAGE, VIDEO, AUDIO, FILE } = UploadFileType;
 const MEGABYTE = 1024 * 1024;
+/** 8000 × 8000 points of the same colour. */
+const HUGE_PICTURE = "UklGRhwAAABXRUJQVlA4TBAAAAAvP9/PBwdQwChg/wMR0f8A";
 
 let service: TestService;
 let ann: TestClient;
@@ -90,6 +92,7 @@ test("what is not what its sender says, or too large, is refused", async () => {
     [IMAGE, "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'/>", 415],
     [IMAGE, photo.subarray(0, photo.length / 2), 415],
     [IMAGE, claimSize(small, 30_000), 415],
+    [IMAGE, Buffer.from(HUGE_PICTURE, "base64"), 415],
     [IMAGE, "", 400],
     [IMAGE, new Uint8Array(20 * MEGABYTE + 1), 413],
     [VIDEO, "#EXTM3U\nfile:///etc/passwd", 415],

@@ -1,7 +1,8 @@
 import { open } from "node:fs/promises";
 import { join } from "node:path";
-import sharp from "sharp";
-import { useSpareThread } from "../spare-threads.ts";
+import { Semaphore } from "es-toolkit";
+import sharp, { type Metadata, type Sharp } from "sharp";
+import { useOneOf, useSpareThread } from "../spare-threads.ts";
 import { RENDITION_PIXELS, renditionSize, type PixelSize } from "./rendition-sizes.ts";
 import { WrongContent } from "./wrong-content.ts";
 
@@ -11,6 +12,12 @@ export const RENDITION_MEDIA_TYPE = "image/webp";
 const SCALABLE_FORMATS: readonly string[] = ["jpeg", "png", "webp"];
 
 const BMP_HEADER_BYTES = 26;
+
+const MAX_SECONDS = 20;
+
+/** Of a picture that can't be read row by row. It takes up to 300 MB, so that one is scaled after the other. */
+const MAX_WHOLE_POINTS = 50_000_000;
+const wholePictures = new Semaphore(1);
 
 // Whatever a file claims to be, nothing else is read: other formats can name further files, or take long.
 sharp.block({ operation: ["VipsForeignLoad"] });
@@ -41,29 +48,42 @@ export async function preparePicture(path: string, folder: string): Promise<Pict
   if (bitmap) return { ...bitmap, mediaType: "image/bmp", isScaled: false };
 
   try {
-    return await useSpareThread(() => scalePicture(path, folder));
+    // Many cameras write files that deserve a warning.
+    const picture = sharp(path, { failOn: "error" }).timeout({ seconds: MAX_SECONDS });
+    const metadata = await picture.metadata();
+    const { format, pages = 1, autoOrient } = metadata;
+    const isScaled = SCALABLE_FORMATS.includes(format) && pages === 1;
+    const details = { ...autoOrient, mediaType: `image/${format}`, isScaled };
+    if (!isScaled) return details;
+
+    const scale = () => useSpareThread(() => scalePicture(picture, details, folder));
+    if (isReadByRow(metadata)) await scale();
+    else if (pointsOf(metadata) <= MAX_WHOLE_POINTS) await useOneOf(wholePictures, scale);
+    else throw new Error("It is too large to be read as a whole");
+    return details;
   } catch (error) {
     throw new WrongContent("The picture can't be read", { cause: error });
   }
 }
 
-async function scalePicture(path: string, folder: string): Promise<PictureDetails> {
-  // Many cameras write files that deserve a warning.
-  const picture = sharp(path, { failOn: "error" });
-  const { format, pages = 1, autoOrient } = await picture.metadata();
-  const isScaled = SCALABLE_FORMATS.includes(format) && pages === 1;
-  const details = { ...autoOrient, mediaType: `image/${format}`, isScaled };
-  if (!isScaled) return details;
+function isReadByRow({ format, isProgressive }: Metadata): boolean {
+  return !isProgressive && format !== "webp";
+}
 
+/** One with finer colours counts as two. */
+function pointsOf({ width, height, depth }: Metadata): number {
+  return width * height * (depth === "ushort" ? 2 : 1);
+}
+
+async function scalePicture(picture: Sharp, size: PixelSize, folder: string): Promise<void> {
   for (const pixels of RENDITION_PIXELS) {
     await picture
       .clone()
       .autoOrient()
-      .resize({ ...renditionSize(details, pixels), fit: "fill" })
+      .resize({ ...renditionSize(size, pixels), fit: "fill" })
       .webp({ effort: 2 })
       .toFile(renditionPath(folder, pixels));
   }
-  return details;
 }
 
 /** The library doesn't know this format; browsers show it. */
