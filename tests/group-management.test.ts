@@ -33,7 +33,7 @@ test("a group is created, talks, gets an administrator, loses a member and is di
   await panel.getByRole("button", { name: "群管理" }).click();
   await panel.getByRole("button", { name: "新增管理员" }).click();
   await chooseMember(page, "Ben");
-  await expect(ben.page.getByText("Ben 成为管理员")).toBeVisible();
+  await expect(ben.page.getByRole("log").getByText("Ben 成为管理员")).toBeVisible();
 
   await ben.page.getByRole("button", { name: "更多" }).click();
   await ben.page.getByRole("button", { name: "徒步 编辑" }).click();
@@ -49,7 +49,7 @@ test("a group is created, talks, gets an administrator, loses a member and is di
   await panel.getByRole("button", { name: "删除成员" }).click();
   await chooseMember(page, "Ben");
   await page.getByRole("button", { name: "确定" }).click();
-  await expect(ben.page.getByText("您已被管理员移出群聊")).toBeVisible();
+  await expect(ben.page.getByRole("status").getByText("您已被管理员移出群聊")).toBeVisible();
   await expect(panel.getByText("1 人")).toBeVisible();
 
   await panel.getByRole("button", { name: "解散群聊" }).click();

@@ -26,18 +26,29 @@ async function publishColors({ page }: Person): Promise<void> {
   });
 }
 
-/** What is in the view of somebody's picture, and its colours above and below. */
+/**
+ * What is in the view of somebody's picture, and its colours above and below. A canvas of WebGL is empty again as soon as
+ * the browser has shown it, so this looks just before that, until there is a new picture.
+ */
 function lookAt({ page }: Person, { userID }: Person) {
-  return page.evaluate((userId) => {
+  return page.evaluate(async (userId) => {
     const { remoteVideoTrack } = callPage.client.room.remotePublishedUserMap.get(userId)!;
     const shown = (remoteVideoTrack.player as VideoPlayer).elementToRender!;
     const surface = new OffscreenCanvas(2, 2).getContext("2d")!;
-    surface.drawImage(shown as HTMLCanvasElement | HTMLVideoElement, 0, 0, 2, 2);
-    const colors = [0, 1].map((y) => {
-      const [red, , blue] = surface.getImageData(0, y, 1, 1).data;
-      if (Math.max(red, blue) < 100) return "black";
-      return red > blue ? "red" : "blue";
-    });
+    const readColors = () => {
+      surface.drawImage(shown as HTMLCanvasElement | HTMLVideoElement, 0, 0, 2, 2);
+      return [0, 1].map((y) => {
+        const [red, , blue] = surface.getImageData(0, y, 1, 1).data;
+        if (Math.max(red, blue) < 100) return "black";
+        return red > blue ? "red" : "blue";
+      });
+    };
+    let colors: string[] = [];
+    for (let frame = 0; frame < 60; frame++) {
+      await new Promise(requestAnimationFrame);
+      colors = readColors();
+      if (!colors.includes("black")) break;
+    }
     return [shown.tagName, ...colors];
   }, userID);
 }
