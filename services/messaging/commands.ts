@@ -27,7 +27,7 @@ import { ownValue, type Check } from "../requests/request-checks.ts";
  *     ];
  *
  * The handler sees only the fields that it names a check for. Pushes leave after the answer, in the order in which they
- * were named, when everything is on disk. Whether one is kept for instances that are away is decided in pushes.ts.
+ * were named, when everything is on disk. Whether one is kept for instances that are away is said in push-kinds.ts.
  * A new topic class is created in messaging.ts.
  */
 

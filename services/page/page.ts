@@ -39,7 +39,7 @@ const MISSING_FILE_CODES = new Set(["ENOENT", "EISDIR", "ENOTDIR", "ENAMETOOLONG
 
 /**
  * Serves the built page. Paths that the page itself understands, such as /home, answer the page. A page that was opened
- * before a new build still finds its parts in the folder of the build before, which also stands in during a build.
+ * before a new build still finds its parts in the folder of the build before, which also stands in while the new one takes its place.
  */
 export class PageFiles {
   private readonly folders: readonly string[];

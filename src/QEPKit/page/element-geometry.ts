@@ -1,3 +1,5 @@
+/** For programs that build on the kit, which itself asks the elements. */
+
 export interface ElementRectangle {
   readonly id: string;
   readonly top: number;

@@ -1,3 +1,5 @@
+/** For programs that build on the engine: nothing in the app itself runs such a chain. */
+
 type MiddlewareStep<Argument> = (argument: Argument, next: () => unknown) => unknown;
 
 /** Runs a chain of steps, each of which decides whether the next one runs. */

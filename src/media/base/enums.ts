@@ -1,3 +1,5 @@
+/** Plug-ins get all of these tables (`plugins/plugin-services.ts`), also those that nothing here uses. */
+
 import type { ValueOf } from "../protocol/index.ts";
 
 export { BannedReason, MutedFlag, SceneNumber, UserRoleNumber } from "../protocol/index.ts";

@@ -43,7 +43,7 @@ const KEY_UNIT_TYPES = [5, 7];
 
 /**
  * Decodes a remote picture that the browser can't: with the decoder of a plug-in, and when that fails with
- * the next one, or drawn in another way. A slow machine decodes less.
+ * the next one, or drawn in another way. A slow machine decodes less. Only plug-ins make one (`VideoManager.createDecodeContext`).
  */
 export class VideoDecodeContext {
   private static nextId = 0;
