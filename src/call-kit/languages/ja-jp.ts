@@ -1,6 +1,6 @@
 import type { LanguageTable } from "./text-lookup.ts";
 
-export const jaJP: LanguageTable = {
+export const jaJP: LanguageTable<"no response from the other side"> = {
   hangup: "終了",
   reject: "拒否",
   accept: "応答",

@@ -4,7 +4,10 @@ import { jaJP } from "./ja-jp.ts";
 import { zhCN } from "./zh-cn.ts";
 
 export type TextKey = keyof typeof en;
-export type LanguageTable = { readonly [Key in TextKey]?: string };
+/** English has all texts. What another language lacks is named at its table, so that nothing else is forgotten. */
+export type LanguageTable<Missing extends TextKey = TextKey> = {
+  readonly [Key in Exclude<TextKey, Missing>]: string;
+} & { readonly [Key in Missing]?: string };
 
 /** A text with places for names and numbers, such as "{{ userList }}". */
 export interface TextRequest {

@@ -1,6 +1,13 @@
 import type { LanguageTable } from "./text-lookup.ts";
 
-export const zhCN: LanguageTable = {
+type Missing =
+  | "no response from the other side"
+  | "camera-opened"
+  | "camera-closed"
+  | "microphone-opened"
+  | "microphone-closed";
+
+export const zhCN: LanguageTable<Missing> = {
   hangup: "挂断",
   reject: "拒绝",
   accept: "接听",
