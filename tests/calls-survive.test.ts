@@ -21,6 +21,9 @@ test.describe.configure({ timeout: 120_000 });
 /** Long enough for page and service to notice that the other one is silent. */
 const OUTAGE_MS = 12_000;
 const RESTART_MS = 2000;
+const SHORT_BREAK_MS = 1000;
+/** A call whose line stays away is over by then. */
+const LONGEST_WITHOUT_LINE_MS = 45_000;
 /** By then a callee is on the way into the room. */
 const ACCEPTING_MS = 300;
 
@@ -80,6 +83,18 @@ test("whatever happens to network, service and page, two who talk go on", async 
   }
   await press(ben, "挂断");
   await Promise.all([anna, ben].map(expectToBeFree));
+});
+
+test("a call goes on long after a short break of the line", async ({ anna, ben, service }) => {
+  await openChats(service, anna, ben);
+  await press(anna, "语音通话");
+  await press(ben, "接听");
+  await expectToTalk(anna, ben);
+  await anna.page.context().setOffline(true);
+  await anna.page.waitForTimeout(SHORT_BREAK_MS);
+  await anna.page.context().setOffline(false);
+  await anna.page.waitForTimeout(LONGEST_WITHOUT_LINE_MS);
+  await expectToTalk(anna, ben);
 });
 
 test("whoever vanishes from a call sets the other one free, and can be called again", async ({

@@ -106,9 +106,11 @@ export class MediaEvents {
     const { cloud, entrance } = this.parts;
     if (!entrance.isInside) return;
 
+    // The client reconnects to a room that it is in; after an entry that was lost, too, it connects.
+    const isTrying = (one: string) => one === "RECONNECTING" || one === "CONNECTING";
     if (prevState === "CONNECTED" && state === "DISCONNECTED") cloud.emit("onConnectionLost");
-    if (prevState === "DISCONNECTED" && state === "CONNECTING") cloud.emit("onTryToReconnect");
-    if (prevState === "CONNECTING" && state === "CONNECTED") cloud.emit("onConnectionRecovery");
+    if (prevState === "DISCONNECTED" && isTrying(state)) cloud.emit("onTryToReconnect");
+    if (isTrying(prevState) && state === "CONNECTED") cloud.emit("onConnectionRecovery");
   }
 
   /** How well the others are received is measured for all of them together. */

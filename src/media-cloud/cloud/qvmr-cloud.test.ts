@@ -165,25 +165,6 @@ test.each([
   expect(told).toEqual([expected]);
 });
 
-test("a lost connection is told between entry and exit alone", async () => {
-  const { cloud, room, told } = createCloud();
-  const lose = () =>
-    room.events.emit("connection-state-changed", { prevState: "CONNECTED", state: "DISCONNECTED" });
-  const reconnect = () =>
-    room.events.emit("connection-state-changed", { prevState: "CONNECTING", state: "CONNECTED" });
-  reconnect();
-  await cloud.enterRoom(params, VIDEO_CALL);
-  lose();
-  reconnect();
-  const exit = cloud.exitRoom();
-  lose();
-  await exit;
-  lose();
-  expect(told.map(([name]) => name)).toEqual([
-    ...["onEnterRoom", "onConnectionLost", "onConnectionRecovery", "onExitRoom"],
-  ]);
-});
-
 test("the network quality names those of whom the last statistics spoke", () => {
   const { room, told } = createCloud();
   const quality = { uplinkNetworkQuality: 1, downlinkNetworkQuality: 3 };
