@@ -21,6 +21,9 @@ export interface Statement<Row = unknown> {
   iterate(...values: SqlValue[]): Iterable<Row>;
 }
 
+/** A full disk and the like have undone all that had joined the transaction, whoever it came from. */
+export class LostTransaction extends Error {}
+
 /** Called when everything before it is on disk, or with the error that kept it from getting there. */
 type CommitListener = (failure?: Error) => void;
 
@@ -134,6 +137,11 @@ export class Database {
     }
   }
 
+  /** Grows with each row that is written. */
+  get writtenRows(): number {
+    return this.countChanges.get()!.count;
+  }
+
   /** Calls back when everything so far is on disk, in the order of the calls; at once when that is so already. */
   whenSaved(listener: CommitListener): void {
     const queue = this.isCommitPlanned ? this.waiting : (this.written ?? this.syncing);
@@ -218,7 +226,7 @@ export class Database {
 
   private hasChanged(): boolean {
     const before = this.changeCount;
-    this.changeCount = this.countChanges.get()!.count;
+    this.changeCount = this.writtenRows;
     return this.changeCount !== before;
   }
 
@@ -257,7 +265,10 @@ export class Database {
 
   private handleLostTransaction(reason: unknown): void {
     for (const listener of this.rollbackListeners) listener();
-    tell(this.waiting.splice(0), new Error("The changes were not written", { cause: reason }));
+    tell(
+      this.waiting.splice(0),
+      new LostTransaction("The changes were not written", { cause: reason }),
+    );
   }
 }
 

@@ -1,7 +1,7 @@
 import { isRecord } from "#common";
 import { ErrorCode, type AnswerStatus, type LogInAnswer } from "#messaging/protocol";
 import type { SignatureCheck } from "../accounts/user-signature.ts";
-import type { Database } from "../database/database.ts";
+import { LostTransaction, type Database } from "../database/database.ts";
 import { StorageAllowance } from "../storage-allowance.ts";
 import type { ClientConnection, ClientRequest, RequestHandler } from "./connection.ts";
 import { packetFrame, writtenFrame } from "./frame.ts";
@@ -21,6 +21,9 @@ const UPLOAD_COMMAND = /^im_bvs_msg\./;
 
 /** Far more than anybody writes, and little for a disk. */
 const MAX_REQUEST_BYTES_PER_HOUR = 200 * 1024 * 1024;
+
+/** A reader meets others who write to a full disk again and again. */
+const MAX_READ_ATTEMPTS = 10;
 
 interface LogInSettings {
   readonly presenceIntervalSeconds: number;
@@ -81,7 +84,7 @@ export class ClientRequests implements RequestHandler {
   }
 
   private runCommand(connection: ClientConnection, request: ClientRequest): void {
-    const { command, sequence, body } = request;
+    const { command, sequence } = request;
     const instance = this.identify(connection, request);
     const earlierAnswer = instance.answers.find(command, sequence);
     if (earlierAnswer) {
@@ -92,13 +95,31 @@ export class ClientRequests implements RequestHandler {
     if (!this.allowance.take(instance.userId, request.size)) {
       throw new Refusal(ErrorCode.TOO_MUCH_STORED);
     }
+    this.answerCommand(connection, request, instance);
+  }
+
+  private answerCommand(
+    connection: ClientConnection,
+    request: ClientRequest,
+    instance: Instance,
+    attempt = 1,
+  ): void {
+    const { command, sequence, body } = request;
+    const { writtenRows } = this.database;
     const { answer, pushes } = this.messaging.commands.run(command, body, instance);
     if (UNANSWERED_COMMANDS.has(command)) return;
 
+    const mayRepeat = this.database.writtenRows === writtenRows && attempt < MAX_READ_ATTEMPTS;
     const frame = packetFrame(command, sequence, answer);
     connection.prepare(frame);
     const deliver = this.messaging.pushes.prepare(pushes);
+    // What was only read may still be on its way to the disk.
     this.database.whenSaved((failure) => {
+      if (failure instanceof LostTransaction && mayRepeat) {
+        // Whoever wrote is still undoing it.
+        setImmediate(() => this.answerCommand(connection, request, instance, attempt + 1));
+        return;
+      }
       if (failure) {
         connection.answer(request, { ErrorCode: ErrorCode.SERVICE_FAULT });
         return;
