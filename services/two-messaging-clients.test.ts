@@ -46,12 +46,13 @@ class Person {
     return this.session.userID;
   }
 
-  async say(text: string, to: Person): Promise<void> {
+  async say(text: string, to: Person, cloudCustomData = ""): Promise<void> {
     const conversationType = this.messaging.TYPES.CONV_C2C;
     const message = this.client.createTextMessage({
       to: to.userID,
       conversationType,
       payload: { text },
+      cloudCustomData,
     });
     await this.client.sendMessage(message);
   }
@@ -109,7 +110,9 @@ test("a service that fails in mid-conversation costs no message and doubles none
   for (const text of before) await annika.say(text, robert);
 
   await service.pause();
-  const waiting = during.map((text) => annika.say(text, robert));
+  // They come before the log-in on the new socket, where strangers may send nothing large.
+  const large = "x".repeat(20_000);
+  const waiting = during.map((text) => annika.say(text, robert, large));
   await vi.waitFor(() => expect(robert.connectionStates.at(-1)).toBe("disconnected"));
   await service.resume();
   await Promise.all(waiting);

@@ -17,7 +17,7 @@ export class Media {
   constructor(settings: ForwarderSettings, people: PeopleRegister) {
     this.rooms = new Rooms(settings);
     const entrances = new Entrances(this.rooms, people);
-    this.signals = new SignalServer(this.rooms, createCommands(entrances));
+    this.signals = new SignalServer(this.rooms, people, createCommands(entrances));
   }
 
   prepare(): void {

@@ -3,7 +3,12 @@ import { ErrorCode, type AnswerStatus, type LogInAnswer } from "#messaging/proto
 import type { SignatureCheck } from "../accounts/user-signature.ts";
 import { LostTransaction, type Database } from "../database/database.ts";
 import { StorageAllowance } from "../storage-allowance.ts";
-import type { ClientConnection, ClientRequest, RequestHandler } from "./connection.ts";
+import {
+  CLOSE_POLICY_VIOLATED,
+  type ClientConnection,
+  type ClientRequest,
+  type RequestHandler,
+} from "./connection.ts";
 import { packetFrame, writtenFrame } from "./frame.ts";
 import type { Instance } from "./log-ins.ts";
 import type { Messaging } from "./messaging.ts";
@@ -56,6 +61,26 @@ export class ClientRequests implements RequestHandler {
         ErrorCode: error.code,
         ErrorInfo: error.message,
       });
+    }
+  }
+
+  /**
+   * After a reconnection reports and other requests come before the log-in. A report is as good as read; whoever shows no
+   * valid key hears it before the socket closes, so that the client asks no second time.
+   */
+  handleLargeRequest(connection: ClientConnection, request: ClientRequest): boolean {
+    if (OPEN_COMMANDS.has(request.command)) {
+      connection.answer(request, { ErrorCode: ErrorCode.OK });
+      return false;
+    }
+    try {
+      connection.instance ??= this.identify(connection, request);
+      return true;
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      connection.answer(request, { ErrorCode: error.code, ErrorInfo: error.message });
+      connection.end(CLOSE_POLICY_VIOLATED, "Log in first");
+      return false;
     }
   }
 

@@ -6,6 +6,7 @@ import {
   packetFrame,
   hasRightChecksum,
   readFrame,
+  readFrameHead,
   type OutgoingFrame,
   type RequestFrame,
 } from "./frame.ts";
@@ -19,13 +20,29 @@ const MAX_UNREAD_BYTES = 256 * 1024;
 /** A client for which even more news wait is cut off; it fetches the rest when it is back. */
 const MAX_WAITING_BYTES = 4 * 1024 * 1024;
 
+/** A log-in and what comes with it are smaller. */
+const MAX_BYTES_BEFORE_LOG_IN = 16 * 1024;
+
+/** Those who send larger frames than that without a log-in share their time, apart from those who want to log in. */
+const LARGE_FRAMES_OF_STRANGERS = "\0";
+/** Of the time that it takes to write as much: it has only been received. */
+const UNREAD_SHARE = 1 / 64;
+
+const MAX_GOODBYE_MS = 1000;
+
 /** Close codes of the WebSocket protocol. */
+export const CLOSE_POLICY_VIOLATED = 1008;
 const CLOSE_UNSUPPORTED_DATA = 1003;
 const CLOSE_BAD_DATA = 1007;
 
 /** Whatever makes sense of requests. */
 export interface RequestHandler {
   handleRequest(connection: ClientConnection, request: ClientRequest): void;
+  /**
+   * Somebody who hasn't logged in on this socket sends a large request, of which only the head is known. Answers whether
+   * the client has shown who it is, and all of the request is to be read.
+   */
+  handleLargeRequest(connection: ClientConnection, request: ClientRequest): boolean;
   handleClosed(connection: ClientConnection): void;
 }
 
@@ -56,6 +73,7 @@ export class ClientConnection implements Connection {
   /** Those that still have to be served, in the order of arrival. */
   private readonly frames: Frame[] = [];
   private isWaitingForTurn = false;
+  private forgetTurn = () => {};
   /** The client has not read what it got. */
   private isStalled = false;
 
@@ -74,6 +92,7 @@ export class ClientConnection implements Connection {
     );
     webSocket.on("close", () => {
       slowReaders.delete(this);
+      this.forgetTurn();
       handler.handleClosed(this);
     });
     socket.on("drain", () => this.handleDrained());
@@ -112,6 +131,13 @@ export class ClientConnection implements Connection {
 
   close(): void {
     this.webSocket.terminate();
+  }
+
+  /** Lets the client read what it was told, and reads nothing more from it. */
+  end(code: number, reason: string): void {
+    this.webSocket.close(code, reason);
+    this.webSocket.pause();
+    setTimeout(() => this.webSocket.terminate(), MAX_GOODBYE_MS).unref();
   }
 
   /** Resolves when the handler knows, too. */
@@ -154,20 +180,26 @@ export class ClientConnection implements Connection {
   }
 
   private serveNext(): void {
-    if (this.isStalled || this.isWaitingForTurn) return;
+    if (!this.isOpen || this.isStalled || this.isWaitingForTurn) return;
     if (this.frames.length === 0) {
       if (this.webSocket.isPaused) this.webSocket.resume();
       return;
     }
 
     this.isWaitingForTurn = true;
-    const bytes = this.frames[0].bytes.length;
-    this.turns.take(this.who, bytes, () => {
-      const frame = this.frames.shift()!;
-      if (this.isOpen) this.serve(frame);
+    const { length } = this.frames[0].bytes;
+    const isFromStranger = !this.instance && length > MAX_BYTES_BEFORE_LOG_IN;
+    const who = isFromStranger ? LARGE_FRAMES_OF_STRANGERS : this.who;
+    const cost = isFromStranger ? length * UNREAD_SHARE : length;
+    this.forgetTurn = this.turns.take(who, cost, () => {
+      const [frame] = this.frames;
+      // Who has turned out to be no stranger gets a turn of his own for the rest.
+      const isServed = !isFromStranger || !this.isOpen || !this.admit(frame);
+      if (isServed) this.frames.shift();
+      if (this.isOpen && !isFromStranger) this.serve(frame);
       this.isWaitingForTurn = false;
       // Not within this turn, whose time is counted at its end.
-      if (this.webSocket.isPaused) queueMicrotask(() => this.serveNext());
+      if (this.webSocket.isPaused || !isServed) queueMicrotask(() => this.serveNext());
     });
   }
 
@@ -176,16 +208,26 @@ export class ClientConnection implements Connection {
     return this.instance?.userId ?? "";
   }
 
+  /** Answers whether a large frame is to be read as a whole. */
+  private admit({ bytes }: Frame): boolean {
+    const frame = readFrameHead(bytes);
+    const request = frame && readRequest(frame, bytes.length);
+    if (request) return this.handler.handleLargeRequest(this, request);
+
+    this.end(CLOSE_BAD_DATA, "A large frame begins with its head");
+    return false;
+  }
+
   private serve({ bytes, isBinary }: Frame): void {
     if (isBinary !== this.isBinary) {
-      this.webSocket.close(CLOSE_UNSUPPORTED_DATA, "This address takes the other kind of frames");
+      this.end(CLOSE_UNSUPPORTED_DATA, "This address takes the other kind of frames");
       return;
     }
 
     const frame = readFrame(bytes);
     const request = frame && readRequest(frame, bytes.length);
     if (!request) {
-      this.webSocket.close(CLOSE_BAD_DATA, "A frame is one JSON record of head and body");
+      this.end(CLOSE_BAD_DATA, "A frame is one JSON record of head and body");
       return;
     }
     if (!hasRightChecksum(frame, bytes)) {

@@ -6,6 +6,8 @@ import { COMPRESSED_FRAME_MARK, type AnswerHead, type RequestHead } from "#messa
 const COMPRESS_FROM_BYTES = 2048;
 
 const BODY_START = Buffer.from(',"body":');
+const CLOSING_BRACE = Buffer.from("}");
+const MAX_HEAD_BYTES = 8 * 1024;
 const COMPRESSED_MARK = Buffer.from(COMPRESSED_FRAME_MARK);
 
 export interface RequestFrame {
@@ -24,6 +26,12 @@ export function readFrame(bytes: Buffer): RequestFrame | undefined {
   }
   if (!isRecord(packet) || !isRecord(packet.head)) return undefined;
   return { head: packet.head, body: packet.body };
+}
+
+/** Reads only the head, which stands first. The body is missing then. */
+export function readFrameHead(bytes: Buffer): RequestFrame | undefined {
+  const end = bytes.subarray(0, MAX_HEAD_BYTES).indexOf(BODY_START);
+  return end === -1 ? undefined : readFrame(Buffer.concat([bytes.subarray(0, end), CLOSING_BRACE]));
 }
 
 /** Tells whether the body arrived as it was sent. The client counts over the text as it stands in the frame. */

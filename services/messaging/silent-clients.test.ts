@@ -7,7 +7,11 @@ import { SocketServer } from "./socket-server.ts";
 
 test("waits for hidden pages, which browsers wake once a minute, and cuts off clients that are gone", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
-  const sockets = new SocketServer({ handleRequest: () => {}, handleClosed: () => {} });
+  const sockets = new SocketServer({
+    handleRequest: () => {},
+    handleLargeRequest: () => false,
+    handleClosed: () => {},
+  });
   const server = createServer().on("upgrade", (...request) => sockets.handleUpgrade(...request));
   await once(server.listen(0), "listening");
   const { socket } = await TestClient.connect((server.address() as AddressInfo).port);

@@ -50,6 +50,8 @@ export class SocketServer {
         socket as Socket,
         {
           handleRequest: (from, clientRequest) => this.handler.handleRequest(from, clientRequest),
+          handleLargeRequest: (from, clientRequest) =>
+            this.handler.handleLargeRequest(from, clientRequest),
           handleClosed: (closed) => {
             this.connections.delete(closed);
             this.handler.handleClosed(closed);

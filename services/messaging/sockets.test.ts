@@ -276,6 +276,27 @@ describe("bad input", () => {
     expect((await hello).ErrorCode).toBe(code);
   });
 
+  it("reads large requests of those who show who they are, and of others only the head", async () => {
+    const { client, userId } = await enter("anna");
+    const text = "x".repeat(20_000);
+    const request = { Peer_Account: userId, MaxCnt: 1, LastMsgTime: 0, MsgKey: "", text };
+    const [known, reporter, stranger] = [await connect(), await connect(), await connect()];
+    Object.assign(known.identity, client.identity);
+    expect(await known.ask("openim.getroammsg", request)).toMatchObject({ ErrorCode: 0 });
+
+    for (let count = 0; count < 2; count++) {
+      const answer = await reporter.ask("imopenstat.kov_web_report_v2", { text } as never);
+      expect(answer).toEqual({ ErrorCode: 0 });
+    }
+
+    const closed = once(stranger.socket, "close");
+    stranger.identity.a2 = "unknown";
+    expect(await stranger.ask("openim.getroammsg", request)).toMatchObject({
+      ErrorCode: ErrorCode.SIGNATURE_EXPIRED,
+    });
+    expect(await closed).toContain(1008);
+  });
+
   it("outlives a stranger who asks for a socket elsewhere and hangs up", async () => {
     const socket = createConnection(service.port, "127.0.0.1");
     await once(socket, "connect");

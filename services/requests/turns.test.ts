@@ -39,3 +39,22 @@ it("lets whoever asks for a lot wait for the others, who get twice as much time"
   ask("greedy", "later", 1);
   expect(done.at(-1)).toBe("later");
 });
+
+it("forgets what nobody waits for any more", () => {
+  const turns = new Turns();
+  const done: string[] = [];
+  const ask = (work: string) =>
+    turns.take("greedy", 0, () => {
+      now += 30;
+      done.push(work);
+    });
+  ask("first");
+  const [forget] = [ask("second"), ask("third")];
+  forget();
+  vi.advanceTimersByTime(1);
+  expect(done).toEqual(["first", "third"]);
+
+  ask("fourth")();
+  vi.advanceTimersByTime(1000);
+  expect(done).toEqual(["first", "third"]);
+});

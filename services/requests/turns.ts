@@ -21,7 +21,8 @@ export class Turns {
   private spent = new Map<string, number>();
   private periodEnd = 0;
 
-  take(who: string, bytes: number, work: () => void): void {
+  /** Call the answered function when nobody waits for the work any more. */
+  take(who: string, bytes: number, work: () => void): () => void {
     const turn = { who, bytes, work };
     if (this.hasTakenMuch(who)) {
       this.waiting.push(turn);
@@ -29,6 +30,12 @@ export class Turns {
     } else {
       this.do(turn);
     }
+    return () => this.forget(turn);
+  }
+
+  private forget(turn: Turn): void {
+    const index = this.waiting.indexOf(turn);
+    if (index !== -1) this.waiting.splice(index, 1);
   }
 
   /** Answers how much of everybody's time it took. */
@@ -52,8 +59,10 @@ export class Turns {
   }
 
   private doNext(): void {
-    const taken = this.do(this.takeModest());
     this.isNextPlanned = false;
+    if (this.waiting.length === 0) return;
+
+    const taken = this.do(this.takeModest());
     if (this.waiting.length > 0) this.planNext(2 * taken);
   }
 

@@ -21,6 +21,8 @@ const MAX_SILENCE_MS = 15_000;
 const MAX_WAIT_FOR_ENTRANCE_MS = 30_000;
 
 const MAX_FRAMES_PER_SECOND = 200;
+/** Whoever comes with a signature that has expired hears of it when he joins, and needs no more for that. */
+const MAX_BYTES_OF_STRANGERS = 16 * 1024;
 
 /** While more wait, nothing more is read from the socket. */
 const MAX_WAITING_FRAMES = 3;
@@ -33,6 +35,8 @@ export interface Caller {
   readonly userId: string;
   readonly appId: number;
   readonly signature: string;
+  /** The signature in the address is valid. */
+  readonly isKnown: boolean;
   readonly address: string;
   readonly serviceAddress: string;
 }
@@ -105,6 +109,10 @@ export class SignalClient implements MemberClient {
   private handleFrame(bytes: Buffer): void {
     this.heardAt = performance.now();
     this.framesThisSecond += 1;
+    if (!this.caller.isKnown && bytes.length > MAX_BYTES_OF_STRANGERS) {
+      this.terminate();
+      return;
+    }
     if (this.framesThisSecond > MAX_FRAMES_PER_SECOND) {
       this.close(CloseCode.POLICY_VIOLATED);
       return;
@@ -116,10 +124,18 @@ export class SignalClient implements MemberClient {
   }
 
   private async answerInTurn(bytes: Buffer): Promise<void> {
-    // Strangers share their time.
-    const who = this.seat?.member.userId ?? "";
+    // Strangers share their time, and are waited for no longer than they wait.
+    const { isKnown, userId } = this.caller;
+    if (!isKnown && !this.isOpen) return;
     await new Promise<void>((resolve) => {
-      this.turns.take(who, bytes.length, () => resolve(this.answer(bytes.toString())));
+      const forget = this.turns.take(isKnown ? userId : "", bytes.length, () =>
+        resolve(this.answer(bytes.toString())),
+      );
+      if (isKnown) return;
+      this.socket.once("close", () => {
+        forget();
+        resolve();
+      });
     });
     this.waitingFrames -= 1;
     if (this.waitingFrames === 0 && this.socket.isPaused) this.socket.resume();

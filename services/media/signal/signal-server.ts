@@ -5,6 +5,7 @@ import { CloseCode, SIGNAL_PATH } from "#media/protocol";
 import { WebSocketServer } from "ws";
 import { Turns } from "../../requests/turns.ts";
 import type { Rooms } from "../rooms/rooms.ts";
+import type { PeopleRegister } from "./entrances.ts";
 import { SignalClient, type CommandHandler } from "./signal-client.ts";
 
 const MAX_FRAME_BYTES = 256 * 1024;
@@ -26,6 +27,7 @@ export class SignalServer {
 
   constructor(
     private readonly rooms: Rooms,
+    private readonly people: PeopleRegister,
     private readonly handleCommand: CommandHandler,
   ) {}
 
@@ -38,10 +40,14 @@ export class SignalServer {
   handleUpgrade(request: IncomingMessage, socket: Duplex, firstBytes: Buffer): void {
     const parameters = new URLSearchParams((request.url ?? "").split("?", 2)[1]);
     const { remoteAddress = "", localAddress = "" } = socket as Socket;
+    const userId = parameters.get("userId") ?? "";
+    const appId = Number(parameters.get("sdkAppId"));
+    const signature = parameters.get("userSig") ?? "";
     const caller = {
-      userId: parameters.get("userId") ?? "",
-      appId: Number(parameters.get("sdkAppId")),
-      signature: parameters.get("userSig") ?? "",
+      userId,
+      appId,
+      signature,
+      isKnown: this.people.checkSignature(signature, userId, appId).state === "valid",
       address: remoteAddress,
       serviceAddress: localAddress,
     };
