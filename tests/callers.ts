@@ -122,6 +122,13 @@ export async function expectToBeFree({ page }: Person): Promise<void> {
     .toEqual({ playing: 0, captured: 0 });
 }
 
+/** How often the person's browser has opened the camera, be it for a moment. */
+export function countCameras({ page }: Person): Promise<number> {
+  return page.evaluate(
+    () => [...watchedMedia.tracks].filter(({ kind }) => kind === "video").length,
+  );
+}
+
 /** What the page has ever played or captured. */
 interface WatchedMedia {
   readonly players: Set<HTMLMediaElement>;

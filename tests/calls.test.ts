@@ -2,6 +2,7 @@ import type { Locator, Page } from "@playwright/test";
 
 import {
   button,
+  countCameras,
   expectLine,
   expectToBeFree,
   expectToHear,
@@ -93,6 +94,35 @@ test("two who call each other at the same moment talk at once", async ({ anna, b
 
   await expectToHear(anna, ben);
   await expectToHear(ben, anna);
+  await press(anna, "挂断");
+  await Promise.all([anna, ben].map(expectToBeFree));
+});
+
+test("whoever presses voice isn't seen before he wants to, though the other calls by video", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openChats(service, anna, ben);
+  // Ben's call comes while Anna's browser still asks her for the microphone.
+  await anna.page.evaluate(() => {
+    const { getUserMedia } = MediaDevices.prototype;
+    const answered = new Promise((resolve) => document.addEventListener("answer", resolve));
+    MediaDevices.prototype.getUserMedia = async function (this: MediaDevices, constraints) {
+      await answered;
+      return getUserMedia.call(this, constraints);
+    };
+  });
+  await press(anna, "语音通话");
+  await press(ben, "视频通话");
+  await expectLine(anna, "发起通话");
+  await anna.page.evaluate(() => document.dispatchEvent(new Event("answer")));
+
+  await expectToSee(anna, ben);
+  await expectToHear(ben, anna);
+  expect(await countCameras(anna)).toBe(0);
+  await press(anna, "摄像头已关");
+  await expectToSee(ben, anna);
   await press(anna, "挂断");
   await Promise.all([anna, ben].map(expectToBeFree));
 });

@@ -96,6 +96,20 @@ test.each([
   },
 );
 
+test.each([
+  ["the user", () => engine.closeCamera()],
+  ["a switch to voice", () => tell("CALL_TYPE_CHANGED", '{"newCallType":1}')],
+])("a camera that %s has closed doesn't open late", async (_, close) => {
+  let allow!: (stream: unknown) => void;
+  askBrowser.mockReturnValueOnce(new Promise((resolve) => (allow = resolve)));
+  const opening = engine.openCamera("localVideo");
+  await close();
+  allow({ getTracks: () => [] });
+
+  await expect(opening).rejects.toMatchObject({ code: -1203 });
+  expect(asked.join()).not.toContain("openCamera");
+});
+
 test("a call that waits for the microphone is placed, unless the user hangs up", async () => {
   const placing = engine.calls(call);
   tell("ON_CALL_NOT_CONNECTED", '{"callId":"other","reason":"cancelled"}');

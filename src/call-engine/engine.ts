@@ -25,6 +25,7 @@ import {
   CameraChoice,
   DEFAULT_TIMEOUT_SECONDS,
   QEPCallCameraPosition,
+  QEPCallType,
   QEPErrorCode,
   QEPVideoQuality,
 } from "./call-core/values.ts";
@@ -144,6 +145,8 @@ export class QEPCallEngine {
   private remoteFillMode: QVMRVideoFillMode | null = QVMRVideoFillMode.QVMRVideoFillMode_Fill;
   /** What the user allows after the call has ended must not reach the next one. */
   private readonly presentCall = new LatestCall();
+  /** A camera that was wanted until the user, or a switch to voice, has closed it doesn't open late. */
+  private readonly cameraWishes = new LatestCall();
   /** While a call is being placed, only a hang-up ends it: any other end is that of somebody's invitation. */
   private readonly hangUps = new LatestCall();
 
@@ -316,20 +319,22 @@ export class QEPCallEngine {
 
   switchCallMediaType(type: CallMediaType): Promise<CoreResult> {
     this.reportStart("switchCallMediaType", { type });
+    if (type === QEPCallType.AUDIO_CALL) this.cameraWishes.cancel();
     return this.run("switchCallMediaType", type);
   }
 
   /** The core hears of a refused camera when it opens it. */
   async openCamera(viewID: string, isFrontCamera?: boolean): Promise<void> {
     this.reportStart("openCamera", { viewID, isFrontCamera });
-    const isPresent = this.presentCall.join();
+    const isWanted = this.cameraWishes.join();
     await this.permissions.check({ video: true });
-    if (!isPresent()) throw createRefusal("openCamera");
+    if (!isWanted()) throw createRefusal("openCamera");
     await this.run("openCamera", toCameraChoice(isFrontCamera), viewID);
   }
 
   async closeCamera(): Promise<void> {
     this.reportStart("closeCamera");
+    this.cameraWishes.cancel();
     await this.run("closeCamera");
   }
 
@@ -481,6 +486,7 @@ export class QEPCallEngine {
   /** The next call waits for nothing that the last one has left open. */
   private forgetCall(): void {
     this.presentCall.cancel();
+    this.cameraWishes.cancel();
     forgetRunning(this);
   }
 
@@ -509,6 +515,12 @@ export class QEPCallEngine {
     const decoded = decode(text);
     const contents: JsonRecord = isRecord(decoded) ? decoded : {};
     if (END_EVENTS.includes(event)) this.forgetCall();
+    if (
+      event === QEPCallEvent.CALL_TYPE_CHANGED &&
+      contents.newCallType === QEPCallType.AUDIO_CALL
+    ) {
+      this.cameraWishes.cancel();
+    }
     if (Object.keys(contents).length === 0) {
       emitter.emit(event);
       return;

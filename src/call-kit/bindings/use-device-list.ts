@@ -1,7 +1,8 @@
 import { computed, type Ref, ref, watch } from "vue";
 
-import { CallDeviceType } from "../constants.ts";
-import type { CallDevice, CallDevices } from "../store/call-state.ts";
+import type { CallDeviceType } from "../constants.ts";
+import { DEVICE_FIELDS } from "../service/device-lists.ts";
+import type { CallDevice } from "../store/call-state.ts";
 import { useCallStore } from "./use-call-store.ts";
 
 interface DeviceList {
@@ -10,15 +11,9 @@ interface DeviceList {
   readonly currentDeviceId: Ref<string>;
 }
 
-const FIELDS = {
-  [CallDeviceType.CAMERA]: ["cameraList", "currentCamera"],
-  [CallDeviceType.MICROPHONE]: ["microphoneList", "currentMicrophone"],
-  [CallDeviceType.SPEAKER]: ["speakerList", "currentSpeaker"],
-} as const satisfies Record<CallDeviceType, readonly (keyof CallDevices)[]>;
-
 export function useDeviceList(kind: CallDeviceType): DeviceList {
   const { deviceList: devices } = useCallStore("deviceList");
-  const [list, current] = FIELDS[kind];
+  const [list, current] = DEVICE_FIELDS[kind];
 
   const currentDeviceId = ref("");
   watch(devices, () => (currentDeviceId.value = devices.value[current]?.deviceId ?? ""), {

@@ -4,6 +4,7 @@ import {
   BLUR_LEVEL,
   CallButtonState,
   CallCameraPosition,
+  CallDeviceType,
   CallMediaType,
   type CallVideoResolution,
   LOCAL_VIDEO,
@@ -27,19 +28,24 @@ export class CallMedia {
     private readonly presentCall: PresentCall,
   ) {}
 
-  /** Once the engine has taken the call. The microphone is on from here, so that it can be muted while it rings. */
-  async start(): Promise<void> {
+  /**
+   * Once the engine has taken the call. The microphone is on from here, so that it can be muted while it rings. The
+   * other side may make a video call of it, but the camera is that of the user who has asked for one.
+   */
+  async start(askedType: CallMediaType): Promise<void> {
     const isPresent = this.presentCall.join();
     changeLocalUser({ isEnter: true, isAudioAvailable: true });
     await this.applyVideoResolution();
 
     const { callMediaType, customUIConfig } = this.store.getData("call");
     const isCameraWanted = customUIConfig.button.camera?.state !== CallButtonState.Close;
-    if (isPresent() && callMediaType === CallMediaType.VIDEO && isCameraWanted) {
-      await this.openCamera(LOCAL_VIDEO);
-    }
-    // Listing devices may open them for a moment. Here that delays nothing, and asks the user nothing twice.
-    if (isPresent()) updateDeviceList(this.login.requireEngine());
+    const isVideoCall = Math.min(askedType, callMediaType) === CallMediaType.VIDEO;
+    if (isPresent() && isVideoCall && isCameraWanted) await this.openCamera(LOCAL_VIDEO);
+    if (!isPresent()) return;
+
+    const engine = this.login.requireEngine();
+    void updateDeviceList(engine, CallDeviceType.SPEAKER);
+    void updateDeviceList(engine, CallDeviceType.MICROPHONE);
   }
 
   async openCamera(viewID: string): Promise<void> {
@@ -47,7 +53,11 @@ export class CallMedia {
       try {
         const isFront = this.store.getData("call", "cameraPosition") === CallCameraPosition.FRONT;
         await (isPC ? engine.openCamera(viewID) : engine.openCamera(viewID, isFront));
-        if (isPresent()) changeLocalUser({ isVideoAvailable: true });
+        if (!isPresent()) return;
+
+        changeLocalUser({ isVideoAvailable: true });
+        // Not sooner: the browser opens a camera that it hasn't allowed yet to tell its name.
+        void updateDeviceList(engine, CallDeviceType.CAMERA);
       } catch (error) {
         if (isPresent()) handleDevicePermissionError(error, CallMediaType.VIDEO, engine);
         throw error;

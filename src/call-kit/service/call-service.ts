@@ -125,7 +125,7 @@ export class CallService {
 
         this.store.update("call", "isClickable", true);
         this.setRoomId(data.roomID, data.strRoomID);
-        await this.media.start();
+        await this.media.start(params.type);
       } catch (error) {
         if (isPresent()) this.handleCallError("calls", error);
       }
@@ -138,6 +138,7 @@ export class CallService {
 
       const engine = this.login.requireEngine();
       const isPresent = this.presentCall.join();
+      const acceptedType = this.store.getData("call", "callMediaType");
       this.store.update("call", "callStatus", CallStatus.CONNECTED);
       try {
         await engine.accept();
@@ -145,7 +146,7 @@ export class CallService {
 
         this.store.update("call", "isClickable", true);
         this.startTimer();
-        await this.media.start();
+        await this.media.start(acceptedType);
       } catch (error) {
         if (isRepeatedCallError(error)) return;
 
@@ -184,7 +185,7 @@ export class CallService {
           callStatus: CallStatus.CONNECTED,
           callMediaType: this.store.getData("call", "callMediaType") || CallMediaType.AUDIO,
         });
-        await this.media.start();
+        await this.media.start(CallMediaType.AUDIO);
       } catch (error) {
         if (isPresent()) this.handleCallError("join", error);
       }

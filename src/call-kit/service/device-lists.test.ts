@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 
 import { CallStore } from "../store/call-store.ts";
-import { FakeCallEngine, settle } from "../testing/fake-call-engine.ts";
+import { FakeCallEngine } from "../testing/fake-call-engine.ts";
 import { updateDeviceList } from "./device-lists.ts";
 
 const devicesOf = (...ids: string[]) => ids.map((deviceId) => ({ deviceId }));
@@ -11,22 +11,17 @@ test("the device in use stays the current one until it is gone", async () => {
   const fake = new FakeCallEngine();
   store.update("call", "deviceList", {
     cameraList: devicesOf("front"),
+    currentCamera: {},
     microphoneList: [],
-    currentCamera: { deviceId: "front" },
     currentMicrophone: { deviceId: "headset" },
   });
 
   for (const ids of [["built-in", "headset"], ["built-in"], []]) {
     fake.answers.getDeviceList = () => Promise.resolve(devicesOf(...ids));
-    updateDeviceList(fake.engine);
-    await settle();
-    const { currentMicrophone, microphoneList, currentCamera } = store.getData(
-      "call",
-      "deviceList",
-    );
+    await updateDeviceList(fake.engine, "microphone");
+    const { currentMicrophone, microphoneList, cameraList } = store.getData("call", "deviceList");
     expect(microphoneList).toEqual(devicesOf(...ids));
     expect(currentMicrophone.deviceId).toBe(ids.at(-1));
-    // A voice call doesn't ask for cameras.
-    expect(currentCamera.deviceId).toBe("front");
+    expect(cameraList).toEqual(devicesOf("front"));
   }
 });
