@@ -43,6 +43,8 @@ export async function startGetPCM(
       tap.port.onmessage = ({ data }: MessageEvent<TapChunk>) => controller.enqueue(data);
     },
     cancel() {
+      // What is still on its way has nowhere to go.
+      tap.port.onmessage = null;
       send({ name: "stop" });
       for (const node of nodes) node.disconnect(tap);
       tap.port.close();
