@@ -140,6 +140,12 @@ export class LocalAudioTrack extends LocalTrack {
     super.setOutputMediaStreamTrack(
       isAudioContextLongSuspended() ? this.getCapturedTrack() : track,
     );
+    this.manager.muteMix();
+  }
+
+  override setMute(muted: boolean): void {
+    void super.setMute(muted);
+    this.manager.muteMix();
   }
 
   /** Changes what the platform does with the sound before anybody gets it. */

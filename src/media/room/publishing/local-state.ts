@@ -18,8 +18,12 @@ export function getPublishState(tracks: Iterable<LocalTrack>): PublishState {
   };
 }
 
+/** Microphone and shared sound are heard as one: while one of them speaks, there is something to hear. */
 export function getMuteState(tracks: Iterable<LocalTrack>): MuteState {
-  const isMuted = (mediaType: number) => findTrack(tracks, mediaType)?.muted ?? false;
+  const isMuted = (mediaType: number) => {
+    const sources = [...tracks].filter((track) => (track.mediaType & mediaType) !== 0);
+    return sources.length > 0 && sources.every((track) => track.muted);
+  };
   return {
     audio: isMuted(MediaType.AUDIO),
     bigVideo: isMuted(MediaType.BIG_VIDEO),

@@ -280,6 +280,11 @@ export abstract class Uplink extends MediaLink {
     } else {
       await this.doUnpublish();
     }
+    // A muted microphone was told as heard for the sake of the shared sound.
+    const { localMainAudioTrack } = this;
+    if (tracks.localAudioTrack && localMainAudioTrack?.muted) {
+      this.sendMutedFlag(localMainAudioTrack);
+    }
     tracks.localVideoTrack?.emit("connection-state-changed", {
       prevState: this.getCurrentState(),
       state: ConnectionState.DISCONNECTED,

@@ -94,11 +94,14 @@ export class AudioManager extends FramePipelines {
       for (const [place, node] of this.microphoneEffects) track.setEffect(place, node);
     }
     this.startProcessing(track);
-    track.pipeline.connect();
+    track.on("stateChanged", this.chooseMixInputs, this);
+    if (this.sentTracks.length === 0) track.pipeline.connect();
+    else this.chooseMixInputs();
     await this.mixOnChange();
   }
 
   removeInput(track: Track): void {
+    track.off("stateChanged", this.chooseMixInputs, this);
     if (track === this.microphoneTrack) this.microphoneTrack = undefined;
     if (track === this.screenAudioTrack) this.screenAudioTrack = undefined;
   }
@@ -160,6 +163,15 @@ export class AudioManager extends FramePipelines {
     }
   }
 
+  /** The mix falls silent with the last of those who speak into it: one who is muted doesn't silence the other. */
+  muteMix(): void {
+    const { mix } = this;
+    if (!mix.isMixing) return;
+
+    const mixedTracks = this.tracks.filter((track) => mix.inputs.has(track.pipeline));
+    mix.mixTrack.enabled = mixedTracks.some((track) => !track.muted);
+  }
+
   /** Brings a user's sound in frames of 40 ms, if that is wanted of the user; the empty text is the own one. */
   getPCM(handleFrame: (frame: PcmFrame) => void, userId: string): AbortController | undefined {
     const { enable, sampleRate = 48_000, channelCount = 1, port } = this.findFrameConfig(userId);
@@ -207,6 +219,10 @@ export class AudioManager extends FramePipelines {
     return [this.microphoneTrack, this.screenAudioTrack].filter((track) => track !== undefined);
   }
 
+  private get sentTracks(): LocalAudioTrack[] {
+    return this.tracks.filter((track) => track.isPublishing || track.isPublished);
+  }
+
   /** Sound from elsewhere may only reach a track that takes it out again. */
   private get processedTracks(): LocalAudioTrack[] {
     return this.tracks.filter((track) => track.pipeline.getEffect("aec"));
@@ -228,12 +244,30 @@ export class AudioManager extends FramePipelines {
     for (const [id, reference] of this.audioReferences) track.mixAudioReference(reference, id);
   }
 
+  /**
+   * Only what is to be heard feeds what the others hear. While nothing is, everything stays as it is:
+   * callers may take a track themselves.
+   */
+  private chooseMixInputs(): void {
+    const { sentTracks } = this;
+    if (sentTracks.length === 0) return;
+
+    for (const track of this.tracks) {
+      if (sentTracks.includes(track)) track.pipeline.connect();
+      else track.pipeline.disconnect();
+    }
+    void this.mixOnChange();
+  }
+
   /** Several changes in one go make one switch of what is published. */
   private mixOnChange(): Promise<void> {
     this.outputSwitch ??= Promise.resolve().then(() => {
       this.outputSwitch = undefined;
-      for (const track of this.tracks)
-        track.setOutputMediaStreamTrack(this.mix.isMixing ? this.mix.mixTrack : track.mediaTrack);
+      const { mix } = this;
+      for (const track of this.tracks) {
+        const isMixed = mix.isMixing && mix.inputs.has(track.pipeline);
+        track.setOutputMediaStreamTrack(isMixed ? mix.mixTrack : track.mediaTrack);
+      }
     });
     return this.outputSwitch;
   }

@@ -1,0 +1,139 @@
+import type { CallPage } from "./call-page/call-page.ts";
+import { expect, type Person } from "./fixtures.ts";
+import { testWithPage } from "./small-pages.ts";
+
+declare const callPage: CallPage;
+
+const test = testWithPage("call-page");
+// Two browsers that film take their time on a busy machine.
+test.describe.configure({ timeout: 60_000 });
+
+/** What can be heard of somebody, in hertz, and seen. */
+const VOICE = 500;
+const FILM = 2000;
+const FACE = "red";
+const SCREEN = "lime";
+const PATIENCE = { timeout: 20_000 };
+
+/** Enters with a camera and a microphone, and has a screen with sound ready. */
+async function enter({ page }: Person, room: string): Promise<void> {
+  // Pages make no sound before they are touched.
+  await page.mouse.click(5, 5);
+  await page.evaluate(
+    async ([strRoomId, voice, film, face, screen]) => {
+      const context = new AudioContext();
+      const hum = (frequency: number) => {
+        const sound = context.createMediaStreamDestination();
+        const tone = new OscillatorNode(context, { frequency });
+        tone.connect(new GainNode(context, { gain: 0.2 })).connect(sound);
+        tone.start();
+        return sound.stream.getAudioTracks()[0];
+      };
+      const show = (color: string) => {
+        const canvas = Object.assign(document.createElement("canvas"), { width: 320, height: 240 });
+        const surface = canvas.getContext("2d")!;
+        surface.fillStyle = color;
+        setInterval(() => surface.fillRect(0, 0, 320, 240), 50);
+        return canvas.captureStream().getVideoTracks()[0];
+      };
+      Object.assign(window, {
+        startShare: (publish: boolean) =>
+          callPage.client.startScreenShare({
+            publish,
+            option: { systemAudio: true, videoTrack: show(screen), audioTrack: hum(film) },
+          }),
+      });
+      const { client } = callPage;
+      await callPage.enter(strRoomId);
+      await client.startLocalAudio({ option: { audioTrack: hum(voice) } });
+      await client.startLocalVideo({ option: { videoTrack: show(face) } });
+    },
+    [room, VOICE, FILM, FACE, SCREEN] as const,
+  );
+}
+declare function startShare(publish: boolean): Promise<void>;
+
+function share({ page }: Person, publish = true): Promise<void> {
+  return page.evaluate((isPublished) => startShare(isPublished), publish);
+}
+
+async function speak({ page }: Person, options: { publish?: boolean; mute?: boolean }) {
+  await page.evaluate((wanted) => callPage.client.updateLocalAudio(wanted), options);
+}
+
+/** Which of the tones arrive, and the colours of the camera's picture and the screen's. Who is said to be muted makes no silence. */
+function perceive({ page }: Person, speaker: Person): Promise<string> {
+  return page.evaluate(
+    async ([userId, tones]) => {
+      const HEARD_DECIBELS = -70;
+      const user = callPage.client.room.remotePublishedUserMap.get(userId);
+      if (!user) return "";
+
+      const perceived: (number | string)[] = [];
+      const { remoteAudioTrack, remoteVideoTrack, remoteAuxiliaryTrack } = user;
+      if (remoteAudioTrack.isAvailable && remoteAudioTrack.mediaTrack) {
+        const context = new AudioContext();
+        const analyser = new AnalyserNode(context, { fftSize: 4096 });
+        const stream = new MediaStream([remoteAudioTrack.mediaTrack]);
+        context.createMediaStreamSource(stream).connect(analyser);
+        await new Promise((resolve) => setTimeout(resolve, 300));
+        const levels = new Float32Array(analyser.frequencyBinCount);
+        analyser.getFloatFrequencyData(levels);
+        const hertzPerBin = context.sampleRate / analyser.fftSize;
+        await context.close();
+        const heardTones = tones.filter(
+          (tone) => levels[Math.round(tone / hertzPerBin)] > HEARD_DECIBELS,
+        );
+        perceived.push(...(heardTones.length > 0 ? heardTones : ["silence"]));
+      }
+      for (const track of [remoteVideoTrack, remoteAuxiliaryTrack]) {
+        const video = track.player.element as HTMLVideoElement | undefined;
+        if (!track.isAvailable || !video?.videoWidth) continue;
+        const surface = new OffscreenCanvas(1, 1).getContext("2d")!;
+        surface.drawImage(video, 0, 0, 1, 1);
+        const [red, green] = surface.getImageData(0, 0, 1, 1).data;
+        perceived.push(red > 127 ? "red" : green > 127 ? "lime" : "black");
+      }
+      return perceived.join(" ");
+    },
+    [speaker.userID, [VOICE, FILM]] as const,
+  );
+}
+
+test("a microphone that is off stays off while a screen is shared with its sound, and the other way round", async ({
+  anna,
+  ben,
+}) => {
+  await Promise.all([enter(anna, "lecture"), enter(ben, "lecture")]);
+  const expectToPerceive = (...wanted: unknown[]) =>
+    expect.poll(() => perceive(ben, anna), PATIENCE).toBe(wanted.join(" "));
+  await expectToPerceive(VOICE, FACE);
+
+  await share(anna, false);
+  await anna.page.waitForTimeout(1000);
+  await expectToPerceive(VOICE, FACE);
+  await anna.page.evaluate(() => callPage.client.updateScreenShare({ publish: true }));
+  await expectToPerceive(VOICE, FILM, FACE, SCREEN);
+
+  for (const [off, on] of [
+    [{ publish: false }, { publish: true }],
+    [{ mute: true }, { mute: false }],
+  ]) {
+    await speak(anna, off);
+    await expectToPerceive(FILM, FACE, SCREEN);
+    await speak(anna, on);
+    await expectToPerceive(VOICE, FILM, FACE, SCREEN);
+  }
+
+  for (const off of [{ publish: false }, { mute: true }]) {
+    await speak(anna, off);
+    await anna.page.evaluate(() => callPage.client.stopScreenShare());
+    await expectToPerceive(FACE);
+    await share(anna);
+    await expectToPerceive(FILM, FACE, SCREEN);
+    await speak(anna, { publish: true, mute: false });
+    await expectToPerceive(VOICE, FILM, FACE, SCREEN);
+  }
+  await anna.page.evaluate(() => callPage.client.stopScreenShare());
+  await expectToPerceive(VOICE, FACE);
+});
