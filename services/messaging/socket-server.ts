@@ -4,13 +4,12 @@ import type { Socket } from "node:net";
 import { MAX_FRAME_BYTES, SocketPath } from "#messaging/protocol";
 import { WebSocketServer } from "ws";
 import { ClientConnection, type RequestHandler } from "./connection.ts";
+import { MAX_SILENCE_MS } from "./silence.ts";
 import { SlowReaders } from "./slow-readers.ts";
 import { Turns } from "../requests/turns.ts";
 
 const MAX_CLIENT_ID_LENGTH = 64;
 
-/** Browsers let a hidden page send its sign of life only once a minute, and one of them may be late. */
-const SILENCE_LIMIT_MS = 150_000;
 const SILENCE_CHECK_INTERVAL_MS = 10_000;
 
 /** Opens the messaging sockets on the server that also serves the page. */
@@ -75,7 +74,7 @@ export class SocketServer {
   }
 
   private closeSilent(): void {
-    const limit = performance.now() - SILENCE_LIMIT_MS;
+    const limit = performance.now() - MAX_SILENCE_MS;
     for (const connection of this.connections) {
       if (connection.isSilentSince(limit)) connection.close();
     }

@@ -1,27 +1,38 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { TestClient } from "../../testing/test-client.ts";
+import { TestLine } from "../../testing/test-line.ts";
 import { enterPerson, type Person } from "../../testing/test-person.ts";
 import { TestService } from "../../testing/test-service.ts";
+import { LiveRooms } from "./live-rooms.ts";
 
 let service: TestService;
 let anna: Person;
 let ben: Person;
+/** His connection can be cut. */
 let carl: Person;
+let line: TestLine;
 
 beforeAll(async () => {
+  // Minutes pass at once for the service. Everything else goes on as usual.
+  const toFake = ["setInterval", "clearInterval", "Date"] as const;
+  vi.useFakeTimers({ toFake: [...toFake], shouldAdvanceTime: true });
   service = await TestService.start();
   anna = await enterListener("annika");
   ben = await enterListener("benjamin");
-  carl = await enterListener("carlotta");
+  line = await TestLine.open(service.port);
+  carl = await enterListener("carlotta", line.port);
 });
 
 afterAll(async () => {
   await Promise.all([anna, ben, carl].map(({ client }) => client.destroy()));
+  line.close();
   await service.stop();
+  vi.useRealTimers();
 });
 
 /** The late code of live groups has to come while the modules are still this person's. */
-async function enterListener(name: string): Promise<Person> {
-  const person = await enterPerson(service, name);
+async function enterListener(name: string, port?: number): Promise<Person> {
+  const person = await enterPerson(service, name, port);
   await person.client.getGroupOnlineMemberCount("none");
   return person;
 }
@@ -33,29 +44,30 @@ function hasNoGroups({ client }: Person): Promise<void> {
   });
 }
 
+function say(person: Person, to: string, text: string) {
+  const message = { to, conversationType: "GROUP", payload: { text } };
+  return person.client.sendMessage(person.client.createTextMessage(message));
+}
+
+function textsHeardBy({ received }: Person): unknown[] {
+  return received.flatMap(({ payload }) => (payload && "text" in payload ? [payload.text] : []));
+}
+
 describe("a live group", () => {
   it("lets people look in, hear what is said, and keeps out whom its owner sends away", async () => {
     const { data } = await anna.client.createGroup({ name: "Concert", type: "AVChatRoom" });
     const { groupID } = data.group;
-    const say = (person: Person, text: string) => {
-      const target = { to: groupID, conversationType: "GROUP" };
-      const message = person.client.createTextMessage({ ...target, payload: { text } });
-      return person.client.sendMessage(message);
-    };
-    const heard = ({ received }: Person) =>
-      received.flatMap(({ payload }) => (payload && "text" in payload ? [payload.text] : []));
-
-    await expect(say(ben, "Too early")).rejects.toMatchObject({ code: 2101 });
+    await expect(say(ben, groupID, "Too early")).rejects.toMatchObject({ code: 2101 });
     await anna.client.joinGroup({ groupID });
-    await say(anna, "Welcome");
+    await say(anna, groupID, "Welcome");
     await ben.client.joinGroup({ groupID });
     await carl.client.joinGroup({ groupID });
-    expect(heard(ben)).toEqual(["Welcome"]);
+    expect(textsHeardBy(ben)).toEqual(["Welcome"]);
 
-    const { data: sent } = await say(ben, "Hello");
-    await vi.waitFor(() => expect(heard(carl)).toEqual(["Welcome", "Hello"]));
-    await vi.waitFor(() => expect(heard(anna)).toEqual(["Hello"]));
-    expect(heard(ben)).toEqual(["Welcome"]);
+    const { data: sent } = await say(ben, groupID, "Hello");
+    await vi.waitFor(() => expect(textsHeardBy(carl)).toEqual(["Welcome", "Hello"]));
+    await vi.waitFor(() => expect(textsHeardBy(anna)).toEqual(["Hello"]));
+    expect(textsHeardBy(ben)).toEqual(["Welcome"]);
 
     const revoked = vi.fn();
     carl.client.on("onMessageRevoked", revoked);
@@ -77,7 +89,7 @@ describe("a live group", () => {
     await anna.client.deleteGroupMember(removal);
     await hasNoGroups(carl);
     await expect(carl.client.joinGroup({ groupID })).rejects.toMatchObject({ code: 70117 });
-    await expect(say(carl, "Let me in")).rejects.toMatchObject({ code: 2101 });
+    await expect(say(carl, groupID, "Let me in")).rejects.toMatchObject({ code: 2101 });
     await expect(
       ben.client.deleteGroupMember({ groupID, userIDList: [anna.userID], duration: 60 } as never),
     ).rejects.toMatchObject({ code: 70117 });
@@ -85,4 +97,42 @@ describe("a live group", () => {
     await anna.client.dismissGroup(groupID);
     await hasNoGroups(ben);
   });
+
+  it("goes on for whoever was away for minutes, and not for who has left on another device", async () => {
+    const { data } = await anna.client.createGroup({ name: "Concert", type: "AVChatRoom" });
+    const { groupID } = data.group;
+    await anna.client.joinGroup({ groupID });
+    await ben.client.joinGroup({ groupID });
+    await carl.client.joinGroup({ groupID });
+
+    line.cut();
+    await say(anna, groupID, "Still there?");
+    await vi.waitFor(() => expect(textsHeardBy(ben)).toContain("Still there?"));
+    const polls = vi.spyOn(LiveRooms.prototype, "poll");
+    const listeners = new Set([anna.userID, ben.userID]);
+    await vi.waitFor(() =>
+      expect(new Set(polls.mock.calls.map(([, , userID]) => userID))).toEqual(listeners),
+    );
+    vi.advanceTimersByTime(3 * 60_000);
+    const { data: page } = await anna.client.getGroupMemberList({ groupID });
+    expect(page.memberList.map(({ userID }) => userID)).toEqual([...listeners]);
+
+    line.mend();
+    await vi.waitFor(() => expect(textsHeardBy(carl)).toContain("Still there?"), 10_000);
+    await say(carl, groupID, "Yes");
+    await vi.waitFor(() => expect(textsHeardBy(anna)).toContain("Yes"));
+    expect((await carl.client.joinGroup({ groupID })).data.status).toBe("AlreadyInGroup");
+
+    const { data: session } = await service.post("/api/auth/login", {
+      username: "carlotta",
+      password: "secret!",
+    });
+    const other = await TestClient.connect(service.port);
+    await other.logIn(session as { userID: string; userSig: string });
+    await other.ask("group_open_http_svc.quit_group", { GroupId: groupID });
+    other.close();
+    await hasNoGroups(carl);
+    expect((await carl.client.joinGroup({ groupID })).data.status).toBe("JoinedSuccess");
+    await say(carl, groupID, "Back again");
+  }, 20_000);
 });

@@ -141,9 +141,9 @@ export class LiveGroups implements Topic {
     };
   }
 
-  /** Whoever listened when the service was started anew comes back with the key of before. */
+  /** Whoever was silent for long, or listened when the service was started anew, comes back with the key of before. */
   poll(key: string, start: number, userId: string, answer: (pageText: string) => void): void {
-    const group = this.groups.find(this.rooms.groupOfEarlierKey(key) ?? "");
+    const group = this.groups.find(this.rooms.groupToReturnTo(key, userId) ?? "");
     const isBack = group?.type === GroupType.GRP_AVCHATROOM;
     const presentKey = isBack ? this.join(group, userId).LongPollingKey! : key;
     this.rooms.poll(presentKey, start, userId, answer);
@@ -250,6 +250,9 @@ export class LiveGroups implements Topic {
   }
 
   private sweep(): void {
-    for (const { groupId, userId } of this.rooms.silentVisitors()) this.leave(groupId, userId);
+    for (const visit of this.rooms.silentVisits()) {
+      this.leave(visit.groupId, visit.userId);
+      this.rooms.keepPlace(visit);
+    }
   }
 }

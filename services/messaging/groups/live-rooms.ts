@@ -8,6 +8,7 @@ import {
   type PolledItem,
 } from "#messaging/protocol";
 import { Refusal } from "../../requests/refusal.ts";
+import { MAX_SILENCE_MS } from "../silence.ts";
 
 /** What newcomers can still read, and whoever was away for a moment. */
 const MAX_KEPT_ITEMS = 300;
@@ -22,8 +23,8 @@ const MAX_HOLD_MS = 10_000;
 /** What comes together is fetched together: the more listeners there are, the longer it takes to answer them all. */
 const GATHERING_MS_PER_LISTENER = 0.1;
 const MAX_GATHERING_MS = 500;
-/** Whoever has not asked for so long has left: closed pages say no farewell. */
-const MAX_SILENCE_MS = 60_000;
+/** So many of those who fell silent may come back with their keys. */
+const MAX_KEPT_PLACES = 10_000;
 
 const KEY_BYTES = 18;
 const RUN_BYTES = 6;
@@ -36,6 +37,12 @@ export interface Visitor {
   /** Seconds. */
   readonly joinedAt: number;
   readonly marks: Set<number>;
+}
+
+interface Visit {
+  readonly groupId: string;
+  readonly userId: string;
+  readonly key: string;
 }
 
 interface Listener extends Visitor {
@@ -83,6 +90,8 @@ export type NewItem = PolledItem extends infer Item
 export class LiveRooms {
   private readonly rooms = new Map<string, LiveRoom>();
   private readonly groupsByKey = new Map<string, string>();
+  /** The keys of those who have gone without a word. */
+  private readonly keptPlaces = new Map<string, string>();
   /** Of all rooms. */
   private length = 0;
   private lastPage: WrittenPage | undefined;
@@ -99,7 +108,10 @@ export class LiveRooms {
     if (known) return { visitor: known, isNew: false };
 
     const now = Date.now();
-    const key = [this.run, randomBytes(KEY_BYTES).toString("base64url"), groupId].join(".");
+    const place = placeOf(groupId, userId);
+    const newKey = [this.run, randomBytes(KEY_BYTES).toString("base64url"), groupId].join(".");
+    const key = this.keptPlaces.get(place) ?? newKey;
+    this.keptPlaces.delete(place);
     const joinedAt = Math.floor(now / 1000);
     const visitor = { userId, key, joinedAt, marks: new Set<number>(), lastAskedAt: now };
     room.listeners.set(userId, visitor);
@@ -109,6 +121,7 @@ export class LiveRooms {
 
   /** Answers whether the user was there. */
   leave(groupId: string, userId: string): boolean {
+    this.keptPlaces.delete(placeOf(groupId, userId));
     const room = this.rooms.get(groupId);
     const listener = room?.listeners.get(userId);
     if (!room || !listener) return false;
@@ -135,14 +148,21 @@ export class LiveRooms {
     return [...this.rooms.keys()].filter((groupId) => this.visitorOf(groupId, userId));
   }
 
-  /** Those who have gone without a word. */
-  silentVisitors(): { groupId: string; userId: string }[] {
+  /** Those who have gone without a word: closed pages say no farewell, and sleeping ones come back. */
+  silentVisits(): Visit[] {
     const latest = Date.now() - MAX_SILENCE_MS;
     return [...this.rooms].flatMap(([groupId, { listeners }]) =>
       [...listeners.values()]
         .filter(({ answer, lastAskedAt }) => !answer && lastAskedAt < latest)
-        .map(({ userId }) => ({ groupId, userId })),
+        .map(({ userId, key }) => ({ groupId, userId, key })),
     );
+  }
+
+  /** Lets somebody who has left come back with his key, until he leaves on purpose. */
+  keepPlace({ groupId, userId, key }: Visit): void {
+    this.keptPlaces.set(placeOf(groupId, userId), key);
+    const [oldest] = this.keptPlaces.keys();
+    if (this.keptPlaces.size > MAX_KEPT_PLACES) this.keptPlaces.delete(oldest);
   }
 
   /** The newest items with numbers below the given one. */
@@ -194,10 +214,12 @@ export class LiveRooms {
     if (room && index !== -1) this.removeItems(room, index, 1);
   }
 
-  /** The group of a key that was given out before the service was started anew. */
-  groupOfEarlierKey(key: string): string | undefined {
-    const [run, , ...groupId] = key.split(".");
-    return run === this.run ? undefined : groupId.join(".");
+  /** The group of a key whose place is kept, or that was given out before the service was started anew. */
+  groupToReturnTo(key: string, userId: string): string | undefined {
+    const [run, , ...rest] = key.split(".");
+    const groupId = rest.join(".");
+    const isKept = this.keptPlaces.get(placeOf(groupId, userId)) === key;
+    return isKept || run !== this.run ? groupId : undefined;
   }
 
   /** Refuses keys of others and of those who have left. */
@@ -287,6 +309,10 @@ export class LiveRooms {
     }
     return this.lastPage.text;
   }
+}
+
+function placeOf(groupId: string, userId: string): string {
+  return JSON.stringify([groupId, userId]);
 }
 
 function lengthOf({ text }: KeptItem): number {

@@ -76,6 +76,15 @@ export class LiveGroupActions {
   async joinGroup(
     options: JoinGroupOptions,
   ): Promise<ChatResponse<{ status: string; group: GroupProfile }>> {
+    const { groupID } = options;
+    const { groupDataHandler: groups } = this.plugin;
+    if (this.liveGroups.has(groupID)) {
+      const group = groups.getLocalGroup(groupID)!;
+      return { code: 0, data: { status: JoinStatus.JOIN_STATUS_ALREADY_IN_GROUP, group } };
+    }
+    // Who sees the profile of a live group may be outside all the same.
+    if (this.isLive(groupID)) groups.deleteLocalGroup(groupID);
+
     const { data } = await this.membership.joinGroup(options);
     if ("status" in data) return { code: 0, data };
     return { code: 0, data: await this.follow(data) };

@@ -4,6 +4,7 @@ import { TYPES } from "../../core/constants/public-types.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import {
   type AnswerBody,
+  ErrorCode,
   type GroupNoticeEntry,
   GroupNoticeType,
   GroupType,
@@ -28,6 +29,9 @@ const FAREWELLS: readonly number[] = [
   GroupNoticeType.QUIT,
   GroupNoticeType.BANNED_FROM_LIVE_GROUP,
 ];
+
+/** With these the service says that the user is not there, perhaps since he has left on another device. */
+const NOT_THERE: readonly unknown[] = [ErrorCode.UNKNOWN_GROUP, ErrorCode.NOT_ALLOWED];
 
 export interface OnlineMemberCount {
   readonly memberCount: number;
@@ -135,6 +139,10 @@ export class LiveGroups implements PollingManager {
     return { status: JoinStatus.JOIN_STATUS_SUCCESS, group };
   }
 
+  has(groupID: string): boolean {
+    return this.joined.has(groupID);
+  }
+
   hasPolling(groupID: string): boolean {
     return this.joined.get(groupID)?.polling !== undefined;
   }
@@ -185,6 +193,10 @@ export class LiveGroups implements PollingManager {
     if (answer.RspBroadcastMsgList?.length) {
       this.parser.onBroadcastMessageReceived(answer.RspBroadcastMsgList);
     }
+  }
+
+  handleFailure(groupID: string, errorCode: number | undefined): void {
+    if (NOT_THERE.includes(errorCode)) this.reset(groupID);
   }
 
   handleMessages(groupID: string, items: readonly PolledItem[], isHistory = false): void {

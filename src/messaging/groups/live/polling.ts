@@ -10,6 +10,7 @@ export interface PollingManager {
     groupID: string,
     answer: AnswerBody<"group_open_long_polling_http_svc.get_msg">,
   ): void;
+  handleFailure(groupID: string, errorCode: number | undefined): void;
 }
 
 /** Asks for the new messages of one live group, again and again. */
@@ -51,6 +52,7 @@ export class Polling {
     } catch (error) {
       const { errorCode, message } = error as { errorCode?: number; message?: string };
       core.ssoLog.warn("polling", `groupID:${groupID} code:${errorCode} ${message ?? ""}`);
+      if (this._isRunning) manager.handleFailure(groupID, errorCode);
       pause = PAUSE_AFTER_FAILURE_MS;
     }
     if (this._isRunning) this.timer = setTimeout(() => void this.ask(), pause);
