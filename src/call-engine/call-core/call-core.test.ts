@@ -161,6 +161,43 @@ const flows: readonly Flow[] = [
     lines: "anna invite, ben accept, ben hangup 30",
   },
   {
+    name: "hung up without a network, and begun anew",
+    steps: [
+      callBen,
+      ["ben", "accept"],
+      {
+        together: [
+          ["anna", "cut", 3],
+          ["anna", "cutMedia", 30],
+          ["anna", "hangup"],
+        ],
+      },
+      3,
+      callBen,
+      ["ben", "accept"],
+      ["ben", "hangup"],
+    ],
+    told: {
+      anna: "USER_ENTER ben, ON_CALL_BEGIN, CALLING_END hangup 0, USER_ENTER ben, ON_CALL_BEGIN, CALLING_END hangup 0",
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, CALLING_END hangup 4, ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, CALLING_END hangup 0",
+    },
+    lines: "anna invite, ben accept, anna invite, ben hangup 4, ben accept, ben hangup 0",
+  },
+  {
+    name: "begun again on another device while it rings",
+    steps: [
+      callBen,
+      ["anna", "disappear"],
+      ["anna 2", "calls", "", ["ben"], VIDEO, {}],
+      ["ben", "reject"],
+    ],
+    told: {
+      "anna 2": "REJECT ben, ON_CALL_NOT_CONNECTED rejected",
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_NOT_CONNECTED cancelled, ON_CALL_RECEIVED anna, ON_CALL_NOT_CONNECTED rejected",
+    },
+    lines: "anna invite, anna invite, ben reject",
+  },
+  {
     name: "switched to video and back",
     steps: [
       callBen,

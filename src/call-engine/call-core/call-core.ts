@@ -392,10 +392,13 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
 
   private receive(signal: Signal): void {
     const { call } = this;
-    if (!call) this.ring(signal);
-    else if (signal.content!.callId === call.callId) call.handleFurtherInvitation(signal);
-    else if (call.isCrossedBy(signal)) call.handleCrossing(signal);
-    else void this.rejectAsBusy(signal);
+    if (!call) return this.ring(signal);
+    if (signal.content!.callId === call.callId) return call.handleFurtherInvitation(signal);
+    if (!call.isRepeatedBy(signal)) return void this.rejectAsBusy(signal);
+    if (call.isPlaced) return call.handleCrossing(signal);
+
+    call.giveWay();
+    this.ring(signal);
   }
 
   private ring(signal: Signal): void {

@@ -242,14 +242,24 @@ export class Call {
     return this.signals.has(inviteID) || content?.callId === this.callId;
   }
 
-  /** Whether its sender and this user are calling each other. */
-  isCrossedBy({ inviter, groupID, content }: Signal): boolean {
-    const isCalling = this.state === "inviting" || this.state === "dialing";
+  /** Whether it begins another call between the same two people. */
+  isRepeatedBy({ inviter, groupID, content }: Signal): boolean {
     const isBetweenTwo = !this.isGroup && !groupID && !content?.members?.length;
-    return isCalling && isBetweenTwo && this.people.find(inviter) !== undefined;
+    return isBetweenTwo && this.people.isNobodyBut(inviter);
   }
 
-  /** The invitation of the smaller user ID stands, on both sides. */
+  /** This user has called somebody, who hasn't answered yet. */
+  get isPlaced(): boolean {
+    return this.state === "inviting" || this.state === "dialing";
+  }
+
+  /** The other one has left without being heard: whoever is in a call doesn't begin another. */
+  giveWay(): void {
+    if (this.state === "ringing") this.finish("cancelled");
+    else this.leave();
+  }
+
+  /** Two call each other. The invitation of the smaller user ID stands, on both sides. */
   handleCrossing(signal: Signal): void {
     const { mediaType } = this.signals.details;
     if (this.host.userID < signal.inviter) {

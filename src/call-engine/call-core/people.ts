@@ -36,6 +36,11 @@ export class People {
     return this.present.get(userID)?.whereabouts;
   }
 
+  /** Also when they have just left. */
+  isNobodyBut(userID: string): boolean {
+    return this.known.size === 1 && this.known.has(userID);
+  }
+
   /** Also true of whoever has left since. */
   hasMet(userID: string): boolean {
     return this.known.has(userID);

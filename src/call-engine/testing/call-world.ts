@@ -216,6 +216,8 @@ export class MemoryMedia extends EventEmitter<MediaPortEvents> implements MediaP
   private room: Set<MemoryMedia> | undefined;
   private entries = 0;
   private arrival: Promise<void> = Promise.resolve();
+  /** Until then the service doesn't hear that a room is left. */
+  private lostUntil = 0;
 
   constructor(private readonly world: CallWorld) {
     super();
@@ -233,6 +235,7 @@ export class MemoryMedia extends EventEmitter<MediaPortEvents> implements MediaP
     const name = strRoomId || String(roomId);
     const room = this.world.rooms.get(name) ?? new Set();
     this.world.rooms.set(name, room);
+    room.delete(this);
     for (const other of room) {
       if (other.userID === this.userID) other.handleRemoval();
     }
@@ -251,14 +254,20 @@ export class MemoryMedia extends EventEmitter<MediaPortEvents> implements MediaP
     this.entries++;
     this.isCameraOn = false;
     this.isMicrophoneOn = false;
-    this.disappear();
+    const { room } = this;
+    this.room = undefined;
+    void pause(Math.max(0, this.lostUntil - Date.now())).then(() => this.removeFrom(room));
   }
 
   /** As when the page goes without a word, or the network for long. */
   disappear(): void {
     const { room } = this;
     this.room = undefined;
-    if (!room?.delete(this)) return;
+    this.removeFrom(room);
+  }
+
+  private removeFrom(room: Set<MemoryMedia> | undefined): void {
+    if (this.room === room || !room?.delete(this)) return;
 
     const isStillThere = [...room].some(({ userID }) => userID === this.userID);
     if (!isStillThere) for (const other of room) other.hear("left", this.userID);
@@ -266,6 +275,7 @@ export class MemoryMedia extends EventEmitter<MediaPortEvents> implements MediaP
 
   cut(lengthMs: number): void {
     this.emit("connectionLost");
+    this.lostUntil = Date.now() + Math.min(lengthMs, MEDIA_PATIENCE_MS);
     if (lengthMs < MEDIA_PATIENCE_MS) {
       void pause(lengthMs).then(() => this.emit("connectionRecovered"));
     } else {
