@@ -18,8 +18,8 @@ import type { LocalService } from "./service.ts";
 // Several browsers that film take their time on a busy machine.
 test.describe.configure({ timeout: 120_000 });
 
-/** Long enough for page and service to notice that the other one is silent. */
-const OUTAGE_MS = 12_000;
+/** Page and service have long noticed by then that the other one is silent, and still wait. */
+const OUTAGE_MS = 20_000;
 const RESTART_MS = 2000;
 const SHORT_BREAK_MS = 1000;
 /** A call whose line stays away is over by then. */
@@ -34,8 +34,11 @@ const ACCIDENTS_TO_OUTLIVE: Record<string, Accident> = {
     await page.context().setOffline(true);
     await service.post("/test/disturb-media", { lostPercent: 100 });
     await page.waitForTimeout(OUTAGE_MS);
+    const note = page.getByText("当前通话你的网络不佳");
+    await expect(note).toBeVisible();
     await service.post("/test/disturb-media", {});
     await page.context().setOffline(false);
+    await expect(note).toBeHidden(PATIENCE);
   },
   "the service starts again, and Ben's log-in has ended meanwhile": async (_, ben, service) => {
     const renewal = ben.page.waitForResponse("**/api/auth/usersig");
@@ -97,6 +100,27 @@ test("a call goes on long after a short break of the line", async ({ anna, ben, 
   await expectToTalk(anna, ben);
 });
 
+test("whoever hangs up without a network can call again as soon as it is back", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openChats(service, anna, ben);
+  await press(anna, "语音通话");
+  await press(ben, "接听");
+  await expectToTalk(anna, ben);
+  await anna.page.context().setOffline(true);
+  await press(anna, "挂断");
+  await expectToBeFree(anna);
+  await anna.page.context().setOffline(false);
+
+  await press(anna, "语音通话");
+  await press(ben, "接听");
+  await expectToTalk(anna, ben);
+  await press(ben, "挂断");
+  await Promise.all([anna, ben].map(expectToBeFree));
+});
+
 test("whoever vanishes from a call sets the other one free, and can be called again", async ({
   anna,
   ben,
@@ -123,8 +147,11 @@ test("a call rings again after a reload, and waits for a caller whose network ha
   await openChats(service, anna, ben);
   await press(anna, "语音通话");
   await expect(button(ben, "接听")).toBeVisible(PATIENCE);
-  await ben.page.reload();
-  await expect(button(ben, "接听")).toBeVisible(PATIENCE);
+  // A page that was reloaded before goes in another way.
+  for (let reload = 0; reload < 2; reload++) {
+    await ben.page.reload();
+    await expect(button(ben, "接听")).toBeVisible(PATIENCE);
+  }
 
   await anna.page.context().setOffline(true);
   await press(ben, "接听");

@@ -22,8 +22,8 @@ import { Room } from "./room.ts";
 
 const MAX_MEMBERS = 50;
 
-/** A member whose socket is lost keeps its place, and its media go on. */
-const KEEP_LOST_MEMBER_MS = 15_000;
+/** A member whose socket is lost keeps its place, and its media go on, for so long after it was last heard. */
+const KEEP_LOST_MEMBER_MS = 30_000;
 
 const PUSH_INTERVAL_MS = 2000;
 
@@ -117,10 +117,11 @@ export class Rooms implements ForwardingHandler {
   }
 
   /** The socket is gone, but nobody has left on purpose. */
-  handleLostClient(seat: Seat): void {
+  handleLostClient(seat: Seat, silenceMs: number): void {
     const { member } = seat;
     member.client = undefined;
-    const timer = setTimeout(() => this.leave(seat, PeerLeaveReason.LOST), KEEP_LOST_MEMBER_MS);
+    const patience = Math.max(0, KEEP_LOST_MEMBER_MS - silenceMs);
+    const timer = setTimeout(() => this.leave(seat, PeerLeaveReason.LOST), patience);
     this.lostMembers.set(member, timer);
   }
 

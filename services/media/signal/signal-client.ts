@@ -197,7 +197,7 @@ export class SignalClient implements MemberClient {
       if (!this.seat) return;
       const hasLeft = code === CloseCode.NORMAL || code === CloseCode.GOING_AWAY;
       if (hasLeft) this.rooms.leave(this.seat, PeerLeaveReason.LEFT);
-      else this.rooms.handleLostClient(this.seat);
+      else this.rooms.handleLostClient(this.seat, performance.now() - this.heardAt);
     });
   }
 }

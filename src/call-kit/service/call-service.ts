@@ -82,7 +82,7 @@ export class CallService {
     this.media = new CallMedia(this.login, this.presentCall);
     this.settings = new CallSettings(this.login, this.presentCall);
     this.store.watch("call", { callStatus: (status) => this.handleStatus(status) });
-    addPageUnloadHook(() => this.handleExceptionExit());
+    addPageUnloadHook(() => this.handlePageUnload());
   }
 
   /** Logs the call engine in. The same user with a new signature keeps the call that runs. */
@@ -245,11 +245,9 @@ export class CallService {
 
   /** For a page that goes, and a user who logs out. */
   async handleExceptionExit(): Promise<void> {
-    const { callStatus, callRole } = this.store.getData("call");
-    if (callStatus === CallStatus.IDLE) return;
+    if (this.store.getData("call", "callStatus") === CallStatus.IDLE) return;
 
-    const isRinging = callStatus === CallStatus.CALLING && callRole === CallRole.CALLEE;
-    await (isRinging ? this.reject() : this.hangup());
+    await (this.isRinging ? this.reject() : this.hangup());
     // An earlier press may still be waiting for its answer.
     if (this.store.getData("call", "callStatus") !== CallStatus.IDLE) this.endCall();
   }
@@ -342,8 +340,19 @@ export class CallService {
     return this.login.engine;
   }
 
+  /** Somebody calls this user. */
+  private get isRinging(): boolean {
+    const { callStatus, callRole } = this.store.getData("call");
+    return callStatus === CallStatus.CALLING && callRole === CallRole.CALLEE;
+  }
+
   private get statusName(): CallStatusName {
     return getCallStatusName(this.store.getData("call"));
+  }
+
+  /** What rings is left alone: it rings again after a reload. */
+  private async handlePageUnload(): Promise<void> {
+    if (!this.isRinging) await this.handleExceptionExit();
   }
 
   private showOutgoingCall({ userIDList, type, chatGroupID = "" }: CallsParams): void {

@@ -17,6 +17,7 @@ import {
   POOR_NETWORK_QUALITY,
 } from "../constants.ts";
 import type { TextKey } from "../languages/text-lookup.ts";
+import type { CallTip } from "../store/call-state.ts";
 import { CallStore } from "../store/call-store.ts";
 import { createUserInfo } from "../store/call-user-info.ts";
 import type { CallEngine, EngineEventHandlerOf, EngineEventName } from "./call-engine.ts";
@@ -33,6 +34,11 @@ import {
 import { CallViewConfig } from "./view-config.ts";
 
 const CONNECTED_TIP_MS = 2000;
+/** Stays until the network is good again. */
+const POOR_NETWORK_TIP = {
+  text: "The network is poor during your current call",
+  duration: 0,
+} as const satisfies CallTip;
 /** The view of somebody who has just come may not be drawn yet. */
 const VIEW_RETRIES = 5;
 const VIEW_RETRY_PAUSE_MS = 200;
@@ -236,11 +242,11 @@ export class EngineEventHandler {
   }: EngineEvents["ON_USER_NETWORK_QUALITY_CHANGED"]): void {
     this.store.update("call", "NetWorkStatus", networkQualityList);
 
-    const { isGroup, localUserInfo } = this.store.getData("call");
+    const { isGroup, localUserInfo, callTips } = this.store.getData("call");
     const own = networkQualityList.find(({ userId }) => userId === localUserInfo.userId);
-    if (!isGroup && own && own.quality >= POOR_NETWORK_QUALITY) {
-      this.store.update("call", "callTips", "The network is poor during your current call");
-    }
+    const isPoor = !isGroup && own !== undefined && own.quality >= POOR_NETWORK_QUALITY;
+    const isShown = callTips === POOR_NETWORK_TIP;
+    if (isPoor !== isShown) this.store.update("call", "callTips", isPoor ? POOR_NETWORK_TIP : "");
   }
 
   private handleTypeChanged(callMediaType: CallMediaType): void {

@@ -160,6 +160,10 @@ export class NetworkQualityMonitor extends Emitter<{
   private tell(): void {
     // Who is gone is known at once; what the connections count is told the next time.
     void this.readDownlinks();
+    // Without a network, no figures come that would say so.
+    if (isPeerConnectionDisconnected(this.room.uplinkConnection?.getPeerConnection())) {
+      this.rateUplink(DISCONNECTED);
+    }
     const { room, uplinkRTT, uplinkLoss, downlinkRTT, downlinkLoss } = this;
     innerEmitter.emit(INNER_EVENT.NETWORK_QUALITY, {
       room,
