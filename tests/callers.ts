@@ -29,6 +29,8 @@ interface Callers {
   carl: Person;
   /** Her browser refuses camera and microphone. */
   dora: Person;
+  /** Has a microphone and no camera. */
+  emil: Person;
 }
 
 /** People who can call each other, each in a browser with a camera and a microphone of their own. */
@@ -67,6 +69,12 @@ export const test = base.extend<Callers, Browsers>({
     const refusal = ["--use-fake-ui-for-media-stream=deny"];
     const browser = await playwright.chromium.launch(withArguments(launchOptions, refusal));
     await use(await openPerson(browser, service, "Dora", { initScript: watchMedia }));
+    await browser.close();
+  },
+  emil: async ({ playwright, launchOptions, service }, use) => {
+    const noCamera = ["--use-fake-device-for-media-stream=device-count=0"];
+    const browser = await playwright.chromium.launch(withArguments(launchOptions, noCamera));
+    await use(await openPerson(browser, service, "Emil", { initScript: watchMedia }));
     await browser.close();
   },
 });

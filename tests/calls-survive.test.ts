@@ -179,6 +179,28 @@ test("whoever refuses the microphone learns how to allow it, and nobody waits fo
   await expectLine(ben, "对方已拒绝");
 });
 
+test("whoever has no camera reads so and talks on, and reads too why no second call begins", async ({
+  ben,
+  emil,
+  service,
+}) => {
+  await openChats(service, emil, ben);
+  const note = emil.page.getByText("没有可用的摄像头");
+  await press(emil, "视频通话");
+  await expect(note).toBeVisible(PATIENCE);
+  await press(ben, "接听");
+  await expectToHear(emil, ben);
+
+  await expect(note).toBeHidden(PATIENCE);
+  await press(emil, "摄像头已关");
+  await expect(note).toBeVisible(PATIENCE);
+  await press(emil, "语音通话");
+  await expect(emil.page.getByText("已有通话正在进行")).toBeVisible(PATIENCE);
+  await expectToHear(emil, ben);
+  await press(ben, "挂断");
+  await Promise.all([emil, ben].map(expectToBeFree));
+});
+
 test("a call rings on all devices of a user, and only the one that answers keeps it", async ({
   anna,
   ben,

@@ -33,13 +33,13 @@ type Rooms = Parameters<typeof import("#call-engine/testing").startDevice>[1];
 async function logIn({ userID, userSig }: Record<string, string>, rooms: Rooms) {
   vi.resetModules();
   // oxlint-disable-next-line no-restricted-imports -- As above.
-  const { Conversation, create, Group, Signaling } = await import("#messaging");
+  const { Conversation, create, Friend, Group, Signaling } = await import("#messaging");
   // oxlint-disable-next-line no-restricted-imports -- As above.
   const { startDevice } = await import("#call-engine/testing");
   const proxyServer = `ws://ws.localhost:${service.port}`;
   const client = create({ SDKAppID: 1600000001, proxyServer })!;
   client.setLogLevel(4);
-  client.use([Conversation, Group, Signaling]);
+  client.use([Conversation, Friend, Group, Signaling]);
   await client.login({ userID, userSig });
   await vi.waitFor(() => expect(client.isReady()).toBe(true));
   return { client, userID, device: await startDevice(client, rooms, userSig) };
@@ -109,4 +109,39 @@ test("people of a group hear who else is invited, and the last one out ends the 
 
   await ben.device.ask("hangup");
   await vi.waitFor(() => expect(told(carl)).toContain("ON_CALL_NOT_CONNECTED"));
+});
+
+test("whoever may not write still answers a call and ends it, and nothing else", async () => {
+  const memberList = [ben, carl].map(({ userID }) => ({ userID }));
+  const created = await anna.client.createGroup({ name: "Class", type: "Public", memberList });
+  const { groupID } = created.data.group;
+  await anna.client.updateGroupProfile({ groupID, muteAllMembers: true });
+  await expect(ben.device.ask("calls", groupID, [carl.userID], 1, {})).rejects.toMatchObject({
+    code: 10017,
+  });
+
+  await anna.device.ask("calls", groupID, [ben.userID, carl.userID], 1, {});
+  for (const person of [ben, carl]) {
+    await vi.waitFor(() => expect(told(person).at(-1)).toBe("ON_CALL_RECEIVED"));
+  }
+  await ben.device.ask("accept");
+  await vi.waitFor(() => expect(told(anna)).toContain("ON_CALL_BEGIN"));
+  await anna.device.ask("hangup");
+  await vi.waitFor(() => expect(told(ben)).toContain("USER_LEAVE"));
+  await ben.device.ask("hangup");
+  await vi.waitFor(() => expect(told(carl).at(-1)).toBe("ON_CALL_NOT_CONNECTED"));
+});
+
+test("whoever is blocked by the caller answers the call", async () => {
+  await anna.client.addToBlacklist({ userIDList: [ben.userID] });
+  await expect(press(ben, anna)).rejects.toMatchObject({ code: 20007 });
+  for (const answer of ["reject", "accept"] as const) {
+    await press(anna, ben);
+    await vi.waitFor(() => expect(told(ben).at(-1)).toBe("ON_CALL_RECEIVED"));
+    await ben.device.ask(answer);
+    const news = answer === "accept" ? "ON_CALL_BEGIN" : "REJECT";
+    await vi.waitFor(() => expect(told(anna)).toContain(news));
+  }
+  await anna.device.ask("hangup");
+  await anna.client.removeFromBlacklist({ userIDList: [ben.userID] });
 });

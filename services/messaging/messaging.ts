@@ -23,6 +23,7 @@ import { Membership } from "./groups/membership.ts";
 import { LogIns } from "./log-ins.ts";
 import { MessageDeletion } from "./messages/deleting.ts";
 import { GroupMessages } from "./messages/group-messages.ts";
+import { Invitations } from "./messages/invitations.ts";
 import { MessageExtensions } from "./messages/message-extensions.ts";
 import { MessageHistory } from "./messages/history.ts";
 import { Mentions } from "./messages/mentions.ts";
@@ -109,12 +110,14 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
   const files = new StoredFiles(database);
   const uploads = new Uploads(files);
 
+  const invitations = new Invitations(database);
   const oneToOneMessages = new OneToOneMessages(
     positions,
     profiles,
     permissions,
     conversations,
     messages,
+    invitations,
   );
   const groupMessages = new GroupMessages(
     positions,
@@ -124,6 +127,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     messages,
     mentions,
     liveGroups,
+    invitations,
   );
 
   const commands = new CommandTable(database, [

@@ -477,7 +477,10 @@ export class QEPCallEngine {
       await this.permissions.check({ audio: true });
     } catch (error) {
       // Whoever is ringing this user would ring on, for somebody who sees no call: also one who was placing a call.
-      if (isPresent()) await this.run("reject").catch(() => {});
+      const { code } = error as QEPCallEngineError;
+      const refusal: CallRequest =
+        code === CallEngineErrorCode.ERROR_HTTP ? ["reject", "insecurePage"] : ["reject"];
+      if (isPresent()) await this.run(...refusal).catch(() => {});
       throw error;
     }
     if (!isPresent()) throw createRefusal(fnName);

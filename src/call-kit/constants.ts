@@ -81,6 +81,9 @@ export const CallKitErrorCode = {
   BAN_DEVICE: 60005,
   NOT_SUPPORTED_WEBRTC: CallEngineErrorCode.NOT_SUPPORT,
   ERROR_BLACKLIST: CallEngineErrorCode.ERROR_BLACKLIST,
+  INSECURE_PAGE: CallEngineErrorCode.ERROR_HTTP,
+  SENDER_MUTED: 10017,
+  NOT_FRIENDS: 120001,
 } as const;
 
 export const errorTexts: ReadonlyMap<number, TextKey> = new Map<number, TextKey>([
@@ -91,6 +94,9 @@ export const errorTexts: ReadonlyMap<number, TextKey> = new Map<number, TextKey>
   [CallKitErrorCode.BAN_DEVICE, "ban-device"],
   [CallKitErrorCode.NOT_SUPPORTED_WEBRTC, "not-supported-webrtc"],
   [CallKitErrorCode.ERROR_BLACKLIST, "blacklist-user-tips"],
+  [CallKitErrorCode.INSECURE_PAGE, "environment-detection-failed"],
+  [CallKitErrorCode.SENDER_MUTED, "not-support-multi-call"],
+  [CallKitErrorCode.NOT_FRIENDS, "blacklist-user-tips"],
 ]);
 
 /** The names under which call views share what they know with the views inside them. */

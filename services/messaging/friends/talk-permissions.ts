@@ -34,12 +34,18 @@ export class TalkPermissions {
 
   /** Refuses what a sender writes to somebody who can't or doesn't want to get it. */
   checkMessage(senderId: string, receiverId: string): void {
-    if (!this.profiles.briefOf(receiverId)) throw new Refusal(ErrorCode.UNKNOWN_USER);
-    if (this.blacklist.hasBlocked(receiverId, senderId)) {
-      throw new Refusal(ErrorCode.BLOCKED_BY_RECEIVER);
-    }
-    if (this.friendLists.hasEnded(receiverId, senderId)) throw new Refusal(ErrorCode.NOT_FRIENDS);
-    if (!this.mayTalk(senderId, receiverId)) throw new Refusal(ErrorCode.MESSAGE_NOT_DELIVERABLE);
+    const refusal = this.findRefusal(senderId, receiverId);
+    if (refusal) throw refusal;
+  }
+
+  /** The same, for whoever decides by more than that. */
+  findRefusal(senderId: string, receiverId: string): Refusal | undefined {
+    const { UNKNOWN_USER, BLOCKED_BY_RECEIVER, NOT_FRIENDS, MESSAGE_NOT_DELIVERABLE } = ErrorCode;
+    if (!this.profiles.briefOf(receiverId)) return new Refusal(UNKNOWN_USER);
+    if (this.blacklist.hasBlocked(receiverId, senderId)) return new Refusal(BLOCKED_BY_RECEIVER);
+    if (this.friendLists.hasEnded(receiverId, senderId)) return new Refusal(NOT_FRIENDS);
+    if (!this.mayTalk(senderId, receiverId)) return new Refusal(MESSAGE_NOT_DELIVERABLE);
+    return undefined;
   }
 
   forbid(userId: string, otherId: string): void {

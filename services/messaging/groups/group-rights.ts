@@ -31,10 +31,12 @@ export function canManage(member: GroupMember, other: GroupMember): boolean {
 
 /** For everything that a member writes. Owner and admins go on when all are muted. */
 export function refuseMuted(group: Group, member: GroupMember): void {
+  if (isMuted(group, member)) throw new Refusal(ErrorCode.SENDER_MUTED);
+}
+
+export function isMuted(group: Group, member: GroupMember): boolean {
   const isMutedWithAll = group.isMuted && !isManager(member);
-  if (isMutedWithAll || member.mutedUntil * 1000 > Date.now()) {
-    throw new Refusal(ErrorCode.SENDER_MUTED);
-  }
+  return isMutedWithAll || member.mutedUntil * 1000 > Date.now();
 }
 
 export function demand(isAllowed: boolean): void {

@@ -1,4 +1,5 @@
 import {
+  ErrorCode,
   GroupType,
   MAX_CHOSEN_RECEIVERS,
   MessagePriority,
@@ -13,7 +14,7 @@ import {
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
-import { refuseMuted } from "../groups/group-rights.ts";
+import { isMuted } from "../groups/group-rights.ts";
 import type { Group, GroupMember, Groups } from "../groups/groups.ts";
 import type { LiveGroups } from "../groups/live-groups.ts";
 import type { Profiles } from "../users/profiles.ts";
@@ -28,6 +29,8 @@ import {
   isRecordOf,
   isWholeNumber,
 } from "../../requests/request-checks.ts";
+import { Refusal } from "../../requests/refusal.ts";
+import type { Invitations } from "./invitations.ts";
 import type { Mentions } from "./mentions.ts";
 import { groupRecord, type GroupSender } from "./message-records.ts";
 import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
@@ -71,11 +74,15 @@ export class GroupMessages implements Topic {
     private readonly messages: StoredMessages,
     private readonly mentions: Mentions,
     private readonly liveGroups: LiveGroups,
+    private readonly invitations: Invitations,
   ) {}
 
   send(request: SendRequest, call: Call): SendMessageAnswer {
     const { group, member } = this.groups.enter(request.TopicId ?? request.GroupId, call.userId);
-    refuseMuted(group, member);
+    const identity = { chat: group.chat, sender: call.userId, random: request.Random };
+    const mayWrite =
+      !isMuted(group, member) || this.invitations.isAwaited(request.MsgBody, identity);
+    if (!mayWrite) throw new Refusal(ErrorCode.SENDER_MUTED);
     if (group.type === GroupType.GRP_AVCHATROOM) return this.sayLive(request, group, member);
 
     const newest = this.messages.newestOf(group.chat).sequence;

@@ -12,6 +12,7 @@ import type { Profiles } from "../users/profiles.ts";
 import type { TalkPermissions } from "../friends/talk-permissions.ts";
 import { timeOf, type Positions } from "../positions.ts";
 import { isFlag, isId, isOneOf, isOptional, isWholeNumber } from "../../requests/request-checks.ts";
+import type { Invitations } from "./invitations.ts";
 import { oneToOneRecord, syncRecord } from "./message-records.ts";
 import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
 import type { NewMessage, StoredMessage, StoredMessages } from "./stored-messages.ts";
@@ -39,13 +40,16 @@ export class OneToOneMessages implements Topic {
     private readonly permissions: TalkPermissions,
     private readonly conversations: Conversations,
     private readonly messages: StoredMessages,
+    private readonly invitations: Invitations,
   ) {}
 
   send(request: SendRequest, call: Call): SendMessageAnswer {
     const { To_Account: receiverId, MsgSeq: sequence } = request;
-    this.permissions.checkMessage(call.userId, receiverId);
+    const refusal = this.permissions.findRefusal(call.userId, receiverId);
     const receiving = this.conversations.withPeer(receiverId, call.userId);
     const message = newMessage(request, call.userId, receiving.chat);
+    if (refusal && !this.invitations.isAwaited(request.MsgBody, message)) throw refusal;
+
     if (request.MsgLifeTime === 0) {
       const passing = { position: this.positions.next(), ...message };
       return this.deliverOnly(this.recordOf(passing, request), receiving, call);

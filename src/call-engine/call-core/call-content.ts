@@ -5,6 +5,7 @@ import { type CallMediaType, QEPCallType } from "./values.ts";
 /** By this the chat knows a message as a call's. */
 const CALL_BUSINESS_ID = "av_call";
 /** The messaging client keeps signals with this word in them out of the chat's list. */
+const INSECURE_PAGE = "insecurePage";
 const HIDING_WORD = "excludeFromHistoryMessage";
 
 export type CallCommand = "audioCall" | "videoCall" | "switchToAudio" | "switchToVideo" | "hangup";
@@ -35,13 +36,16 @@ export interface CallContent {
   readonly duration?: number;
   /** In the answer of somebody who is in another call. */
   readonly isBusy?: boolean;
+  /** In the answer of somebody whose page gets no microphone, since it came unencrypted. */
+  readonly isPageInsecure?: boolean;
   /** Nobody needs to read of it in the chat. */
   readonly isHidden?: boolean;
 }
 
 /** Readers take an empty `line_busy` for busy: whatever isn't said is left out. */
 export function writeCallContent(content: CallContent): string {
-  const { command, starter, members, isBusy, isHidden } = content;
+  const { command, starter, members, isBusy, isPageInsecure, isHidden } = content;
+  const message = isBusy ? "lineBusy" : isPageInsecure ? INSECURE_PAGE : undefined;
   return JSON.stringify({
     businessID: CALL_BUSINESS_ID,
     call_type: content.mediaType,
@@ -53,7 +57,7 @@ export function writeCallContent(content: CallContent): string {
     user_data: content.userData || undefined,
     line_busy: isBusy ? "line_busy" : undefined,
     note: isHidden ? HIDING_WORD : undefined,
-    data: { cmd: command, inviter: starter, members, message: isBusy ? "lineBusy" : undefined },
+    data: { cmd: command, inviter: starter, members, message },
   });
 }
 
@@ -76,6 +80,7 @@ export function readCallContent(text: unknown): CallContent | undefined {
     userData: readText(call.user_data),
     duration: readNumber(call.call_end),
     isBusy: call.line_busy === "line_busy",
+    isPageInsecure: details.message === INSECURE_PAGE,
   };
 }
 

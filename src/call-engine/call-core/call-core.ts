@@ -68,7 +68,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     calls: (...args) => this.place(...args),
     inviteUser: (userIDs, options) => this.inviteMore(userIDs, options),
     accept: () => this.findRingingCall().accept(),
-    reject: () => (this.call?.state === "ringing" ? this.call.leave() : undefined),
+    reject: (reason) => (this.call?.state === "ringing" ? this.call.leave(reason) : undefined),
     hangup: () => this.call?.leave(),
     join: (callID) => this.join(parseRoom(callID), "", QEPCallType.AUDIO_CALL),
     joinInGroupCall: (room, groupID, type) =>

@@ -126,9 +126,10 @@ export class CallSignals {
     this.host.tellMessage(await this.host.chat.answer("accept", inviteID, this.describe()));
   }
 
-  reject(): void {
+  reject(reason: Pick<CallContent, "isPageInsecure">): void {
+    const content = { ...this.describe(), ...reason };
     for (const inviteID of this.invitations.keys()) {
-      const rejection = this.host.chat.answer("reject", inviteID, this.describe());
+      const rejection = this.host.chat.answer("reject", inviteID, content);
       rejection.then(
         (message) => this.host.tellMessage(message),
         (error: unknown) => this.host.log(`Invitation ${inviteID} wasn't rejected: ${error}`),

@@ -218,7 +218,7 @@ export class Call {
       case "dialing":
         return signals.withdraw();
       case "ringing":
-        return signals.reject();
+        return signals.reject({ isPageInsecure: reason === "insecurePage" });
       case "joining":
       case "connected":
         void signals.sayGoodbye({ duration, isLast, ringing });
@@ -487,7 +487,8 @@ export class Call {
 
     this.people.remove(userID);
     this.signals.forget(userID);
-    this.tellOnceConnected(content?.isBusy ? "LINE_BUSY" : "REJECT", { userID });
+    if (content?.isBusy) this.tellOnceConnected("LINE_BUSY", { userID });
+    else this.tellOnceConnected("REJECT", { userID, isPageInsecure: content?.isPageInsecure });
     this.checkAlone(content?.isBusy ? "busy" : "rejected");
   }
 

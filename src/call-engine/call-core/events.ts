@@ -36,6 +36,7 @@ export const QEPCallEvent = {
 export type EndReason =
   | "cancelled"
   | "rejected"
+  | "insecurePage"
   | "busy"
   | "noAnswer"
   | "hangup"
@@ -64,7 +65,11 @@ export interface CallEventContents {
 
   readonly USER_ENTER: { readonly userID: string };
   readonly USER_LEAVE: { readonly userID: string };
-  readonly REJECT: { readonly userID: string };
+  readonly REJECT: {
+    readonly userID: string;
+    /** The browser gives the other's page no microphone, since it came unencrypted. */
+    readonly isPageInsecure?: boolean;
+  };
   readonly LINE_BUSY: { readonly userID: string };
   readonly NO_RESP: { readonly userIDList: readonly string[] };
   /** Somebody else invites a further person. */

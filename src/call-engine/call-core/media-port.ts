@@ -95,10 +95,17 @@ const ENCODERS = {
   },
 };
 
-const REFUSED_DEVICE: readonly number[] = [
-  QVMRCloudErrorCode.CameraNotAuthorized,
-  QVMRCloudErrorCode.MicrophoneNotAuthorized,
-];
+/** The call screens know by one code each what is wrong with a device, whichever browser it is. */
+const DEVICE_FAILURES: ReadonlyMap<number, CallEngineErrorCode> = new Map([
+  [QVMRCloudErrorCode.CameraNotAuthorized, CallEngineErrorCode.ERROR_PERMISSION_DENIED],
+  [QVMRCloudErrorCode.CameraStartFailed, CallEngineErrorCode.NOT_CAMERA_LIST],
+  [QVMRCloudErrorCode.CameraOccupied, CallEngineErrorCode.NOT_CAMERA_LIST],
+  [QVMRCloudErrorCode.CameraConstraintsUnsatisfied, CallEngineErrorCode.NOT_CAMERA_LIST],
+  [QVMRCloudErrorCode.MicrophoneNotAuthorized, CallEngineErrorCode.ERROR_PERMISSION_DENIED],
+  [QVMRCloudErrorCode.MicrophoneStartFailed, CallEngineErrorCode.NOT_MICROPHONE_LIST],
+  [QVMRCloudErrorCode.MicrophoneOccupied, CallEngineErrorCode.NOT_MICROPHONE_LIST],
+  [QVMRCloudErrorCode.MicrophoneConstraintsUnsatisfied, CallEngineErrorCode.NOT_MICROPHONE_LIST],
+]);
 
 const ROOM_FAILURES: readonly number[] = [
   MediaErrorCode.SERVER_ERROR,
@@ -346,9 +353,6 @@ function isStillInside(error: unknown): boolean {
   return (error as CallFailure).code === QVMRCloudErrorCode.EnterRoomRepeated;
 }
 
-/** The call screens know a refused device by one code, whichever browser and device it is. */
 function toPublicFailure({ code, message }: CallFailure): CallFailure {
-  return REFUSED_DEVICE.includes(code)
-    ? new CallFailure(CallEngineErrorCode.ERROR_PERMISSION_DENIED, message)
-    : new CallFailure(code, message);
+  return new CallFailure(DEVICE_FAILURES.get(code) ?? code, message);
 }

@@ -23,7 +23,8 @@ export interface CallOperations {
   ];
   inviteUser: [userIDs: readonly string[], options: InvitingOptions];
   accept: [];
-  reject: [];
+  /** The caller hears it when the page can't take calls. */
+  reject: [reason?: "insecurePage"];
   hangup: [];
   join: [callID: string];
   joinInGroupCall: [room: RoomChoice, groupID: string, type: CallMediaType];

@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 
 import { QVMRCloudErrorCode } from "#media-cloud";
@@ -32,13 +33,17 @@ async function startMedia() {
   return { cloud, media, enterRoom, exitRoom };
 }
 
-test("a refused microphone has one code, though the method itself ends normally", async () => {
+test.each([
+  ["a refused microphone", "MicrophoneNotAuthorized", -1101],
+  ["a camera that isn't there", "CameraStartFailed", 60004],
+  ["a camera that another program uses", "CameraOccupied", 60004],
+] as const)("%s has one code, though the method itself ends normally", async (_, reason, code) => {
   const { cloud, media } = await startMedia();
-  const startLocalAudio = async () =>
-    void cloud.emit("onError", QVMRCloudErrorCode.MicrophoneNotAuthorized, "no");
-  Object.assign(cloud, { startLocalAudio });
+  const fail = async () => void cloud.emit("onError", QVMRCloudErrorCode[reason], "no");
+  Object.assign(cloud, { startLocalAudio: fail, startLocalPreview: fail });
 
-  await expect(media.openMicrophone()).rejects.toMatchObject({ code: -1101, message: "no" });
+  const opening = code === 60004 ? media.openCamera("me", undefined) : media.openMicrophone();
+  await expect(opening).rejects.toMatchObject({ code, message: "no" });
 });
 
 test("whoever is still in an old room leaves it for the new one", async () => {

@@ -83,12 +83,15 @@ export class CallMedia {
 
   async openMicrophone(): Promise<void> {
     await this.presentCall.attempt("openMicrophone", async (engine, isPresent) => {
-      let isAudioAvailable = false;
       try {
         await engine.openMicrophone();
-        isAudioAvailable = true;
-      } finally {
-        if (isPresent()) changeLocalUser({ isAudioAvailable });
+        if (isPresent()) changeLocalUser({ isAudioAvailable: true });
+      } catch (error) {
+        if (isPresent()) {
+          changeLocalUser({ isAudioAvailable: false });
+          handleDevicePermissionError(error, CallMediaType.AUDIO, engine);
+        }
+        throw error;
       }
     });
   }

@@ -31,6 +31,7 @@ const store = CallStore.getInstance();
 const state = () => store.getData("call");
 const namesOfOthers = () => state().remoteUserInfoList.map((user) => user.displayUserInfo);
 const refused = Object.assign(new Error("refused"), { code: -1101 });
+const insecure = Object.assign(new Error("http"), { code: 30000 });
 
 let fake: FakeCallEngine;
 let service: CallService;
@@ -158,6 +159,8 @@ test.each([
   ["calls", Object.assign(new Error("none"), { code: 60003 }), "microphone-unavailable"],
   ["calls", Object.assign(new Error("odd"), { code: 65535 }), "call-error"],
   ["accept", refused, "no microphone access"],
+  ["calls", insecure, "environment-detection-failed"],
+  ["accept", insecure, "environment-detection-failed"],
 ] as const)("a failed %s (%s) tells why and frees the page", async (operation, error, text) => {
   const toasts: unknown[] = [];
   store.watch("call", { toastInfo: ({ content }) => toasts.push(content) });
@@ -181,6 +184,7 @@ test.each([
 test.each([
   [undefined, "call-error"],
   [20007, "blacklist-user-tips"],
+  [10017, "not-support-multi-call"],
 ])("a call that the service doesn't take says so once (%s)", async (code, text) => {
   const toasts: unknown[] = [];
   store.watch("call", { toastInfo: ({ content }) => toasts.push(content) });

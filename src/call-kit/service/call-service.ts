@@ -104,10 +104,13 @@ export class CallService {
     return this.login.logOut(() => this.handleExceptionExit());
   }
 
-  /** Calls one person, several, or members of a chat group. Nothing happens while there is a call. */
+  /** Calls one person, several, or members of a chat group. There is one call at a time. */
   async calls(params: CallsParams): Promise<void> {
     await this.presentCall.runOnce("calls", async () => {
-      if (this.store.getData("call", "callStatus") !== CallStatus.IDLE) return;
+      if (this.store.getData("call", "callStatus") !== CallStatus.IDLE) {
+        this.store.update("call", "toastInfo", { content: "is-already-calling" });
+        return;
+      }
 
       const engine = this.login.requireEngine();
       const isPresent = this.beginCall();

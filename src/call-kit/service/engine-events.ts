@@ -44,6 +44,11 @@ const VIEW_RETRIES = 5;
 const VIEW_RETRY_PAUSE_MS = 200;
 /** The background can't be hidden any more. The enumeration itself would load the media cloud with this file. */
 const BACKGROUND_LOST = -1006 satisfies QVMRCloudErrorCode.VirtualBackgroundError;
+const DECLINED = { single: "other side reject call", group: "reject call" } as const;
+const INSECURE_PAGE = {
+  single: "environment-detection-failed",
+  group: "environment-detection-failed",
+} as const;
 /** They come all the time, or hold what people have written. */
 const UNLOGGED_EVENTS: readonly string[] = [
   QEPCallEvent.USER_VOICE_VOLUME,
@@ -69,8 +74,8 @@ export class EngineEventHandler {
     CALLING_END: ({ callId }) => this.handleCallEnd(callId),
     USER_ENTER: ({ userID }) => this.handleUserEnter(userID),
     USER_LEAVE: ({ userID }) => this.handleUserLeave(userID),
-    REJECT: ({ userID }) =>
-      this.handleRefusal([userID], { single: "other side reject call", group: "reject call" }),
+    REJECT: ({ userID, isPageInsecure }) =>
+      this.handleRefusal([userID], isPageInsecure ? INSECURE_PAGE : DECLINED),
     LINE_BUSY: ({ userID }) =>
       this.handleRefusal([userID], { single: "other side line busy", group: "in busy" }),
     NO_RESP: ({ userIDList }) =>

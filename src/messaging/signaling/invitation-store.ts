@@ -1,6 +1,6 @@
 import type { PluginCore } from "../core/plugin-services.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
-import type { SignalingData } from "./signaling-data.ts";
+import type { SignalingData } from "../protocol/index.ts";
 
 /** An invitation that is still open. Its list names those who haven't answered yet. */
 export interface OpenInvitation extends SignalingData {

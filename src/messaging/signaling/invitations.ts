@@ -5,6 +5,7 @@ import { safeStringify } from "../core/utils/safe-json.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import type { SendResult } from "../messages/message-sender.ts";
 import type { CustomContent } from "../payloads.ts";
+import { SignalingActionType, type SignalingData } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { OnlineSignalingStore, OpenInvitation } from "./invitation-store.ts";
 import type {
@@ -13,12 +14,7 @@ import type {
   InviteOptions,
   SignalingMessageBuilder,
 } from "./signal-messages.ts";
-import {
-  filterSignalingMessages,
-  parseSignalingData,
-  SignalingActionType,
-  type SignalingData,
-} from "./signaling-data.ts";
+import { filterSignalingMessages, parseSignalingData } from "./signaling-data.ts";
 
 type SignalAnswer = ChatResponse<SendResult> & { readonly inviteID: string };
 

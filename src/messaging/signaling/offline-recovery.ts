@@ -1,6 +1,6 @@
 import type { PluginCore } from "../core/plugin-services.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
-import { isEntitled, type ReceivedSignal, SignalingActionType } from "./signaling-data.ts";
+import { isEntitled, type ReceivedSignal, SignalingActionType } from "../protocol/index.ts";
 
 interface WaitingInvitation {
   readonly signal: ReceivedSignal;

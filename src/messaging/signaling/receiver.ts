@@ -12,16 +12,11 @@ import { safeStringify } from "../core/utils/safe-json.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import type { UnreadSyncResult } from "../messages/receiving/unread-sync.ts";
+import { isEntitled, type ReceivedSignal, SignalingActionType } from "../protocol/index.ts";
 import type { OnlineSignalingStore } from "./invitation-store.ts";
 import type { SignalingApi } from "./invitations.ts";
 import { ageOf, SignalingOfflineRecovery } from "./offline-recovery.ts";
-import {
-  filterSignalingMessages,
-  isEntitled,
-  parseSignalingData,
-  type ReceivedSignal,
-  SignalingActionType,
-} from "./signaling-data.ts";
+import { filterSignalingMessages, parseSignalingData } from "./signaling-data.ts";
 
 const {
   NEW_INVITATION_RECEIVED,

@@ -1,8 +1,8 @@
 import type { PluginCore } from "../core/plugin-services.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import type { SendMessageOptions } from "../messages/message-requests.ts";
+import { SignalingActionType, type SignalingData } from "../protocol/index.ts";
 import type { OnlineSignalingStore, OpenInvitation } from "./invitation-store.ts";
-import { SignalingActionType, type SignalingData } from "./signaling-data.ts";
 
 type SignalOptions = Pick<SendMessageOptions, "onlineUserOnly" | "offlinePushInfo">;
 

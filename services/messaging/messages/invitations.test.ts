@@ -1,0 +1,60 @@
+import { ElementType, ErrorCode } from "#messaging/protocol";
+import { beforeEach, expect, it, vi } from "vitest";
+import {
+  createTestMessaging,
+  textElement,
+  type TestMessaging,
+} from "../../testing/test-messaging.ts";
+
+const { BLOCKED_BY_RECEIVER, OK } = ErrorCode;
+
+let messaging: TestMessaging;
+let count = 0;
+
+/** Anna, who wants to read nothing of Ben, calls him. */
+beforeEach(() => {
+  messaging = createTestMessaging("anna", "ben");
+  messaging.ask("anna", "sns.black_list_add", { From_Account: "anna", To_Account: ["ben"] });
+  expect(send("anna", "ben", signal(1))).toBe(OK);
+  return () => void vi.useRealTimers();
+});
+
+function signal(actionType: number, details: object = {}, command = "audioCall") {
+  const inviteeList = ["ben"];
+  const data = JSON.stringify({ call_id: "call", data: { cmd: command } });
+  const signalingData = { inviteID: "first", inviter: "anna", inviteeList, timeout: 30, data };
+  const Data = JSON.stringify({ ...signalingData, actionType, ...details });
+  return { MsgType: ElementType.MSG_CUSTOM, MsgContent: { Data } };
+}
+
+function send(from: string, to: string, ...MsgBody: object[]): number {
+  const details = { MsgBody: MsgBody as never, MsgRandom: ++count };
+  return messaging.say(from, to, "", details).answer.ErrorCode;
+}
+
+it("lets whoever is blocked by the caller answer once, and then tell that the call is over", () => {
+  const hangUp = signal(1, { inviteID: "second", inviter: "ben", inviteeList: ["anna"] }, "hangup");
+  expect(send("ben", "anna", hangUp)).toBe(BLOCKED_BY_RECEIVER);
+  expect(send("ben", "anna", signal(3))).toBe(OK);
+  count--;
+  expect(send("ben", "anna", signal(3))).toBe(OK);
+  expect(send("ben", "anna", signal(4))).toBe(BLOCKED_BY_RECEIVER);
+  expect(send("ben", "anna", hangUp)).toBe(OK);
+  expect(send("ben", "anna", hangUp)).toBe(BLOCKED_BY_RECEIVER);
+});
+
+it.each([
+  ["a text", [textElement("Hello")]],
+  ["an answer with a text", [signal(3), textElement("Hello")]],
+  ["a call", [signal(1, { inviteID: "second", inviter: "ben", inviteeList: ["anna"] })]],
+  ["an answer to nothing", [signal(3, { inviteID: "irs" })]],
+  ["an answer for somebody else", [signal(3, { inviteeList: ["anna"] })]],
+  ["a cancel of another's call", [signal(2)]],
+])("doesn't let %s through", (_, body) => {
+  expect(send("ben", "anna", ...body)).toBe(BLOCKED_BY_RECEIVER);
+});
+
+it("takes no answer long after the call", () => {
+  vi.useFakeTimers({ now: Date.now() + 120_000 });
+  expect(send("ben", "anna", signal(3))).toBe(BLOCKED_BY_RECEIVER);
+});

@@ -1,0 +1,102 @@
+import { isRecord, parseRecord, readText } from "#common";
+import {
+  ElementType,
+  isEntitled,
+  readSignal,
+  SignalingActionType,
+  type MessageElement,
+  type ReceivedSignal,
+} from "#messaging/protocol";
+import type { Database, Statement } from "../../database/database.ts";
+import { firstPositionAt, timeOf } from "../positions.ts";
+import type { StoredMessage } from "./stored-messages.ts";
+
+type Sent = Pick<StoredMessage, "chat" | "sender" | "random">;
+type SaidRow = Pick<StoredMessage, "position" | "sender" | "random" | "body">;
+interface Said extends SaidRow {
+  readonly signal: ReceivedSignal;
+}
+
+const { INVITE, ACCEPT_INVITE } = SignalingActionType;
+
+/** Devices wait a while for each other before one tells that nobody has answered, and lines may be slow. */
+const PATIENCE_SECONDS = 30;
+/** By then calls are over, and with them invitations that never run out. */
+const LONGEST_CALL_SECONDS = 24 * 60 * 60;
+
+/**
+ * Finds what people may say of a call though they may not write: whoever is invited answers, whoever has invited takes it
+ * back, and whoever has taken part tells that the call is over. Each says it once.
+ */
+export class Invitations {
+  private readonly readAbout: Statement<SaidRow>;
+
+  constructor(database: Database) {
+    this.readAbout = database.prepare(
+      `SELECT position, sender, random, body FROM messages
+       WHERE chat = ? AND position >= ? AND instr(body, ?) > 0 ORDER BY position`,
+    );
+  }
+
+  /** Whether the call needs this message. */
+  isAwaited(body: readonly MessageElement[], message: Sent): boolean {
+    const signal = signalIn(body);
+    if (!signal) return false;
+    return signal.actionType === INVITE
+      ? this.isEndOfOwnCall(signal, message)
+      : this.isOwnAnswer(signal, message);
+  }
+
+  private isOwnAnswer(signal: ReceivedSignal, message: Sent): boolean {
+    const { inviteID } = signal;
+    const known = this.saidBefore(message, inviteID).filter(
+      (said) => said.signal.inviteID === inviteID,
+    );
+    const invitation = known.find(isOpenInvitation);
+    const isNew = !known.some((said) => said.sender === message.sender && said !== invitation);
+    return isNew && Boolean(invitation) && isEntitled(signal, message.sender, invitation!.signal);
+  }
+
+  private isEndOfOwnCall(signal: ReceivedSignal, message: Sent): boolean {
+    const { callID, isOver } = callIn(signal);
+    const own = this.saidBefore(message, callID).filter(
+      (said) => said.sender === message.sender && callIn(said.signal).callID === callID,
+    );
+    const hasAccepted = own.some((said) => said.signal.actionType === ACCEPT_INVITE);
+    return isOver && hasAccepted && !own.some((said) => callIn(said.signal).isOver);
+  }
+
+  /** The signals of a chat that name an invitation or a call, without this one: it may be sent again. */
+  private saidBefore({ chat, sender, random }: Sent, id: string): Said[] {
+    if (!id) return [];
+
+    const since = firstPositionAt(Math.floor(Date.now() / 1000) - LONGEST_CALL_SECONDS);
+    return this.readAbout.all(chat, since, id).flatMap((row) => {
+      const signal = signalIn(JSON.parse(row.body));
+      const isSame = row.sender === sender && row.random === random;
+      return signal && !isSame ? { ...row, signal } : [];
+    });
+  }
+}
+
+function isOpenInvitation({ signal, sender, position }: Said): boolean {
+  const { actionType, timeout } = signal;
+  const end = timeout ? timeOf(position) + timeout + PATIENCE_SECONDS : Infinity;
+  return actionType === INVITE && isEntitled(signal, sender, signal) && Date.now() / 1000 < end;
+}
+
+/** What the callers' own text says. */
+function callIn({ data }: ReceivedSignal): { callID: string; isOver: boolean } {
+  const call = parseRecord(data);
+  const isOver = isRecord(call?.data) && call.data.cmd === "hangup";
+  return { callID: readText(call?.call_id), isOver };
+}
+
+/** Nothing when the message holds anything else. */
+function signalIn(body: unknown): ReceivedSignal | undefined {
+  if (!Array.isArray(body) || body.length !== 1) return undefined;
+
+  const [{ MsgType, MsgContent }] = body as MessageElement[];
+  if (MsgType !== ElementType.MSG_CUSTOM || !isRecord(MsgContent)) return undefined;
+  return readSignal(MsgContent.Data);
+}
