@@ -1,6 +1,6 @@
 import { networkInterfaces } from "node:os";
 
-import { expect, test } from "@playwright/test";
+import { expect, type Page, test } from "@playwright/test";
 
 import { LocalService } from "./service.ts";
 
@@ -27,10 +27,7 @@ for (const host of ["localhost", "127.0.0.1", outerAddress]) {
     page.on("console", (message) => {
       if (message.text().includes("Content Security Policy")) refusals.push(message.text());
     });
-    await page.goto(service.address.replace("localhost", String(host)));
-    await page.getByRole("textbox", { name: "请输入用户名" }).fill("anna");
-    await page.getByRole("textbox", { name: "请输入密码" }).fill(PASSWORD);
-    await page.getByRole("button", { name: "登录", exact: true }).click();
+    await logIn(page, "anna", String(host));
 
     await service.post("/test/send-text", {
       from: "ben-",
@@ -55,4 +52,32 @@ for (const host of ["localhost", "127.0.0.1", outerAddress]) {
     await expect(picture).not.toHaveJSProperty("naturalWidth", 0);
     expect(refusals).toEqual([]);
   });
+}
+
+test("whoever calls, or is called, at another machine without encryption reads what is missing", async ({
+  browser,
+}) => {
+  test.skip(!outerAddress, "This machine has no network");
+  const [anna, ben] = await Promise.all([browser.newPage(), browser.newPage()]);
+  await logIn(anna, "anna", "localhost");
+  await logIn(ben, "ben-", outerAddress!);
+  await service.post("/test/send-text", { from: "ben-", to: "anna", text: "通话吗" });
+  for (const page of [anna, ben]) await page.getByText("通话吗").first().click();
+
+  const note = "通话需要双方都用 https:// 打开页面";
+  await ben.getByRole("button", { name: "语音通话" }).click();
+  await expect(ben.getByText(note)).toBeVisible();
+  await expect(ben.getByText(note)).toBeHidden();
+
+  await anna.getByRole("button", { name: "语音通话" }).click();
+  await ben.getByRole("button", { name: "接听" }).click();
+  for (const page of [anna, ben]) await expect(page.getByText(note)).toBeVisible();
+  await Promise.all([anna, ben].map((page) => page.close()));
+});
+
+async function logIn(page: Page, username: string, host: string): Promise<void> {
+  await page.goto(service.address.replace("localhost", host));
+  await page.getByRole("textbox", { name: "请输入用户名" }).fill(username);
+  await page.getByRole("textbox", { name: "请输入密码" }).fill(PASSWORD);
+  await page.getByRole("button", { name: "登录", exact: true }).click();
 }

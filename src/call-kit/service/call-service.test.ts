@@ -260,8 +260,9 @@ test("in a group people are invited, decline, come and leave", async () => {
   expect(namesOfOthers()).toEqual(["Carl"]);
   expect(state().callStatus).toBe("connected");
 
-  fake.answers.inviteUser = () => Promise.reject(new Error("no network"));
+  fake.answers.inviteUser = () => Promise.reject(Object.assign(new Error(), { code: 10017 }));
   await service.inviteUser({ userIDList: ["ben"] });
+  expect(toasts.at(-1)).toBe("not-support-multi-call");
   expect(namesOfOthers()).toEqual(["Carl"]);
 });
 

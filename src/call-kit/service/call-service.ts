@@ -216,6 +216,7 @@ export class CallService {
         console.warn(`${LOG_PREFIX}inviteUser failed, error: `, error);
         if (!isPresent()) return;
 
+        tellFailedCall(error, "call-error", this.login.engine);
         // Else they would seem to be on their way for ever, and could not be invited again.
         const invited = this.store.getData("call", "remoteUserInfoList");
         writeRemoteUsers(

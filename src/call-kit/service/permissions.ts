@@ -34,7 +34,7 @@ export function handleDevicePermissionError(
   console.warn(`${LOG_PREFIX}call failed, error: `, error);
 }
 
-/** Tells the user why a call hasn't begun. */
+/** Tells the user why nobody is called, or why a call isn't answered. */
 export function tellFailedCall(
   error: unknown,
   text: "call-error" | "accept-error",
@@ -43,7 +43,8 @@ export function tellFailedCall(
   handleDevicePermissionError(error, CallMediaType.AUDIO, engine);
   const code = codeOf(error);
   const isTold = CODES_OF_DEVICES.includes(code) || isPermissionDeniedError(error);
-  if (!isTold && !CODES_OF_ENDED_CALLS.includes(code)) showError(text);
+  if (isTold || CODES_OF_ENDED_CALLS.includes(code)) return;
+  showError(errorTexts.get(code as number) ?? text);
 }
 
 function showError(content: TextKey | undefined): void {
