@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { seededRandom } from "#common/testing";
+
 import { CallWorld, MemoryChat, MemoryMedia } from "../testing/call-world.ts";
 import { Device } from "../testing/device.ts";
-import { seededRandom } from "../testing/seeded-random.ts";
 import type { CallRequest } from "./operations.ts";
 
 const VOICE = 1;

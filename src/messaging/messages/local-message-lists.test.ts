@@ -42,6 +42,11 @@ const prepend = (...messageList: ChatMessage[]) =>
     conversationID: messageList[0].conversationID ?? "",
     messageList,
   });
+const insert = (...messageList: ChatMessage[]) =>
+  lists.insertMissedMessages({
+    conversationID: messageList[0].conversationID ?? "",
+    messageList,
+  });
 const inGroup = (number: number, options?: MessageOptions) =>
   message(number, { conversationType: "GROUP", to: "g", ...options });
 const numbersOf = (conversationID: string) =>
@@ -69,34 +74,39 @@ test("puts older history in front and finds the latest of both sides again", () 
   expect(lists.getLatestMsgSentByPeer("C2Cbob")?.sequence).toBe(4);
 });
 
+test("puts a page of which nothing is held in front of everything, whatever its numbers say", () => {
+  const text = message(9, { time: 3 });
+  const file = message(8, { time: 3 });
+  lists.storeConversationMessage(file);
+  prepend(message(1), text);
+  expect(numbersOf("C2Cbob")).toEqual([1, 9, 8]);
+});
+
 test("puts what was missed between the messages before and after the interruption", () => {
   [1, 2, 7].forEach((number) => lists.storeConversationMessage(message(number)));
-  const missed = prepend(...[2, 4, 5].map((number) => message(number)));
+  const missed = insert(...[2, 4, 5].map((number) => message(number)));
   expect(missed.map(({ sequence }) => sequence)).toEqual([4, 5]);
   expect(numbersOf("C2Cbob")).toEqual([1, 2, 4, 5, 7]);
+  insert(message(3, { time: 5 }), message(6));
+  expect(numbersOf("C2Cbob")).toEqual([1, 2, 4, 5, 3, 6, 7]);
 
   lists.storeConversationMessage(inGroup(8, { time: 50 }));
-  prepend(...[6, 7].map((number) => inGroup(number, { time: 50 })));
+  insert(...[6, 7].map((number) => inGroup(number, { time: 50 })));
   expect(numbersOf("GROUPg")).toEqual([6, 7, 8]);
-
-  prepend(own(1, { time: 5 }));
-  expect(numbersOf("C2Cbob")).toEqual([1, 2, 4, 5, 1, 7]);
-  prepend(own(8, { time: 1 }));
-  expect(numbersOf("C2Cbob")).toEqual([8, 1, 2, 4, 5, 1, 7]);
 
   // Within one second only the page tells the order.
   const mine = own(3, { time: 60 });
   lists.storeConversationMessage(mine);
-  prepend(message(10, { time: 60 }), mine, message(11, { time: 60 }));
+  insert(message(10, { time: 60 }), mine, message(11, { time: 60 }));
   expect(numbersOf("C2Cbob").slice(-3)).toEqual([10, 3, 11]);
-  prepend(message(11, { time: 60 }), message(10, { time: 60 }));
+  insert(message(11, { time: 60 }), message(10, { time: 60 }));
   expect(numbersOf("C2Cbob").slice(-3)).toEqual([3, 11, 10]);
 });
 
 test("takes missed messages for read when the user has read a later one", () => {
   lists.storeConversationMessage(message(7, { isRead: true }));
   lists.storeConversationMessage(message(8));
-  prepend(message(5), message(6));
+  insert(message(5), message(6));
   const unread = lists.getLocalMessageList("C2Cbob").filter(({ isRead }) => !isRead);
   expect(unread.map(({ sequence }) => sequence)).toEqual([8]);
 });

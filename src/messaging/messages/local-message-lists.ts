@@ -14,6 +14,11 @@ type MessageIdentity = Pick<ChatMessage, "random" | "sequence" | "time"> & {
   readonly to?: string;
 };
 
+interface HistoryPage {
+  readonly messageList: readonly ChatMessage[];
+  readonly conversationID: string;
+}
+
 const HIGHEST_HARMLESS_CHECK_RESULT = 1;
 
 /**
@@ -63,7 +68,7 @@ export class MessageDataHandler {
     const [first] = held;
     if (!first || !isNewer(held.at(-1)!, message)) this.storeConversationMessage(message);
     else if (isNewer(message, first)) {
-      this.prependLocalMessageList({ conversationID, messageList: [message] });
+      this.insertMissedMessages({ conversationID, messageList: [message] });
     }
   }
 
@@ -151,39 +156,16 @@ export class MessageDataHandler {
   }
 
   /**
-   * Takes in messages that the service has kept, oldest first and without gaps: a page of the history, or what was
-   * missed while there was no connection. The page knows the order of its messages better than their times do.
-   * Answers those that were new.
+   * Takes in a page of the history, oldest message first. The service has put it in order: a page of which nothing is
+   * held yet goes in front of everything. Answers the messages that were new.
    */
-  prependLocalMessageList({
-    messageList,
-    conversationID,
-  }: {
-    messageList: readonly ChatMessage[];
-    conversationID: string;
-  }): ChatMessage[] {
-    if (IN_NODE || messageList.length === 0) return [...messageList];
+  prependLocalMessageList(page: HistoryPage): ChatMessage[] {
+    return this.takeIn(page, () => 0);
+  }
 
-    const added = messageList.filter((message) => !this.isInMessageList(message));
-    for (const message of added) this.forgetFailedCopy(message);
-
-    const held = this.getList(conversationID) ?? new Map<string, ChatMessage>();
-    const page = messageList.map((message) => held.get(getLocalKey(message)) ?? message);
-    const list = [...held.values()];
-    const firstHeld = page.find((message) => !added.includes(message));
-    const place = firstHeld ? list.indexOf(firstHeld) : findPlace(list, page.at(-1)!);
-    const ofPage = new Set(page);
-    const isOther = (message: ChatMessage) => !ofPage.has(message);
-    const messages = [
-      ...list.slice(0, place).filter(isOther),
-      ...page,
-      ...list.slice(place).filter(isOther),
-    ];
-    // Whoever has read a message has read those before it.
-    const lastRead = messages.findLastIndex(({ flow, isRead }) => flow === "in" && isRead);
-    for (const message of messages.slice(0, lastRead + 1)) message.setIsRead(true);
-    this.replaceList(conversationID, messages);
-    return added;
+  /** Takes in what was missed while there was no connection, and answers it as above. More may have come since. */
+  insertMissedMessages(page: HistoryPage): ChatMessage[] {
+    return this.takeIn(page, findPlace);
   }
 
   /** All messages are of one conversation. */
@@ -255,6 +237,34 @@ export class MessageDataHandler {
     }
   }
 
+  private takeIn(
+    { messageList, conversationID }: HistoryPage,
+    findPlaceOfNew: (list: readonly ChatMessage[], page: readonly ChatMessage[]) => number,
+  ): ChatMessage[] {
+    if (IN_NODE || messageList.length === 0) return [...messageList];
+
+    const added = messageList.filter((message) => !this.isInMessageList(message));
+    for (const message of added) this.forgetFailedCopy(message);
+
+    const held = this.getList(conversationID) ?? new Map<string, ChatMessage>();
+    const page = messageList.map((message) => held.get(getLocalKey(message)) ?? message);
+    const list = [...held.values()];
+    const firstHeld = page.find((message) => !added.includes(message));
+    const place = firstHeld ? list.indexOf(firstHeld) : findPlaceOfNew(list, page);
+    const ofPage = new Set(page);
+    const isOther = (message: ChatMessage) => !ofPage.has(message);
+    const messages = [
+      ...list.slice(0, place).filter(isOther),
+      ...page,
+      ...list.slice(place).filter(isOther),
+    ];
+    // Whoever has read a message has read those before it.
+    const lastRead = messages.findLastIndex(({ flow, isRead }) => flow === "in" && isRead);
+    for (const message of messages.slice(0, lastRead + 1)) message.setIsRead(true);
+    this.replaceList(conversationID, messages);
+    return added;
+  }
+
   private getList(conversationID: string | null): Map<string, ChatMessage> | undefined {
     return this.getContinuousMessagesByConversation().get(conversationID ?? "");
   }
@@ -320,23 +330,18 @@ function getLocalKey({ from, to, random, sequence, time }: MessageIdentity): str
 }
 
 /**
- * The index for messages of which the newest is given. Older history goes in front, also of messages of the same
- * second; what was missed goes behind what was held before.
+ * The index for messages of which none is held. In a group their numbers tell the order. One to one, numbers are given
+ * before a file is uploaded: there a page goes behind what is held of the second in which it begins.
  */
-function findPlace(list: readonly ChatMessage[], newest: ChatMessage): number {
-  const [first] = list;
-  if (!first || !isNewer(newest, first)) return 0;
-
-  return list.findLastIndex((message) => !isNewer(message, newest)) + 1;
+function findPlace(list: readonly ChatMessage[], page: readonly ChatMessage[]): number {
+  const [oldest] = page;
+  return list.findLastIndex((message) => !isNewer(message, oldest)) + 1;
 }
 
-/** Within one second the numbers of a group, or of one and the same sender, tell the order. */
 function isNewer(message: ChatMessage, other: ChatMessage): boolean {
-  if (message.time !== other.time) return message.time > other.time;
-
-  const isNumberedTogether =
-    message.conversationType === TYPES.CONV_GROUP || message.from === other.from;
-  return isNumberedTogether && message.sequence > other.sequence;
+  return message.conversationType === TYPES.CONV_GROUP
+    ? message.sequence > other.sequence
+    : message.time > other.time;
 }
 
 function readModifiedFields(modification: MessageModification): Partial<ChatMessage> {

@@ -292,7 +292,7 @@ export class HistoryMessageRecovery {
       messageReceiver.groupMessageReceiver.updateMessageProfile(message);
     }
     const missed = messageDataHandler
-      .prependLocalMessageList({ conversationID, messageList })
+      .insertMissedMessages({ conversationID, messageList })
       .filter(
         (message) =>
           !heardMessageIDs.has(message.ID) &&

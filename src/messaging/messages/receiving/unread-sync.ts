@@ -227,7 +227,7 @@ class UnreadMessageSync {
     for (const [conversationID, messageList] of messagesByConversation) {
       // Whoever writes for the first time is heard too, though the messages are fetched only when the chat is opened.
       const added = this.isContinued(conversationID)
-        ? messageDataHandler.prependLocalMessageList({ conversationID, messageList })
+        ? messageDataHandler.insertMissedMessages({ conversationID, messageList })
         : messageList.filter((message) => !messageDataHandler.isInMessageList(message));
       this.core.appStore.conversationStore.showMissedMessages(conversationID, added);
       for (const message of added) missed.add(message);

@@ -1,0 +1,86 @@
+import { expect, vi } from "vitest";
+
+type ChatEngine = typeof import("#chat-engine");
+type Engine = ReturnType<ChatEngine["QEPChatEngine"]["getInstance"]>;
+export type MessageModel = InstanceType<ChatEngine["MessageModel"]>;
+export type Session = Readonly<Record<string, string>>;
+
+/** Somebody's device with everything that the chat screens stand on, as if they were open. */
+export class TestDevice {
+  /** Each device gets modules of its own. */
+  static async logIn(session: Session, port: number): Promise<TestDevice> {
+    vi.resetModules();
+    // oxlint-disable-next-line no-restricted-imports -- Here the service meets what people use.
+    const { QEPChatEngine } = await import("#chat-engine");
+    const engine = QEPChatEngine.getInstance();
+    const { userID, userSig } = session;
+    const proxyServer = `ws://ws.localhost:${port}`;
+    await engine.login({ SDKAppID: 1600000001, userID, userSig, proxyServer });
+    engine.setLogLevel(4);
+    return new TestDevice(engine, session);
+  }
+
+  private constructor(
+    readonly engine: Engine,
+    readonly session: Session,
+  ) {}
+
+  get userID(): string {
+    return this.engine.userID;
+  }
+
+  get client() {
+    return this.engine.chat!;
+  }
+
+  /** The open chat as it is on the screen. */
+  get messages(): readonly MessageModel[] {
+    return this.engine.QEPStore.getData("chat", "messageList");
+  }
+
+  get texts(): string[] {
+    return this.messages.map(textOf);
+  }
+
+  async open(conversationID: string): Promise<void> {
+    await this.engine.QEPConversation.switchConversation(conversationID);
+    if (conversationID) await vi.waitFor(() => expect(this.isPageLoaded).toBe(true));
+  }
+
+  async scrollUp(): Promise<void> {
+    await this.engine.QEPChat.getMessageList();
+  }
+
+  async scrollToTop(): Promise<void> {
+    while (!this.engine.QEPStore.getData("chat", "isCompleted")) await this.scrollUp();
+  }
+
+  /** As a file does, the message goes out only when something before it has ended. */
+  say(conversationID: string, text: string, after?: Promise<unknown>): Promise<unknown> {
+    const conversationType = conversationID.startsWith("GROUP") ? "GROUP" : "C2C";
+    const to = conversationID.slice(conversationType.length);
+    const message = this.client.createTextMessage({ to, conversationType, payload: { text } });
+    return this.engine.QEPChat.sendMessage(message, after && ({ after } as object));
+  }
+
+  /** A line of the list of conversations. */
+  listed(conversationID: string) {
+    return this.engine.QEPConversation.findConversation(conversationID);
+  }
+
+  logOut(): Promise<void> {
+    return this.engine.destroy();
+  }
+
+  private get isPageLoaded(): boolean {
+    const { QEPStore } = this.engine;
+    return (
+      QEPStore.getData("chat", "isCompleted") || QEPStore.getData("chat", "nextReqMessageID") !== ""
+    );
+  }
+}
+
+export function textOf({ type, payload, isRevoked }: MessageModel): string {
+  if (isRevoked) return "(revoked)";
+  return (payload as { text?: string }).text ?? type;
+}
