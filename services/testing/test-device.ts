@@ -60,7 +60,7 @@ export class TestDevice {
     const conversationType = conversationID.startsWith("GROUP") ? "GROUP" : "C2C";
     const to = conversationID.slice(conversationType.length);
     const message = this.client.createTextMessage({ to, conversationType, payload: { text } });
-    return this.engine.QEPChat.sendMessage(message, after && ({ after } as object));
+    return this.engine.QEPChat.sendMessage(message, after && { after });
   }
 
   /** A line of the list of conversations. */
