@@ -1,6 +1,8 @@
+import { setTimeout as pause } from "node:timers/promises";
 import sharp from "sharp";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 
+import { TestLine } from "../testing/test-line.ts";
 import { TestService } from "../testing/test-service.ts";
 import { UploadRequest } from "../testing/test-upload-request.ts";
 
@@ -14,12 +16,18 @@ const TO_ANN = { to: "annika", conversationType: "C2C" };
 const TO_BEN = { to: "benjamin", conversationType: "C2C" };
 
 let service: TestService;
+/** Ann's. */
+let line: TestLine;
 let ann: Awaited<ReturnType<typeof enter>>;
 let ben: typeof ann;
 
 beforeAll(async () => {
+  // Goes like any other, and jumps where a wait is long.
+  const toFake = ["setTimeout", "clearTimeout", "Date", "performance"] as const;
+  vi.useFakeTimers({ toFake: [...toFake], shouldAdvanceTime: true });
   service = await TestService.start();
-  ann = await enter("annika");
+  line = await TestLine.open(service.port);
+  ann = await enter("annika", line.port);
   ben = await enter("benjamin");
 });
 
@@ -30,11 +38,13 @@ beforeEach(() => {
 
 afterAll(async () => {
   await Promise.all([ann.client.destroy(), ben.client.destroy()]);
+  line.close();
   await service.stop();
+  vi.useRealTimers();
 });
 
 /** Logs in with modules of its own, as on another device. */
-async function enter(name: string) {
+async function enter(name: string, port = service.port) {
   const { userID, userSig } = await service.register(name);
   vi.resetModules();
   // oxlint-disable-next-line no-restricted-imports -- Here the service meets its real client.
@@ -42,8 +52,8 @@ async function enter(name: string) {
   const { create, setServiceSites, EVENT, Conversation, MessageEnhancer, RichMediaMessage } =
     messaging;
   setServiceSites({
-    addresses: { DEFAULT: `ws://ws.localhost:${service.port}` },
-    fileAddress: `http://files.localhost:${service.port}`,
+    addresses: { DEFAULT: `ws://ws.localhost:${port}` },
+    fileAddress: `http://files.localhost:${port}`,
   });
   const client = create({ SDKAppID: 1600000001 })!;
   client.setLogLevel(4);
@@ -94,7 +104,8 @@ test("a picture arrives in three sizes, and looks the same when it is passed on"
   await ben.client.sendMessage(forwarded);
   await vi.waitFor(() => expect(ann.received).toHaveLength(1));
   const { imageInfoArray: sizes } = ann.received[0].payload as ImageContent;
-  expect(sizes.map(({ url }) => url)).toEqual(received.imageInfoArray.map(({ url }) => url));
+  const pathOf = ({ url }: { url: string }) => url.replace(/^http:..[^/]+/, "");
+  expect(sizes.map(pathOf)).toEqual(received.imageInfoArray.map(pathOf));
 });
 
 test.each([
@@ -137,14 +148,56 @@ test.each([
   },
 );
 
+describe("while a file is sent", () => {
+  afterEach(() => line.mend());
+
+  /** Lets the line break when the upload has begun. */
+  function breakDuringUpload(breakLine: () => void): void {
+    const { send } = UploadRequest.prototype;
+    vi.spyOn(UploadRequest.prototype, "send").mockImplementationOnce(function (
+      this: UploadRequest,
+      file,
+    ) {
+      breakLine();
+      send.call(this, file);
+    });
+  }
+
+  /** What comes over the network doesn't follow the stopped clock, and gets a little real time. */
+  async function pass(seconds: number): Promise<void> {
+    for (let second = 0; second < seconds; second++) {
+      vi.advanceTimersByTime(1000);
+      await pause(20);
+    }
+  }
+
+  test.each([
+    ["is cut for a moment", () => line.cut(), 2],
+    ["goes silent", () => line.fallSilent(), 40],
+  ])("it arrives though the line %s", async (_case, breakLine, seconds) => {
+    breakDuringUpload(breakLine);
+    const file = new File([`notes ${seconds}`], "notes.txt");
+    const message = ann.client.createFileMessage({ ...TO_BEN, payload: { file } });
+    const sending = ann.client.sendMessage(message);
+    await vi.waitFor(() => expect(UploadRequest.prototype.send).toHaveBeenCalled());
+    await pass(seconds);
+    line.mend();
+    await pass(15);
+    await sending;
+    expect(await nextForBen<FileContent>()).toMatchObject({ fileName: "notes.txt" });
+  });
+});
+
 test("a file that could not be sent for a fault of the network is sent the next time", async () => {
-  const file = new File(["notes"], "notes.txt");
+  const file = new File(["more notes"], "notes.txt");
   const message = ann.client.createFileMessage({ ...TO_BEN, payload: { file } });
-  vi.spyOn(UploadRequest.prototype, "open").mockImplementationOnce(() => {});
+  const open = vi.spyOn(UploadRequest.prototype, "open").mockReturnValue();
   await expect(ann.client.sendMessage(message)).rejects.toMatchObject({
     code: 0,
     data: { message },
   });
+  expect(open).toHaveBeenCalledTimes(2);
+  open.mockRestore();
   await ann.client.resendMessage(message);
   expect(await nextForBen<FileContent>()).toMatchObject({ fileName: "notes.txt" });
 });

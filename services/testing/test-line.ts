@@ -1,7 +1,11 @@
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
+import { setTimeout as pause } from "node:timers/promises";
 
-/** The way from one client to the service, which a test can cut while all others go on. */
+/** So much travels at once on a slow line. */
+const PIECE_BYTES = 512;
+
+/** The way from one client to the service, which a test can cut, silence and slow down while all others go on. */
 export class TestLine {
   static async open(servicePort: number): Promise<TestLine> {
     const line = new TestLine(servicePort);
@@ -10,9 +14,15 @@ export class TestLine {
     return line;
   }
 
+  /** In each direction, for all connections together. */
+  bytesPerSecond = Infinity;
+
   private readonly sockets = new Set<Socket>();
   private readonly server = createServer((socket) => this.lead(socket));
+  private readonly upwards = { freeAt: 0 };
+  private readonly downwards = { freeAt: 0 };
   private isCut = false;
+  private isSilent = false;
 
   private constructor(private readonly servicePort: number) {}
 
@@ -25,8 +35,14 @@ export class TestLine {
     for (const socket of this.sockets) socket.destroy();
   }
 
+  /** Connections on which anything is sent from now on are dead for good, and neither end hears of it. */
+  fallSilent(): void {
+    this.isSilent = true;
+  }
+
   mend(): void {
     this.isCut = false;
+    this.isSilent = false;
   }
 
   close(): void {
@@ -41,17 +57,42 @@ export class TestLine {
     }
 
     const onward = connect(this.servicePort, "127.0.0.1");
-    for (const [end, other] of [
-      [socket, onward],
-      [onward, socket],
-    ]) {
+    for (const [end, other, direction] of [
+      [socket, onward, this.upwards],
+      [onward, socket, this.downwards],
+    ] as const) {
       this.sockets.add(end);
       end.on("error", () => {});
       end.on("close", () => {
         this.sockets.delete(end);
         other.destroy();
       });
-      end.pipe(other);
+      void this.carry(end, other, direction);
     }
+  }
+
+  private async carry(from: Socket, to: Socket, direction: { freeAt: number }): Promise<void> {
+    try {
+      for await (const bytes of from as AsyncIterable<Buffer>) {
+        const length = this.bytesPerSecond === Infinity ? bytes.length : PIECE_BYTES;
+        for (let start = 0; start < bytes.length; start += length) {
+          const piece = bytes.subarray(start, start + length);
+          await this.wait(piece.length, direction);
+          if (!to.write(piece)) await once(to, "drain");
+        }
+      }
+    } catch {
+      // The connection has ended on one side, and so it does on the other.
+    }
+    to.end();
+  }
+
+  private async wait(bytes: number, direction: { freeAt: number }): Promise<void> {
+    if (this.isSilent) await new Promise(() => {});
+    if (this.bytesPerSecond === Infinity) return;
+
+    const now = performance.now();
+    direction.freeAt = Math.max(direction.freeAt, now) + (1000 * bytes) / this.bytesPerSecond;
+    await pause(direction.freeAt - now);
   }
 }

@@ -7,6 +7,7 @@ export class UploadRequest extends EventTarget {
 
   private url = "";
   private headers = new Headers();
+  private readonly control = new AbortController();
 
   open(_method: string, url: string): void {
     this.url = url;
@@ -17,14 +18,23 @@ export class UploadRequest extends EventTarget {
   }
 
   send(file: Blob): void {
+    const { signal } = this.control;
     void this.put(file).then(
       () => this.dispatchEvent(new Event("load")),
-      () => this.dispatchEvent(new Event("error")),
+      () => this.dispatchEvent(new Event(signal.aborted ? "abort" : "error")),
     );
   }
 
+  abort(): void {
+    this.control.abort();
+  }
+
   private async put(file: Blob): Promise<void> {
-    const response = await fetch(this.url, { method: "PUT", body: file });
+    const response = await fetch(this.url, {
+      method: "PUT",
+      body: file,
+      signal: this.control.signal,
+    });
     this.status = response.status;
     this.headers = response.headers;
     this.responseText = await response.text();

@@ -77,11 +77,6 @@ test.each([
   ["but not for ever", [{ status: 503 }, { status: 503 }], { code: 503 }],
   ["a refusal is final", [{ status: 404, body: "no" }], { code: 404, message: '"no"' }],
   [
-    "so is a lost connection",
-    [{ status: 0 }],
-    { code: 0, message: "CORS blocked or network error" },
-  ],
-  [
     "so is a forbidden upload",
     [{ status: 403 }],
     { errorMessage: "Upload failed with status 403" },
@@ -100,6 +95,14 @@ test("a refusal for its time is tried again when the clocks differ, and only onc
   await upload(uploader);
   answers = [{ status: 403, body: expired, date: inAnHour() }];
   await expect(upload(uploader)).rejects.toThrow("403");
+});
+
+test("a lost connection is tried once more, at a new address", async () => {
+  const lost = { code: 0, message: "CORS blocked or network error" };
+  answers = [{ status: 0 }, { status: 0 }];
+  await expect(upload()).rejects.toMatchObject(lost);
+  // The first request for an address has failed.
+  expect(requestCount).toBe(3);
 });
 
 test("another address of the storage is tried when the first refuses", async () => {

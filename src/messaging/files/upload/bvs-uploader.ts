@@ -19,6 +19,7 @@ import {
   type UploadTarget,
 } from "./web-request.ts";
 
+const LOST_CONNECTION = 0;
 const FORBIDDEN = 403;
 const CLOCK_TOLERANCE_MS = 30_000;
 const SIGNATURE_SECONDS = 900;
@@ -56,13 +57,15 @@ export class BvsUploader {
   constructor(private readonly core: PluginCore) {}
 
   async uploadToBVS(request: UploadRequest): Promise<UploadSignature> {
-    const { file, message, uploadFileType: kind } = request;
+    const { file } = request;
     const startTime = Date.now();
     const name = await createObjectName(file);
-    // One repetition, whatever went wrong.
-    const sign = () => this.fetchSignature(name, kind, message);
-    const signature = await sign().catch(sign);
-    if (!signature.isStored) await this.uploadFile(request, signature);
+    const upload = () => this.uploadAs(name, request);
+    const signature = await upload().catch((error: unknown) => {
+      if (!(error instanceof UploadHttpError) || error.code !== LOST_CONNECTION) throw error;
+      // Under a new address: the storage may still wait for the rest at the old one.
+      return upload();
+    });
 
     const cost = `size:${file.size} time:${Date.now() - startTime}ms`;
     this.core.ssoLog.debug("uploadToBVS", `uploadToBVS ok. ${cost} known:${signature.isStored}`);
@@ -78,6 +81,15 @@ export class BvsUploader {
     const packet = helper.generateBvsSpecifiedData({ servcmd, data } as never);
     const requestId = helper.getRequestId(packet.head);
     return (await channel.sendPacket(packet, { requestId })) as AnswerBody<Name>;
+  }
+
+  private async uploadAs(name: string, request: UploadRequest): Promise<UploadSignature> {
+    const { message, uploadFileType: kind } = request;
+    // One repetition, whatever went wrong. Without a connection the request waits for the next one.
+    const sign = () => this.fetchSignature(name, kind, message);
+    const signature = await sign().catch(sign);
+    if (!signature.isStored) await this.uploadFile(request, signature);
+    return signature;
   }
 
   private async fetchSignature(
