@@ -68,4 +68,24 @@ export const ownTexts = {
     en: "This person doesn't accept your messages",
     zh_tw: "對方拒收了您的訊息",
   },
+  "SendFailure.文件过大，无法发送": {
+    zh_cn: "文件过大，无法发送",
+    en: "This file is too large to send",
+    zh_tw: "檔案過大，無法傳送",
+  },
+  "SendFailure.文件已损坏或格式不受支持": {
+    zh_cn: "文件已损坏或格式不受支持",
+    en: "This file is damaged or of a type that can't be sent",
+    zh_tw: "檔案已損壞或格式不受支援",
+  },
+  "SendFailure.发送的文件过多，请稍后重试": {
+    zh_cn: "发送的文件过多，请稍后重试",
+    en: "You have sent too many files. Please try again later",
+    zh_tw: "傳送的檔案過多，請稍後重試",
+  },
+  "SendFailure.服务异常，请稍后重试": {
+    zh_cn: "服务异常，请稍后重试",
+    en: "The service has a problem. Please try again later",
+    zh_tw: "服務異常，請稍後重試",
+  },
 } satisfies Record<string, Record<KitLanguage, string>>;

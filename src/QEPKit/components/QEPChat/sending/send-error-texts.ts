@@ -7,6 +7,8 @@ import { translate } from "../../../shared/translate.ts";
 /** What the messaging client rejects a message with. */
 interface SendFailure {
   readonly code?: number;
+  /** In place of `code` when a request of an upload was refused. */
+  readonly errorCode?: number;
   readonly message?: string;
   /** The same without the names of operations and fields. */
   readonly errorMessage?: string;
@@ -16,6 +18,11 @@ const NETWORK_TEXT = "QEPConversation.网络异常，请您检查网络设置";
 
 /** The reasons that people can do something about, or should know. */
 const sendErrorTexts: ReadonlyMap<number, TextKey> = new Map([
+  // Where files are stored, HTTP statuses are the codes, and 0 when no answer came.
+  [0, NETWORK_TEXT],
+  [413, "SendFailure.文件过大，无法发送"],
+  [415, "SendFailure.文件已损坏或格式不受支持"],
+  [429, "SendFailure.发送的文件过多，请稍后重试"],
   [2800, NETWORK_TEXT],
   [2801, NETWORK_TEXT],
   [2805, NETWORK_TEXT],
@@ -38,7 +45,14 @@ export function showSendError(failure: unknown): void {
 }
 
 /** Says in words why a message was not sent. */
-export function sendErrorText({ code = 0, errorMessage, message }: SendFailure): string {
-  const key = sendErrorTexts.get(code);
-  return key ? translate(key).trim() : errorMessage || message || translate("QEPChat.发送失败");
+export function sendErrorText({ errorCode, code = errorCode, ...texts }: SendFailure): string {
+  const key = code === undefined ? undefined : findText(code);
+  return key
+    ? translate(key).trim()
+    : texts.errorMessage || texts.message || translate("QEPChat.发送失败");
+}
+
+function findText(code: number): TextKey | undefined {
+  const isStorageFault = code >= 500 && code <= 599;
+  return isStorageFault ? "SendFailure.服务异常，请稍后重试" : sendErrorTexts.get(code);
 }

@@ -87,6 +87,10 @@ test.each([
     { code: 9, message: 'sendMessage failed. error: {"code": 9}', errorMessage: "群已满" },
     "群已满",
   ],
+  [{ code: 0, message: "CORS blocked or network error" }, "网络异常，请您检查网络设置"],
+  [{ errorCode: 2801 }, "网络异常，请您检查网络设置"],
+  [{ code: 415, message: '{"Code":"UnsupportedMediaType"}' }, "文件已损坏或格式不受支持"],
+  [{ code: 507, message: "" }, "服务异常，请稍后重试"],
   [{}, "发送失败"],
 ])("the failure %j is told as %j", (failure, text) => {
   expect(sendErrorText(failure)).toBe(text);
