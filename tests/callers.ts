@@ -130,6 +130,16 @@ export async function expectToBeFree({ page }: Person): Promise<void> {
     .toEqual({ playing: 0, captured: 0 });
 }
 
+/** Cameras that are on at the moment, whoever sees them. */
+export function countOpenCameras({ page }: Person): Promise<number> {
+  return page.evaluate(
+    () =>
+      [...watchedMedia.tracks].filter(
+        ({ kind, readyState }) => kind === "video" && readyState === "live",
+      ).length,
+  );
+}
+
 /** How often the person's browser has opened the camera, be it for a moment. */
 export function countCameras({ page }: Person): Promise<number> {
   return page.evaluate(

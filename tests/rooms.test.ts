@@ -1,6 +1,8 @@
 import type { ClientEvents } from "../src/media/index.ts";
+import { MutedFlag } from "../src/media/protocol/index.ts";
 import type { CallPage, Received } from "./call-page/call-page.ts";
 import { expect, openPerson, type Person } from "./fixtures.ts";
+import type { LocalService } from "./service.ts";
 import { testWithPage } from "./small-pages.ts";
 
 declare const callPage: CallPage;
@@ -32,6 +34,21 @@ async function expectToReceive(listener: Person, speaker: Person): Promise<void>
         return before.soundEnergy > earlier.soundEnergy && before.pictures > earlier.pictures;
       },
       { timeout: 20_000 },
+    )
+    .toBe(true);
+}
+
+/** The made-up microphones beep every second. */
+async function expectSilence(listener: Person, speaker: Person): Promise<void> {
+  let before: number | undefined;
+  await expect
+    .poll(
+      async () => {
+        const earlier = before;
+        before = (await getReceived(listener, speaker))?.soundEnergy;
+        return before !== undefined && before === earlier;
+      },
+      { timeout: 20_000, intervals: [1500] },
     )
     .toBe(true);
 }
@@ -125,6 +142,61 @@ test("somebody who comes late hears and sees everybody, also the screen that one
   await expect.poll(seeScreen).toBe(0);
   await expectToReceive(carl, anna);
   await carl.page.context().close();
+});
+
+const LOSSES: Record<
+  string,
+  (anna: Person, service: LocalService, act: () => Promise<void>) => Promise<void>
+> = {
+  "no network": async ({ page }, _, act) => {
+    await page.context().setOffline(true);
+    await act();
+    await page.context().setOffline(false);
+  },
+  "a new media connection": async ({ page }, _, act) => {
+    await page.evaluate(() => void callPage.client.room.singlePC?.startReconnection());
+    await act();
+  },
+  "a service that starts again": async (_, service, act) => {
+    await service.pause();
+    await act();
+    await service.resume();
+  },
+};
+
+test("what somebody shows, and what not, holds through every loss that it begins in", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await enterAndPublish(anna, "harbour");
+  await enterAndPublish(ben, "harbour");
+  await expectToReceive(ben, anna);
+  const getFlag = () => anna.page.evaluate(() => callPage.client.room.localPublishFlag);
+  const [talking, sharing] = [MutedFlag.AUDIO | MutedFlag.VIDEO, MutedFlag.AUX];
+
+  for (const [name, lose] of Object.entries(LOSSES)) {
+    await test.step(name, async () => {
+      await lose(anna, service, () =>
+        anna.page.evaluate(async () => {
+          await callPage.client.updateLocalAudio({ publish: false });
+          await callPage.client.stopLocalVideo();
+          await callPage.client.startScreenShare();
+        }),
+      );
+      await expect.poll(getFlag, { timeout: 20_000 }).toBe(sharing);
+      await expectSilence(ben, anna);
+      await lose(anna, service, () =>
+        anna.page.evaluate(async () => {
+          await callPage.client.stopScreenShare();
+          await callPage.client.startLocalVideo();
+          await callPage.client.updateLocalAudio({ publish: true });
+        }),
+      );
+      await expect.poll(getFlag, { timeout: 20_000 }).toBe(talking);
+      await expectToReceive(ben, anna);
+    });
+  }
 });
 
 test("people go on being heard when they change the microphone", async ({ anna, ben }) => {

@@ -12,10 +12,11 @@ export function publishInBackground(room: Room, ...tracks: (LocalTrack | undefin
   }
 }
 
-/** Never fails: a track that the service doesn't let go of is no longer sent all the same. */
-export async function unpublish(room: Room, ...tracks: (LocalTrack | undefined)[]): Promise<void> {
+/** Sends nothing more from this moment on. The service hears of it when it can be reached. */
+export function withdraw(room: Room, ...tracks: (LocalTrack | undefined)[]): void {
   if (!room.isJoined) return;
 
-  const sentTracks = tracks.filter((track) => track?.isPublished || track?.isPublishing);
-  await Promise.allSettled(sentTracks.map((track) => room.unpublish(track!)));
+  for (const track of tracks) {
+    if (track?.isPublished || track?.isPublishing) void room.unpublish(track);
+  }
 }

@@ -2,7 +2,7 @@ import { LocalAudioTrack } from "../track/microphone-track.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { deepClone, deepMerge } from "../base/object-copies.ts";
 import { audioProfileMap, type AudioProfile } from "../base/profiles.ts";
-import { publishInBackground, unpublish } from "./background-publishing.ts";
+import { publishInBackground, withdraw } from "./background-publishing.ts";
 import type { LocalAudioOptions } from "./call-options.ts";
 import { tellDevice, tellPublishState } from "./local-track-events.ts";
 import type { QVMR } from "./media-client.ts";
@@ -59,14 +59,16 @@ export class LocalAudio {
     if (!track) return;
 
     const { publish, mute, option = {} } = options;
+    // Whoever falls silent is silent before anything else is heard.
+    if (publish === false) withdraw(room, track);
+    if (mute) void track.setMute(mute);
     if (option.microphoneId) await track.switchDevice(option.microphoneId);
     else if (option.audioTrack) await track.setInputMediaStreamTrack(option.audioTrack);
     if (option.captureVolume !== undefined) track.setCaptureVolume(option.captureVolume);
     await track.update3A(getProcessing(option));
 
-    if (publish === true) publishInBackground(room, track);
-    else if (publish === false) void unpublish(room, track);
-    if (mute !== undefined) void track.setMute(mute);
+    if (publish) publishInBackground(room, track);
+    if (mute === false) void track.setMute(mute);
     await updateLocalAudioPlayOption(track, getEarMonitor(option), room);
     deepMerge(config, options);
   }
@@ -76,7 +78,7 @@ export class LocalAudio {
     const { room } = this.client;
     if (!track) return;
 
-    await unpublish(room, track);
+    withdraw(room, track);
     innerEmitter.emit(INNER_EVENT.LOCAL_AUDIO_STOPPED, { userId: "", room });
     track.close();
     this.track = undefined;

@@ -3,7 +3,7 @@ import { FacingMode } from "../base/enums.ts";
 import { deepClone, deepMerge } from "../base/object-copies.ts";
 import { videoProfileMap } from "../base/profiles.ts";
 import type { VideoCaptureOptions } from "../track/capture.ts";
-import { publishInBackground, unpublish } from "./background-publishing.ts";
+import { publishInBackground, withdraw } from "./background-publishing.ts";
 import type { LocalVideoOptions } from "./call-options.ts";
 import { tellDevice, tellPicture, tellPublishState } from "./local-track-events.ts";
 import type { QVMR } from "./media-client.ts";
@@ -61,6 +61,7 @@ export class LocalVideo {
 
     const { view, mute, option = {}, publish = config.publish } = options;
     // Whoever hides is hidden before anything else is seen.
+    if (!publish) withdraw(room, track);
     if (mute) await track.setMute(mute);
     // Another camera is captured with the new profile at once.
     setProfile(track, option);
@@ -72,7 +73,6 @@ export class LocalVideo {
     }
 
     if (publish) publishInBackground(room, track);
-    else void unpublish(room, track);
     if (mute === false) await track.setMute(false);
     await updateVideoPlayOption(track, getPlayOptions(option), view, config.view);
     deepMerge(config, options);
@@ -82,7 +82,7 @@ export class LocalVideo {
     const { track } = this;
     if (!track) return;
 
-    await unpublish(this.client.room, track);
+    withdraw(this.client.room, track);
     track.close();
     this.track = undefined;
     this.config = {};

@@ -3,7 +3,7 @@ import { LocalScreenTrack } from "../track/screen-track.ts";
 import { MediaType } from "../base/enums.ts";
 import { deepClone, deepMerge } from "../base/object-copies.ts";
 import { screenProfileMap } from "../base/profiles.ts";
-import { publishInBackground, unpublish } from "./background-publishing.ts";
+import { publishInBackground, withdraw } from "./background-publishing.ts";
 import type { ScreenShareOptions } from "./call-options.ts";
 import { tellPicture, tellPublishState } from "./local-track-events.ts";
 import type { QVMR } from "./media-client.ts";
@@ -75,7 +75,7 @@ export class ScreenShare {
       track.setContentHint(qosPreferenceToContentHint(option.qosPreference));
     }
     if (publish === true) this.publish();
-    else if (publish === false) void unpublish(this.client.room, track, audioTrack);
+    else if (publish === false) withdraw(this.client.room, track, audioTrack);
     if (muteSystemAudio !== undefined && audioTrack?.mediaTrack) {
       audioTrack.mediaTrack.enabled = !muteSystemAudio;
     }
@@ -87,7 +87,7 @@ export class ScreenShare {
     const { track, audioTrack, client } = this;
     if (!track) return;
 
-    await unpublish(client.room, track, audioTrack);
+    withdraw(client.room, track, audioTrack);
     track.close();
     void this.stopEchoCanceller();
     audioTrack?.close();

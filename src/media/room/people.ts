@@ -179,12 +179,12 @@ export class People {
     });
   }
 
-  private noteOwnFlag(flag: number | undefined): void {
+  private noteOwnFlag(flag = 0): void {
     const { room } = this;
-    if (flag !== undefined && room.uplinkConnection) room.uplinkConnection.flag = flag;
+    if (room.uplinkConnection) room.uplinkConnection.flag = flag;
     if (flag === room.localPublishFlag) return;
 
-    room.localPublishFlag = flag ?? 0;
+    room.localPublishFlag = flag;
     room.emit("local-publish-flag-changed", room.localPublishFlag);
   }
 

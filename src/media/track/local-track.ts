@@ -267,6 +267,9 @@ export abstract class LocalTrack extends Track {
   }
 
   private handlePublishFailure(room: Room, failure: TransitionError): void {
+    // Withdrawn and published anew meanwhile, it is another publishing's.
+    if (this.isPublishing || this.isPublished) return;
+
     room.localTracks.delete(this);
     const error = failure.cause instanceof CoreRtcError ? failure.cause : failure;
     const reason = getFailureReason(error);

@@ -1,6 +1,7 @@
 import { Scene } from "../../base/constants.ts";
 import {
   CONNECTION_CLOSED_REASON,
+  ConnectionState,
   MediaType,
   RemoteStreamType,
   UserRole,
@@ -128,13 +129,23 @@ export class LocalPublishing {
     }
   }
 
+  /** A connection that is lost on the way is waited for: who begins to speak in a break is heard after it. */
   private async send(track: LocalTrack): Promise<void> {
-    const uplink = this.room.uplinkConnection ?? this.createUplink();
-    await this.room.singlePC?.waitForPeerConnectionConnected();
-    await uplink.publish({
-      ...nameTrack(track),
-      isAuxiliary: track.streamType === RemoteStreamType.Aux || track.isScreen,
-    });
+    const { room } = this;
+    const { singlePC } = room;
+    const uplink = room.uplinkConnection ?? this.createUplink();
+    try {
+      await singlePC?.waitForPeerConnectionConnected();
+      await uplink.publish({
+        ...nameTrack(track),
+        isAuxiliary: track.streamType === RemoteStreamType.Aux || track.isScreen,
+      });
+    } catch (error) {
+      const isConnectionLost =
+        singlePC !== room.singlePC || singlePC?.currentState !== ConnectionState.CONNECTED;
+      if (!singlePC || !isConnectionLost || !room.isJoined || !track.isPublishing) throw error;
+      await this.send(track);
+    }
   }
 
   private createUplink(): Uplink {

@@ -48,13 +48,23 @@ export type SignalChannelEvents = {
 
 export interface SignalRequest<Event extends SignalResponseEvent = SignalResponseEvent> {
   command: SignalCommand;
-  data?: object;
+  /** A function is asked at the moment of sending. */
+  data?: object | (() => object);
   responseCommand: Event;
   /** 5000 ms when not given. */
   timeout?: number;
   commandDesc?: string;
   enableLog?: boolean;
   addReceiveTime?: boolean;
+}
+
+export interface RepeatedSignalRequest<
+  Event extends SignalResponseEvent = SignalResponseEvent,
+> extends SignalRequest<Event> {
+  retries?: number;
+  retryTimeout?: number;
+  /** What isn't true any more is not repeated. */
+  isOutdated?: () => boolean;
 }
 
 /** The events under which the signal channel passes frames on, by the names of their numbers. */
@@ -134,6 +144,7 @@ export const SignalChannelEvent = {
   SETUP_FAILED: "5",
   DISCONNECTED: "6",
   CLOSED: "7",
+  /** After a loss: the line is back, and the member in the room. */
   ONLINE: "8",
 } as const;
 

@@ -99,6 +99,33 @@ it("repeats a request that got no answer, and ignores nonsense meanwhile", async
   expect((await answer).data.seq).toBe(2);
 });
 
+it("sends what was lost with the line as soon as it is back, as things stand by then", async () => {
+  const channel = createChannel({ isJoined: true });
+  await waitForSetup(channel);
+  service.begin({ publish_state_change: undefined, unpublish: undefined });
+  let isHeard = false;
+  const told = channel.sendWaitForResponseWithRetry({
+    command: SignalCommand.PUBLISH_STATE_CHANGE,
+    data: () => ({ isHeard }),
+    responseCommand: SignalResponseEvent.PUBLISH_STATE_CHANGE_RESULT,
+  });
+  const outdated = channel.sendWaitForResponseWithRetry({
+    command: SignalCommand.UNPUBLISH,
+    responseCommand: SignalResponseEvent.UNPUBLISH_RESULT,
+    isOutdated: () => isHeard,
+  });
+  await expect.poll(() => service.commands).toEqual(["publish_state_change", "unpublish"]);
+
+  isHeard = true;
+  service.begin();
+  service.dropConnections();
+  await Promise.all([told, expect(outdated).rejects.toThrow("aborted")]);
+  expect(service.requests).toMatchObject([
+    { cmd: "reconnect" },
+    { cmd: "publish_state_change", data: { isHeard: true } },
+  ]);
+});
+
 it("takes its place in the room again as soon as there is a new network", async () => {
   const page = new EventTarget();
   vi.stubGlobal("addEventListener", page.addEventListener.bind(page));

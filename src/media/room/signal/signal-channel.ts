@@ -36,6 +36,7 @@ import {
   quietSignalCodes,
   SignalChannelEvent,
   SignalResponseEvent,
+  type RepeatedSignalRequest,
   type SignalChannelEvents,
   type SignalInfo,
   type SignalRequest,
@@ -211,56 +212,28 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
     return frame.seq;
   }
 
-  async sendWaitForResponse<Event extends SignalResponseEvent>({
-    command,
-    data,
-    responseCommand,
-    timeout = ANSWER_TIMEOUT_MS,
-    commandDesc,
-    enableLog = true,
-    addReceiveTime = false,
-  }: SignalRequest<Event>): Promise<SignalResponse<Event>> {
-    const createTimeoutError = () => {
-      const message = composeErrorMessage({
-        key: "API_CALL_TIMEOUT",
-        data: { commandDesc, command },
-      });
-      const error = new CoreRtcError({ code: CoreErrorCode.API_CALL_TIMEOUT, message });
-      if (enableLog) this.log.warn(error);
-      return error;
-    };
-    const seq = this.send(command, data);
-    const response = await waitFor(this, responseCommand, {
-      // Others may wait for the answer to the same command.
-      isAwaited: (answer) => answer.data.seq === seq,
-      timeout: { ms: timeout, createError: createTimeoutError },
-      failOn: { [SignalChannelEvent.CLOSED]: () => createAbortError(command) },
-    });
-    if (addReceiveTime) response.data.receiveTime = Date.now();
-    return response as SignalResponse<Event>;
+  sendWaitForResponse<Event extends SignalResponseEvent>(
+    request: SignalRequest<Event>,
+  ): Promise<SignalResponse<Event>> {
+    return this.ask(request);
   }
 
-  /** While the line is down, the next attempt waits for it. */
+  /** Each attempt says how things stand by then. An answer that is lost with the line costs none of them. */
   sendWaitForResponseWithRetry<Event extends SignalResponseEvent>({
     retries = 0,
     retryTimeout = 0,
+    isOutdated = () => false,
     ...request
-  }: SignalRequest<Event> & { retries?: number; retryTimeout?: number }): Promise<
-    SignalResponse<Event>
-  > {
+  }: RepeatedSignalRequest<Event>): Promise<SignalResponse<Event>> {
     const { command, commandDesc } = request;
     const send = runWithRetry({
-      retryFunction: () => this.sendWaitForResponse(request),
+      retryFunction: () => this.askOverLosses(request, isOutdated),
       settings: { retries, timeout: retryTimeout },
-      onError: ({ error, retry, reject, retriedCount }) => {
+      onError: ({ error, retry, reject }) => {
         const isAborted =
           error instanceof CoreRtcError && error.code === CoreErrorCode.API_CALL_ABORTED;
-        if (!this.room.isJoined || this.isDestroyed || isAborted) reject(error);
-        else if (this.isOnline || retriedCount >= retries) retry();
-        else {
-          this.log.warn(`retry ${command} when connected`);
-          this.once(SignalChannelEvent.ONLINE, retry);
-        }
+        if (!this.room.isJoined || this.isDestroyed || isAborted || isOutdated()) reject(error);
+        else retry();
       },
       onRetrying: (count) =>
         this.log.warn(`${commandDesc ?? command} timeout observed, retrying [${count}/${retries}]`),
@@ -330,6 +303,68 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
 
     this.keepAlive = true;
     SignalChannel.keptAliveChannels.add(this);
+  }
+
+  private async ask<Event extends SignalResponseEvent>(
+    {
+      command,
+      data,
+      responseCommand,
+      timeout = ANSWER_TIMEOUT_MS,
+      commandDesc,
+      enableLog = true,
+      addReceiveTime = false,
+    }: SignalRequest<Event>,
+    isLostWithLine = false,
+  ): Promise<SignalResponse<Event>> {
+    const createTimeoutError = () => {
+      const message = composeErrorMessage({
+        key: "API_CALL_TIMEOUT",
+        data: { commandDesc, command },
+      });
+      const error = new CoreRtcError({ code: CoreErrorCode.API_CALL_TIMEOUT, message });
+      if (enableLog) this.log.warn(error);
+      return error;
+    };
+    const seq = this.send(command, typeof data === "function" ? data() : data);
+    const response = await waitFor(this, responseCommand, {
+      // Others may wait for the answer to the same command.
+      isAwaited: (answer) => answer.data.seq === seq,
+      timeout: { ms: timeout, createError: createTimeoutError },
+      failOn: {
+        [SignalChannelEvent.CLOSED]: () => createAbortError(command),
+        [SignalChannelEvent.ONLINE]: () => isLostWithLine && createTimeoutError(),
+      },
+    });
+    if (addReceiveTime) response.data.receiveTime = Date.now();
+    return response as SignalResponse<Event>;
+  }
+
+  /** What is lost with the line goes out again as soon as the line is back. */
+  private async askOverLosses<Event extends SignalResponseEvent>(
+    request: SignalRequest<Event>,
+    isOutdated: () => boolean,
+  ): Promise<SignalResponse<Event>> {
+    const { command } = request;
+    for (let isLate = this.isReconnecting; ; isLate = true) {
+      if (this.isReconnecting) await this.waitUntilOnline(command);
+      if (isLate && isOutdated()) throw createAbortError(command);
+
+      const { socket } = this;
+      try {
+        return await this.ask(request, true);
+      } catch (error) {
+        const isAnswerLost =
+          error instanceof CoreRtcError && error.code === CoreErrorCode.API_CALL_TIMEOUT;
+        if (!isAnswerLost || this.socket === socket) throw error;
+      }
+    }
+  }
+
+  private async waitUntilOnline(command: SignalCommand): Promise<void> {
+    await waitFor(this, SignalChannelEvent.ONLINE, {
+      failOn: { [SignalChannelEvent.CLOSED]: () => createAbortError(command) },
+    });
   }
 
   private async tryToConnect(timeout: number, signal: AbortSignal): Promise<boolean> {
@@ -487,6 +522,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
 
     if (isBack) {
       this.isReconnecting = false;
+      this.emit(SignalChannelEvent.ONLINE);
       void this.room.syncUserList();
       this.room.checkConnectionsToReconnect();
     } else {
@@ -541,9 +577,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
   private handleMessage(text: unknown): void {
     if (!this.isConnected || typeof text !== "string") return;
 
-    const wasOnline = this.isOnline;
     this.lastMessageTime = Date.now();
-    if (!wasOnline) this.emit(SignalChannelEvent.ONLINE);
     this.bytesReceived += getStringByteLength(text);
 
     const frame = parseRecord(text);

@@ -90,20 +90,28 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
 
   async publish(options: PublishOptions): Promise<void> {
     const { singlePC } = this;
-    if (!singlePC) return;
+    if (!singlePC) {
+      // The connections that take over from the shared one send what is kept here.
+      this.keepTracks(options);
+      return;
+    }
 
-    const { localAudioTrack, localVideoTrack, isAuxiliary = false } = options;
     this.installEvents();
-    this.watchTrack(localAudioTrack);
-    this.watchTrack(localVideoTrack);
+    this.watchTrack(options.localAudioTrack);
+    this.watchTrack(options.localVideoTrack);
+    await singlePC.waitForPeerConnectionConnected();
+    if (options.localVideoTrack) await this.prepareVideo(options.localVideoTrack, singlePC);
+    await this.announceSsrcs(singlePC);
+
+    const wanted = this.leaveOutWithdrawn(options);
+    const { localAudioTrack, localVideoTrack, isAuxiliary = false } = wanted;
+    if (!localAudioTrack && !localVideoTrack) return;
+
     if (localVideoTrack) {
       localVideoTrack.retryEncodeFailed = (track) => this.onVideoEncodeFailed(track);
     }
-    await singlePC.waitForPeerConnectionConnected();
-    if (localVideoTrack) await this.prepareVideo(localVideoTrack, singlePC);
-    await this.announceSsrcs(singlePC);
-    await this.placeTracks(options);
-    this.keepTracks(options);
+    this.keepTracks(wanted);
+    await this.placeTracks(wanted);
     if (localVideoTrack && !isAuxiliary) {
       innerEmitter.emit(INNER_EVENT.SEND_FIRST_VIDEO_FRAME, { room: this.room });
     }
@@ -233,15 +241,25 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
     }
   }
 
-  private async announceSsrcs({ sections }: SinglePeerConnection): Promise<void> {
-    const { publishState, muteState } = this.room;
+  /** Tells which SSRC carries what. A connection that takes over meanwhile has others. */
+  private async announceSsrcs(singlePC: SinglePeerConnection): Promise<void> {
+    const { room } = this;
+    const connection = singlePC.getPeerConnection();
     const { data: answer } = await this.requireSignalChannel().sendWaitForResponseWithRetry({
       command: SignalCommand.PUBLISH_SHARED,
-      data: { ...sections.uplinkSSRC, state: publishState, muteState },
+      data: () => ({
+        ...singlePC.sections.uplinkSSRC,
+        state: room.publishState,
+        muteState: room.muteState,
+      }),
       responseCommand: SignalResponseEvent.SPC_PUBLISH_RESULT,
       ...mediaRequestRule,
     });
     checkPublishResultCode(answer);
+    if (singlePC.getPeerConnection() === connection) return;
+
+    await singlePC.waitForPeerConnectionConnected();
+    await this.announceSsrcs(singlePC);
   }
 
   private async placeTracks({
@@ -298,14 +316,16 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
     if (profileLevelId) sections.setProfileLevelId(profileLevelId, streamType).catch(handleFailure);
   }
 
-  /** The service lists what reaches it: what it doesn't list after a while gets lost on the way. */
+  /** The service lists what reaches it: what it doesn't list after a while is announced once more. */
   private checkPublishState(): void {
     if (this.checkTimer !== undefined || this.findMissingKinds().length === 0) return;
 
-    const report = () => {
+    const repair = () => {
       this.checkTimer = undefined;
       const missingKinds = this.findMissingKinds();
-      if (missingKinds.length > 0) kvStatManager.addCount({ key: MediaKVKey.PUBLISH_LOST });
+      if (missingKinds.length === 0) return;
+
+      kvStatManager.addCount({ key: MediaKVKey.PUBLISH_LOST });
       for (const kind of missingKinds) {
         const value = KIND_NUMBERS[kind];
         kvStatManager.addEnum({ key: MediaKVKey.PUBLISH_LOST_KIND, value, useUV: false });
@@ -313,8 +333,12 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
           `${kind} publish failed during call ${getPlatformName()} ${getDeviceModel()}`,
         );
       }
+      if (!this.singlePC) return;
+      this.announceSsrcs(this.singlePC).catch((error: unknown) =>
+        this.log.warn("what is missing was not announced again", error),
+      );
     };
-    this.checkTimer = TaskTimer.run("timeout", report, { delay: PUBLISH_CHECK_DELAY_MS, count: 1 });
+    this.checkTimer = TaskTimer.run("timeout", repair, { delay: PUBLISH_CHECK_DELAY_MS, count: 1 });
   }
 
   private findMissingKinds(): (keyof PublishState)[] {

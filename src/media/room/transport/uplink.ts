@@ -147,11 +147,14 @@ export abstract class Uplink extends MediaLink {
   /** The service may be gone already. */
   async doUnpublish(enableLog = false): Promise<void> {
     try {
-      await this.requireSignalChannel().sendWaitForResponse({
+      await this.requireSignalChannel().sendWaitForResponseWithRetry({
         command: SignalCommand.UNPUBLISH,
         responseCommand: SignalResponseEvent.UNPUBLISH_RESULT,
         commandDesc: "unpublish",
         enableLog,
+        ...mediaRequestRule,
+        // Said again after something else was published, it would silence that.
+        isOutdated: () => this.isAnythingPublished(),
       });
     } catch (error) {
       const isTimeout =
@@ -204,34 +207,34 @@ export abstract class Uplink extends MediaLink {
     }
   }
 
-  /** Answers which senders have nothing to send any more. */
-  protected dropTracks({ localAudioTrack, localVideoTrack }: PublishOptions): number[] {
-    const freedSenders: number[] = [];
-    if (localAudioTrack) {
-      if (localAudioTrack === this.localAuxAudioTrack) this.localAuxAudioTrack = undefined;
-      else this.localMainAudioTrack = undefined;
-      const isAnyLeft = this.localMainAudioTrack ?? this.localAuxAudioTrack;
-      if (!isAnyLeft) freedSenders.push(SendSection.AUDIO);
-    }
-    if (localVideoTrack) {
-      if (localVideoTrack === this.localAuxVideoTrack) {
-        this.localAuxVideoTrack = undefined;
-        freedSenders.push(SendSection.AUX_VIDEO);
-      } else {
-        this.localMainVideoTrack = undefined;
-        this.stopWatchingSmallVideo();
-        freedSenders.push(SendSection.BIG_VIDEO, SendSection.SMALL_VIDEO);
-      }
+  /** A track that is only about to be sent is none of them. */
+  protected dropTracks({ localAudioTrack, localVideoTrack }: PublishOptions): void {
+    if (localAudioTrack === this.localMainAudioTrack) this.localMainAudioTrack = undefined;
+    if (localAudioTrack === this.localAuxAudioTrack) this.localAuxAudioTrack = undefined;
+    if (localVideoTrack === this.localAuxVideoTrack) this.localAuxVideoTrack = undefined;
+    if (localVideoTrack === this.localMainVideoTrack) {
+      this.localMainVideoTrack = undefined;
+      this.stopWatchingSmallVideo();
     }
     this.forgetTrack(localAudioTrack);
     this.forgetTrack(localVideoTrack);
-    return freedSenders;
+  }
+
+  /** Whoever mutes while something is on its way to the service is neither heard nor seen afterwards. */
+  protected leaveOutWithdrawn(options: PublishOptions): PublishOptions {
+    const keep = <Sent extends LocalTrack>(track: Sent | undefined) =>
+      track?.isPublishing || track?.isPublished ? track : undefined;
+    return {
+      ...options,
+      localAudioTrack: keep(options.localAudioTrack),
+      localVideoTrack: keep(options.localVideoTrack),
+    };
   }
 
   protected async doPublishChange(enableLog = true): Promise<void> {
     const { data: answer } = await this.requireSignalChannel().sendWaitForResponseWithRetry({
       command: SignalCommand.PUBLISH_STATE_CHANGE,
-      data: { state: this.room.publishState, constraintConfig: this.describeMedia() },
+      data: () => ({ state: this.room.publishState, constraintConfig: this.describeMedia() }),
       responseCommand: SignalResponseEvent.PUBLISH_STATE_CHANGE_RESULT,
       ...mediaRequestRule,
       enableLog,
@@ -270,12 +273,13 @@ export abstract class Uplink extends MediaLink {
   }
 
   private async withdrawTracks(tracks: Omit<PublishOptions, "isAuxiliary">): Promise<void> {
-    await this.transport?.waitForPeerConnectionConnected();
-    const freedSenders = this.dropTracks(tracks);
-    await Promise.all(freedSenders.map((index) => this.putTrack(index, null)));
+    // First of all nothing more is sent, whatever state the connection is in.
+    this.dropTracks(tracks);
+    const idleSenders = this.findIdleSenders();
+    await Promise.allSettled(idleSenders.map((index) => this.putTrack(index, null)));
 
-    if (this.isMainStreamPublished || this.isAuxStreamPublished) {
-      await this.setDirection("inactive", freedSenders);
+    if (this.isAnythingPublished()) {
+      await this.setDirection("inactive", idleSenders);
       await this.doPublishChange(false);
     } else {
       await this.doUnpublish();
@@ -289,6 +293,20 @@ export abstract class Uplink extends MediaLink {
       prevState: this.getCurrentState(),
       state: ConnectionState.DISCONNECTED,
     });
+  }
+
+  /** Or about to be. */
+  private isAnythingPublished(): boolean {
+    return Object.values(this.room.publishState).includes(true);
+  }
+
+  private findIdleSenders(): number[] {
+    const { AUDIO, BIG_VIDEO, SMALL_VIDEO, AUX_VIDEO } = SendSection;
+    return [
+      ...(this.localMainAudioTrack || this.localAuxAudioTrack ? [] : [AUDIO]),
+      ...(this.localMainVideoTrack ? [] : [BIG_VIDEO, SMALL_VIDEO]),
+      ...(this.localAuxVideoTrack ? [] : [AUX_VIDEO]),
+    ];
   }
 
   /** Either a track of its own, or the big one once more, made smaller by the sender. */
@@ -345,12 +363,11 @@ export abstract class Uplink extends MediaLink {
   private sendMutedFlag(track: Track): void {
     if (track === this.localAuxAudioTrack || track === this.localAuxVideoTrack) return;
 
-    const { muteState } = this.room;
-    this.log.info("send muted state:", muteState);
+    this.log.info("send muted state:", this.room.muteState);
     this.requireSignalChannel()
       .sendWaitForResponseWithRetry({
         command: SignalCommand.MUTE_UPLINK,
-        data: muteState,
+        data: () => this.room.muteState,
         responseCommand: SignalResponseEvent.MUTE_RESULT,
         ...mediaRequestRule,
       })

@@ -46,14 +46,17 @@ export class UplinkConnection extends Uplink {
   publish(options: PublishOptions): Promise<void> {
     return this.failWhenClosed(
       this.takeTurn(async () => {
-        this.watchTrack(options.localAudioTrack);
-        this.watchTrack(options.localVideoTrack);
-        this.keepTracks(options);
+        const wanted = this.leaveOutWithdrawn(options);
+        if (!wanted.localAudioTrack && !wanted.localVideoTrack) return;
+
+        this.watchTrack(wanted.localAudioTrack);
+        this.watchTrack(wanted.localVideoTrack);
+        this.keepTracks(wanted);
         try {
           if (!this.getPeerConnection()) await this.connect();
-          else await this.addStream(options);
+          else await this.addStream(wanted);
         } catch (error) {
-          this.dropTracks(options);
+          this.dropTracks(wanted);
           throw error;
         }
       }),
