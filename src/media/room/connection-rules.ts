@@ -60,7 +60,7 @@ export const joinRule: RetrySettings = { retries: 1, timeout: 0 };
 /** Those who come back into a room after a loss. While the network comes and goes, one answer in time is enough. */
 export const rejoinRule = { attempts: 5 };
 
-/** Those who publish, mute or subscribe, when the service doesn't answer. While the socket is down, the next request waits for it. */
+/** Those who publish, mute or subscribe, when the service doesn't answer. What is lost with the socket goes out again over the next one, and doesn't count. */
 export const mediaRequestRule = { retries: 3 };
 
 /** Those who begin or cease to speak in a live room. */
