@@ -40,6 +40,14 @@ interface Reacting {
   readonly position: number;
 }
 
+interface Summary {
+  readonly reaction: string;
+  readonly count: number;
+  readonly isOwn: 0 | 1;
+  /** A list as JSON. */
+  readonly firstUsers: string;
+}
+
 /** Keeps who reacted to a message, and how. */
 export class Reactions implements Topic {
   readonly commands = [
@@ -109,7 +117,8 @@ export class Reactions implements Topic {
 
   private readonly insert: Statement;
   private readonly delete: Statement;
-  private readonly readCounts: Statement<{ reaction: string; count: number; isOwn: 0 | 1 }>;
+  private readonly readCounts: Statement<{ reaction: string; count: number }>;
+  private readonly readSummaries: Statement<Summary>;
   private readonly readUsers: Statement<Reacting>;
 
   constructor(
@@ -124,7 +133,16 @@ export class Reactions implements Topic {
       "DELETE FROM reactions WHERE message = ? AND reaction = ? AND user_id = ?",
     );
     this.readCounts = database.prepare(
-      `SELECT reaction, count(*) AS count, max(user_id = ?2) AS isOwn FROM reactions WHERE message = ?1
+      `SELECT reaction, count(*) AS count FROM reactions WHERE message = ?
+       GROUP BY reaction ORDER BY min(added_position)`,
+    );
+    // Asking for the users of each reaction by itself would take many times as long.
+    this.readSummaries = database.prepare(
+      `SELECT reaction, count(*) AS count, max(user_id = ?2) AS isOwn,
+         json_group_array(user_id) FILTER (WHERE number <= ?3) AS firstUsers
+       FROM (SELECT reaction, user_id, added_position,
+           row_number() OVER (PARTITION BY reaction ORDER BY added_position) AS number
+         FROM reactions WHERE message = ?1)
        GROUP BY reaction ORDER BY min(added_position)`,
     );
     this.readUsers = database.prepare(
@@ -143,7 +161,7 @@ export class Reactions implements Topic {
     );
     if (changes === 0) return {};
 
-    const counts = this.readCounts.all(message.position, call.userId);
+    const counts = this.readCounts.all(message.position);
     if (counts.length > MAX_REACTIONS) throw new Refusal(ErrorCode.REACTION_LIMIT);
     this.tell(message, address, { Reaction: reaction, OperateType: 1 }, call);
     return {};
@@ -171,7 +189,7 @@ export class Reactions implements Topic {
 
     const { Reaction } = change;
     const count = this.readCounts
-      .all(message.position, call.userId)
+      .all(message.position)
       .find(({ reaction }) => reaction === Reaction)?.count;
     const summary = {
       Reaction,
@@ -209,12 +227,14 @@ export class Reactions implements Topic {
     if (!message) return [];
 
     const namedCount = Math.min(Math.max(userCount, 0), MAX_USERS_IN_SUMMARY);
-    return this.readCounts.all(message.position, userId).map(({ reaction, count, isOwn }) => ({
-      Reaction: reaction,
-      Count: count,
-      Reaction_Account: this.firstUsers(message, reaction, namedCount),
-      ReactedByMe: isOwn,
-    }));
+    return this.readSummaries
+      .all(message.position, userId, namedCount)
+      .map(({ reaction, count, isOwn, firstUsers }) => ({
+        Reaction: reaction,
+        Count: count,
+        Reaction_Account: JSON.parse(firstUsers) as string[],
+        ReactedByMe: isOwn,
+      }));
   }
 
   private firstUsers({ position }: StoredMessage, reaction: string, count: number): string[] {
