@@ -13,7 +13,7 @@ const PIECE_LENGTH = 3;
 /** In signs. Nobody remembers more of a text. */
 const MAX_KEYWORD_LENGTH = 64;
 /** Hardly a text has so many pieces of a keyword and not the keyword. */
-const MAX_WHOLE_PIECES = 12;
+const MAX_WHOLE_PIECES = 6;
 /** A single letter stands for all pieces that begin with it. */
 const MAX_BEGUN_PIECES = 2;
 
@@ -73,18 +73,24 @@ export class Keywords {
   }
 }
 
-/** What the index is asked for, to find all words as any part of others. */
+/** What the index is asked for, to find all words as any part of others: as few pieces as cover them. */
 function conditionsFor(scope: string, words: readonly string[]): string[] {
   const whole = new Set<string>();
   const begun = new Set<string>();
   for (const word of words.map((text) => [...text])) {
-    let end = 0;
-    for (let start = 0; end < word.length; start++) {
-      end = start + pieceLength(word[start]);
-      const piece = `"${pieceAt(scope, word, start)}"`;
-      if (end <= word.length) whole.add(piece);
-      // It may go on in the text.
-      else begun.add(`${piece} *`);
+    const endOf = (start: number) => start + pieceLength(word[start]);
+    let covered = 0;
+    while (covered < word.length) {
+      let start = covered;
+      while (start >= 0 && endOf(start) > word.length) start--;
+      if (start >= 0 && endOf(start) > covered) {
+        whole.add(`"${pieceAt(scope, word, start)}"`);
+        covered = endOf(start);
+      } else {
+        // It may go on in the text.
+        begun.add(`"${pieceAt(scope, word, start + 1)}" *`);
+        covered = word.length;
+      }
     }
   }
   return [...[...whole].slice(0, MAX_WHOLE_PIECES), ...[...begun].slice(0, MAX_BEGUN_PIECES)];
