@@ -114,6 +114,12 @@ test("others learn when somebody falls silent or turns the camera off, and get b
     await callPage.client.updateLocalVideo({ mute: false });
   });
   await expectToReceive(ben, anna);
+
+  const end = await listenFor(ben, "remote-video-unavailable");
+  await anna.page.evaluate(() => callPage.client.updateLocalVideo({ capture: false }));
+  expect(await end()).toEqual({ userId: anna.userID, streamType: "main" });
+  await anna.page.evaluate(() => callPage.client.updateLocalVideo({ capture: true }));
+  await expectToReceive(ben, anna);
 });
 
 test("somebody who comes late hears and sees everybody, also the screen that one shares", async ({
@@ -221,6 +227,7 @@ test("people are heard again after their devices were unplugged, and seen with t
   await enterAndPublish(anna, "workshop");
   await enterAndPublish(ben, "workshop");
   await expectToReceive(ben, anna);
+  const darkness = await listenFor(ben, "remote-video-unavailable");
 
   await anna.page.evaluate(() => {
     const { mediaDevices } = navigator;
@@ -245,6 +252,7 @@ test("people are heard again after their devices were unplugged, and seen with t
     anna.page.evaluate((name) => callPage.client[name]()?.readyState === "live", kind);
   await expect.poll(() => isLive("getAudioTrack")).toBe(true);
   expect(await isLive("getVideoTrack")).toBe(false);
+  expect(await darkness()).toEqual({ userId: anna.userID, streamType: "main" });
 
   await anna.page.evaluate(() => {
     const { mediaDevices } = navigator;

@@ -27,6 +27,7 @@ beforeEach(() => {
     log: loggerManager.createLogger({ id: "vt" }),
     capture,
     emit,
+    noteSource: vi.fn(),
   };
 });
 
@@ -43,6 +44,7 @@ it("tells when no camera can be captured", async () => {
   capture.mockRejectedValue(refusal);
   await recapture();
   expect(emit.mock.calls).toEqual([["5", refusal]]);
+  expect(track.noteSource).toHaveBeenCalledWith(false);
 });
 
 it("opens no device for a track that was closed meanwhile", async () => {

@@ -89,6 +89,7 @@ export class CaptureRecovery {
       innerEmitter.emit(INNER_EVENT.LOCAL_TRACK_RECAPTURE, { track });
     } catch (error) {
       track.log.warn(`recapture failed ${(error as Error).message}`);
+      track.noteSource(false);
       track.emit(LocalTrackEvent.DEVICE_RECOVER_FAILED, error);
       innerEmitter.emit(INNER_EVENT.LOCAL_TRACK_RECAPTURE, { track, error });
     } finally {

@@ -37,8 +37,12 @@ export class DeviceLoss {
       `RecaptureMode: ${mode}. Current ${this.deviceName} is lost: ${JSON.stringify(device)}`,
     );
     const other = this.isWaitingForSame ? undefined : await this.findOther();
-    if (other) await track.recapture(other.deviceId);
-    else deviceDetector.on(`${this.input}Added`, this.handleAdded, this);
+    if (other) {
+      await track.recapture(other.deviceId);
+      return;
+    }
+    track.noteSource(false);
+    deviceDetector.on(`${this.input}Added`, this.handleAdded, this);
   }
 
   private async findOther(): Promise<DeviceRecord | undefined> {

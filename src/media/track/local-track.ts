@@ -45,6 +45,7 @@ export abstract class LocalTrack extends Track {
   private readonly deviceLoss = new DeviceLoss(this);
   private readonly publishCheck = new PublishCheck(this);
   private stopCount = 0;
+  private hasLostSource = false;
 
   constructor(options: Omit<TrackOptions, "isRemote">) {
     super({ ...options, isRemote: false });
@@ -71,6 +72,11 @@ export abstract class LocalTrack extends Track {
 
   get hasSmall(): boolean {
     return false;
+  }
+
+  /** Whether there is nothing to hear or to see. A camera that is gone would leave its last picture to the others. */
+  get isOff(): boolean {
+    return this.muted || (this.hasLostSource && !this.isAudio);
   }
 
   /** Whether the service lists the track. */
@@ -131,6 +137,11 @@ export abstract class LocalTrack extends Track {
     this.publishCheck.cancel();
   }
 
+  override async setInputMediaStreamTrack(track: MediaStreamTrack | null): Promise<void> {
+    await super.setInputMediaStreamTrack(track);
+    if (track?.readyState === "live") this.noteSource(true);
+  }
+
   override setOutputMediaStreamTrack(track: MediaStreamTrack | null): void {
     super.setOutputMediaStreamTrack(track);
     this.setStateToReady();
@@ -139,6 +150,14 @@ export abstract class LocalTrack extends Track {
     this.replacement = this.room
       ?.replaceTrack(this)
       .catch((error: unknown) => this.log.error("replaceTrack failed", error));
+  }
+
+  /** Whether anything feeds the track, or will in a moment. */
+  noteSource(isThere: boolean): void {
+    const wasOff = this.isOff;
+    this.hasLostSource = !isThere;
+    const isSent = this.isPublishing || this.isPublished;
+    if (isSent && this.isOff !== wasOff) this.emit(this.isOff ? "mute" : "unmute", this);
   }
 
   isNeedToRecapture(isMuteNotice?: boolean): boolean {
@@ -162,6 +181,7 @@ export abstract class LocalTrack extends Track {
     this.sourceTrack = undefined;
     if (this.mediaTrack) this.uninstallTrackEvent(this.mediaTrack);
     this.manager?.removeInput(this);
+    this.noteSource(false);
   }
 
   override close(): void {

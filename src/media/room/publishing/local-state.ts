@@ -22,7 +22,7 @@ export function getPublishState(tracks: Iterable<LocalTrack>): PublishState {
 export function getMuteState(tracks: Iterable<LocalTrack>): MuteState {
   const isMuted = (mediaType: number) => {
     const sources = [...tracks].filter((track) => (track.mediaType & mediaType) !== 0);
-    return sources.length > 0 && sources.every((track) => track.muted);
+    return sources.length > 0 && sources.every((track) => track.isOff);
   };
   return {
     audio: isMuted(MediaType.AUDIO),
