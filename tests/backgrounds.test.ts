@@ -224,3 +224,25 @@ test("beauty makes the picture brighter until it is switched off", async ({ anna
   await callPlugin(anna, "stopPlugin", "BasicBeauty");
   await waitFor(frames, "wall", WALL);
 });
+
+test("the person stays to be seen in front of a hidden room, however often the camera is started", async ({
+  anna,
+  ben,
+}) => {
+  const frames = await film(anna, ben, "stairs");
+  const plain = await waitFor(frames, "wall", WALL);
+  await callPlugin(anna, "startPlugin", "VirtualBackground", { type: "color", color: "#0000ff" });
+  // The browser takes a drawing context from somebody when a page wants more than 16.
+  await anna.page.evaluate(async () => {
+    for (let count = 1; count <= 17; count++) {
+      await callPage.client.stopLocalVideo();
+      await callPage.client.startLocalVideo({ publish: count === 17 });
+    }
+  });
+  const { count } = await waitFor(frames, "wall", BLUE);
+  await expect
+    .poll(() => frames.evaluate((all) => all.length), { timeout: 30_000 })
+    .toBeGreaterThan(count + 30);
+  const { cheek } = await waitFor(frames, "wall", BLUE);
+  expect(getDifference(cheek, plain.cheek)).toBeLessThan(COLOR_TOLERANCE);
+});

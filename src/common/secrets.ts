@@ -4,6 +4,9 @@ const HIDDEN = "hided";
 /** A replacer for `JSON.stringify`: secrets are hidden at any depth, and embedded media shrink to their type and length. */
 export function hideSecretField(field: string, value: unknown): unknown {
   if (SECRET_FIELDS.has(field) && value !== undefined) return HIDDEN;
+  // Consoles keep what they show, and a live track would keep its source.
+  if (globalThis.MediaStreamTrack && value instanceof MediaStreamTrack)
+    return `${value.kind} track ${value.label}`;
   return typeof value === "string" ? shortenDataAddress(value) : value;
 }
 

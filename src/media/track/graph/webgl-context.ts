@@ -72,13 +72,12 @@ export class WebGLVideoContext extends VideoContext {
     if (error) kvStatManager.addFailedEvent({ key: GraphKVKey.WEBGL_CONTEXT_DESTROYED, error });
   }
 
-  /** The canvas stays: it serves again when the context is created again. */
+  /** A page has only few contexts. The canvas of one that is given back can't be drawn on again: the next takes its place. */
   protected override release(): void {
     listenerRegistry.remove(this);
-    this.ctx?.deleteShader(this.defaultVShader ?? null);
-    this.ctx?.deleteShader(this.defaultFShader ?? null);
-    this.ctx?.deleteProgram(this.defaultProgam ?? null);
+    this.ctx?.getExtension("WEBGL_lose_context")?.loseContext();
     this.ctx = undefined;
+    this.surface = this.surface?.cloneNode() as HTMLCanvasElement | undefined;
   }
 
   protected override reportLoss(error: CoreRtcError): void {
