@@ -154,7 +154,7 @@ interface WatchedMedia {
 }
 declare const watchedMedia: WatchedMedia;
 
-function watchMedia(): void {
+export function watchMedia(): void {
   const watched: WatchedMedia = { players: new Set(), tracks: new Set() };
   Object.assign(globalThis, { watchedMedia: watched });
 
@@ -172,7 +172,7 @@ function watchMedia(): void {
 }
 
 /** Answers those of the tones that come from the others. */
-async function hearTones(tones: readonly number[]): Promise<readonly number[]> {
+export async function hearTones(tones: readonly number[]): Promise<readonly number[]> {
   const HEARD_DECIBELS = -90;
   const context = new AudioContext();
   const analyser = new AnalyserNode(context, { fftSize: 4096 });
@@ -192,13 +192,16 @@ async function hearTones(tones: readonly number[]): Promise<readonly number[]> {
 async function readColor(picture: Locator): Promise<string | undefined> {
   if ((await picture.count()) !== 1) return undefined;
 
-  return picture.evaluate((video: HTMLVideoElement) => {
-    const canvas = new OffscreenCanvas(1, 1).getContext("2d")!;
-    canvas.drawImage(video, 0, 0, 1, 1);
-    const [red, green, blue] = canvas.getImageData(0, 0, 1, 1).data;
-    if (Math.max(red, green, blue) < 100) return undefined;
-    return red > green && red > blue ? "red" : green > blue ? "green" : "blue";
-  });
+  return picture.evaluate(nameColor);
+}
+
+/** Nothing while the picture is dark. */
+export function nameColor(video: HTMLVideoElement): string | undefined {
+  const canvas = new OffscreenCanvas(1, 1).getContext("2d")!;
+  canvas.drawImage(video, 0, 0, 1, 1);
+  const [red, green, blue] = canvas.getImageData(0, 0, 1, 1).data;
+  if (Math.max(red, green, blue) < 100) return undefined;
+  return red > green && red > blue ? "red" : green > blue ? "green" : "blue";
 }
 
 function withArguments(options: LaunchOptions, args: readonly string[]): LaunchOptions {

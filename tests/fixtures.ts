@@ -17,7 +17,7 @@ export interface Person {
   readonly page: Page;
 }
 
-const SESSION_STORAGE_KEY = "zorvik_session";
+export const SESSION_STORAGE_KEY = "zorvik_session";
 const PHONE: BrowserContextOptions = {
   viewport: { width: 390, height: 844 },
   hasTouch: true,
@@ -58,6 +58,12 @@ export const test = base.extend<People, Shared>({
   },
 });
 
+/** Answers what the page keeps of a log-in, under its key. */
+export function register(service: LocalService, nickname: string): Promise<{ userID: string }> {
+  const username = `${nickname}-${randomUUID().slice(0, 8)}`;
+  return service.post("/api/auth/register", { username, nickname, password: "correct horse" });
+}
+
 interface PersonOptions {
   readonly hasPhone?: boolean;
   /** Runs in the page before everything else. */
@@ -70,13 +76,7 @@ export async function openPerson(
   nickname: string,
   { hasPhone = false, initScript = () => {} }: PersonOptions = {},
 ): Promise<Person> {
-  const username = `${nickname}-${randomUUID().slice(0, 8)}`;
-  const session = await service.post<{ userID: string }>("/api/auth/register", {
-    username,
-    nickname,
-    password: "correct horse",
-  });
-
+  const session = await register(service, nickname);
   const context = await browser.newContext({
     ...(hasPhone && PHONE),
     baseURL: service.address,

@@ -1,7 +1,7 @@
 /** npm test: everything that must hold before a change lands. Its last line is the sum. */
 import { readFile } from "node:fs/promises";
 
-import { installBrowser } from "./install-browser.js";
+import { installBrowsers } from "./install-browsers.js";
 import { installPackages } from "./install-packages.js";
 import { run } from "./run.js";
 
@@ -12,7 +12,7 @@ const results = await Promise.all([
   check("Lint", run("npm run --silent lint")),
   check("Format", run("oxfmt --check")),
   check("Build", run("vite build --logLevel warn")),
-  check("Browser for the tests", installBrowser()),
+  check("Browsers for the tests", installBrowsers()),
   check("Unit tests", run("vitest run --reporter=default --reporter=json"), async () => {
     const report = await readReport("unit");
     return { passed: report.numPassedTests, failed: report.numFailedTests };

@@ -3,12 +3,17 @@ import { setTimeout } from "node:timers/promises";
 
 import { run } from "./run.js";
 
-const PACKAGES = "chromium-headless-shell fonts-noto-cjk fonts-noto-color-emoji";
+/** Firefox takes the codec of most other browsers' pictures from the library. */
+const PACKAGES =
+  "chromium-headless-shell firefox-esr libavcodec-extra fonts-noto-cjk fonts-noto-color-emoji";
 const LOCK_RETRY_MS = 3_000;
 const LONGEST_LOCK_WAIT_MS = 15 * 60_000;
 
-/** Installs the browser for the tests, with fonts for Chinese and emoji: from the system's packages where it has them. */
-export async function installBrowser() {
+/**
+ * Installs the browsers for the tests, with fonts for Chinese and emoji: from the system's packages where it has them,
+ * else Chromium alone.
+ */
+export async function installBrowsers() {
   if (!existsSync("/usr/bin/apt-get")) return run("playwright install chromium-headless-shell");
 
   const present = await run(`dpkg --status ${PACKAGES}`);

@@ -1,0 +1,78 @@
+import { existsSync } from "node:fs";
+import { launch } from "puppeteer-core";
+
+import {
+  expectLine,
+  expectToBeFree,
+  hearTones,
+  nameColor,
+  openChat,
+  PATIENCE,
+  press,
+  test,
+  watchMedia,
+} from "./callers.ts";
+import { expect, register, SESSION_STORAGE_KEY } from "./fixtures.ts";
+
+test.describe.configure({ timeout: 120_000 });
+
+const PROGRAM = "/usr/bin/firefox-esr";
+const TONES = { anna: [500], fay: [2000] };
+const PREFERENCES = {
+  "intl.accept_languages": "zh-CN",
+  "media.navigator.permission.disabled": true,
+  // A camera that shows changing colours, a microphone that hears a tone, and loudspeakers that need no sound card.
+  "media.navigator.streams.fake": true,
+  "media.navigator.audio.fake_frequency": TONES.fay[0],
+  "media.cubeb.force_mock_context": true,
+  "media.autoplay.default": 0,
+  "media.autoplay.blocking_policy": 0,
+};
+
+test("Firefox and Chromium write to each other, and talk with picture and sound", async ({
+  anna,
+  service,
+}) => {
+  test.skip(!existsSync(PROGRAM), "Only Debian's packages bring a Firefox");
+  const fay = await register(service, "Fay");
+  const firefox = await launch({
+    browser: "firefox",
+    executablePath: PROGRAM,
+    extraPrefsFirefox: PREFERENCES,
+  });
+  try {
+    const page = await firefox.newPage();
+    await page.evaluateOnNewDocument(watchMedia);
+    await page.goto(`${service.address}/favicon.png`);
+    const session = JSON.stringify(fay);
+    await page.evaluate((...entry) => localStorage.setItem(...entry), SESSION_STORAGE_KEY, session);
+    await page.goto(service.address);
+
+    await service.post("/test/befriend", { userIDs: [anna.userID, fay.userID] });
+    await service.post("/test/send-text", { from: anna.userID, to: fay.userID, text: "在吗" });
+    await openChat(anna.page);
+    await page.locator("::-p-text(在吗)").click();
+    await page.locator("[contenteditable]").click();
+    await page.keyboard.type("Hello from Firefox");
+    await page.keyboard.press("Enter");
+    await expectLine(anna, "Hello from Firefox");
+    await anna.page.getByRole("textbox", { name: "请输入消息" }).click();
+    await anna.page.keyboard.type("Hello from Chromium");
+    await anna.page.keyboard.press("Enter");
+    await page.locator("[role=log] ::-p-text(Hello from Chromium)").wait();
+
+    await press(anna, "视频通话");
+    await page.locator("::-p-aria(接听)").click();
+    const faysPicture = anna.page.locator(`[id="${fay.userID}"] video`);
+    const annasPicture = await page.waitForSelector(`[id="${anna.userID}"] video`);
+    await expect.poll(() => faysPicture.evaluate(nameColor), PATIENCE).toBeDefined();
+    await expect.poll(() => annasPicture!.evaluate(nameColor), PATIENCE).toBe("red");
+    await expect.poll(() => anna.page.evaluate(hearTones, TONES.fay), PATIENCE).toEqual(TONES.fay);
+    await expect.poll(() => page.evaluate(hearTones, TONES.anna), PATIENCE).toEqual(TONES.anna);
+
+    await page.locator("::-p-aria(挂断)").click();
+    await expectToBeFree(anna);
+  } finally {
+    await firefox.close();
+  }
+});
