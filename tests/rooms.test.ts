@@ -92,6 +92,59 @@ test("two people in a room hear and see each other, until one leaves and comes b
   await expectToReceive(anna, ben);
 });
 
+const WAYS_TO_SEND = [
+  { wish: { preferHW: true }, sent: { isShared: true, codec: "H264", profile: "42001f" } },
+  { wish: { enableSPC: false }, sent: { isShared: false, codec: "VP8" } },
+];
+
+test("large pictures arrive from an encoder in hardware, and over a connection of their own", async ({
+  anna,
+  ben,
+}) => {
+  await enterAndPublish(ben, "studio");
+  for (const { wish, sent } of WAYS_TO_SEND) {
+    await test.step(JSON.stringify(wish), async () => {
+      await anna.page.evaluate(async (wanted) => {
+        const { client } = callPage;
+        Object.assign(client.room, wanted);
+        await callPage.enter("studio");
+        const profile = { width: 1280, height: 720, frameRate: 15, bitrate: 1200 };
+        await Promise.all([
+          client.startLocalAudio(),
+          client.startLocalVideo({ option: { profile } }),
+        ]);
+      }, wish);
+      await expect.poll(() => describeSending(anna), { timeout: 20_000 }).toEqual(sent);
+      await expectToReceive(ben, anna);
+
+      await anna.page.evaluate(async () => {
+        await Promise.all([callPage.client.stopLocalAudio(), callPage.client.stopLocalVideo()]);
+        await callPage.client.exitRoom();
+      });
+    });
+  }
+});
+
+function describeSending({ page }: Person): Promise<object> {
+  return page.evaluate(async () => {
+    const { singlePC, uplinkConnection } = callPage.client.room;
+    const entries: Record<string, string>[] = [];
+    const statistics = await uplinkConnection?.getPeerConnection()?.getStats();
+    statistics?.forEach((entry: Record<string, string>) => entries.push(entry));
+    const { video } = uplinkConnection?.getSSRC() ?? {};
+    const picture = entries.find(
+      ({ type, ssrc }) => type === "outbound-rtp" && Number(ssrc) === video,
+    );
+    const { mimeType = "", sdpFmtpLine = "" } =
+      entries.find(({ id }) => id === picture?.codecId) ?? {};
+    return {
+      isShared: singlePC !== null,
+      codec: mimeType.replace("video/", ""),
+      profile: /profile-level-id=(\w+)/.exec(sdpFmtpLine)?.[1],
+    };
+  });
+}
+
 test("others learn when somebody falls silent or turns the camera off, and get both back", async ({
   anna,
   ben,

@@ -103,7 +103,11 @@ it("tells clients where to connect, and takes their reports however long they ar
   const schedule = await fetch(`${address}/api/v1/config`, { method: "POST", body: form });
   await expect(schedule.json()).resolves.toMatchObject({
     code: 0,
-    data: { domains: [`127.0.0.1:${service.port}`], config: { singlePC: true } },
+    data: {
+      domains: [`127.0.0.1:${service.port}`],
+      // Whether media share one connection is left to the client.
+      config: expect.not.objectContaining({ singlePC: expect.anything() }),
+    },
   });
 
   for (const body of ["{}", randomBytes(1_000_000)]) {

@@ -30,7 +30,7 @@ async function answerSchedule(request: WebRequest): Promise<WebReply> {
       iceServers: [],
       iceTransportPolicy: "all",
       qvmrAutoConf: {},
-      config: { singlePC: true, scheduleCache: false, switchRoom: true, retryCount: RETRY_COUNT },
+      config: { scheduleCache: false, switchRoom: true, retryCount: RETRY_COUNT },
     },
   };
   return { headers: JSON_HEADERS, body: JSON.stringify(answer) };

@@ -32,22 +32,34 @@ export function chooseMedia({ audio, video }: ClientMedia): ChosenMedia {
       extensions: chooseExtensions(audio.extensions, SOUND_LEVEL, ARRIVAL_TIMES),
     },
     video: {
-      codecs: chooseVideoCodecs(video.codecs),
-      decoders: chooseVideoCodecs(video.decoders),
+      codecs: chooseEncoders(video.codecs),
+      decoders: chooseDecoders(video.decoders),
       // Without that for turned pictures, phones turn them before they send.
       extensions: chooseExtensions(video.extensions, ARRIVAL_TIMES),
     },
   };
 }
 
-/** H.264 is the better one, since some messages travel in nothing else. */
-function chooseVideoCodecs(codecs: readonly CodecEntry[]): CodecEntry[] {
-  const h264 = codecs.filter(
-    (codec) => isNamed(codec, "h264") && codec.fmtp.includes("packetization-mode=1"),
-  );
-  const common = h264.find(({ fmtp }) => fmtp.toLowerCase().includes("profile-level-id=42e01f"));
+/**
+ * H.264 is the better one, since some messages travel in nothing else. Clients begin with the first
+ * profile; encoders in hardware may want another.
+ */
+function chooseEncoders(codecs: readonly CodecEntry[]): CodecEntry[] {
+  const h264 = codecs
+    .filter((codec) => isNamed(codec, "h264") && codec.fmtp.includes("packetization-mode=1"))
+    .toSorted((one, other) => Number(isCommonProfile(other)) - Number(isCommonProfile(one)));
   const vp8 = codecs.find((codec) => isNamed(codec, "vp8"));
-  return [common ?? h264[0], vp8].filter((codec) => codec !== undefined);
+  return vp8 ? [...h264, vp8] : h264;
+}
+
+/** Whatever profile a picture has, it goes out under the number of the first. */
+function chooseDecoders(codecs: readonly CodecEntry[]): CodecEntry[] {
+  const encoders = chooseEncoders(codecs);
+  return ["h264", "vp8"].flatMap((name) => encoders.find((codec) => isNamed(codec, name)) ?? []);
+}
+
+function isCommonProfile({ fmtp }: CodecEntry): boolean {
+  return fmtp.toLowerCase().includes("profile-level-id=42e01f");
 }
 
 export function canUseH264(codecs: readonly CodecEntry[]): boolean {
