@@ -198,6 +198,19 @@ for (const smallMode of ["canvas", "api"] as const) {
   });
 }
 
+test("all views of oneself are mirrored alike", async ({ anna }) => {
+  const mirrored = await anna.page.evaluate(async () => {
+    const { client } = callPage;
+    const view = [1, 2].map(() => document.body.appendChild(document.createElement("div")));
+    await client.startLocalVideo({ view, option: { mirror: true } });
+    const read = () => view.map((each) => each.querySelector("video")!.style.transform !== "");
+    const before = read();
+    await client.updateLocalVideo({ option: { mirror: false } });
+    return [...before, ...read()];
+  });
+  expect(mirrored).toEqual([true, true, false, false]);
+});
+
 test("a camera and a picture are sent as one, and each can change or go", async ({ anna, ben }) => {
   for (const { page } of [anna, ben]) await page.evaluate(() => callPage.enter("collage"));
   await film(anna);

@@ -271,11 +271,15 @@ export class Track extends StateMachine<TrackEvents> {
   }
 
   /** A mirrored publication is mirrored back in the own view, unless both are to be mirrored. */
-  setMirror(mirror: Mirror | undefined, player: MediaElementPlayer = this.player): void {
+  setMirror(mirror: Mirror | undefined): void {
     if (this.isAudio || this.isScreen || mirror === undefined || mirror === this.mirror) return;
 
     this.mirror = mirror;
-    if (player instanceof VideoPlayer) player.setViewMirror(mirror !== false && mirror !== "both");
+    for (const player of [this.player, ...this.subVideoPlayerMap.values()]) {
+      if (player instanceof VideoPlayer) {
+        player.setViewMirror(mirror !== false && mirror !== "both");
+      }
+    }
     if (this.manager && !this.isRemote)
       this.manager.mirror = mirror === "publish" || mirror === "both";
   }
