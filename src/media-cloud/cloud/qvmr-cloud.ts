@@ -178,8 +178,7 @@ export class QVMRCloud extends EventEmitter<QVMRCloudEvents> {
   }
 
   async enterRoom(params: EntranceParams, scene: QVMRAppScene): Promise<void> {
-    const { sdkAppId, userId, userSig, proxy } = params;
-    if (proxy) this._entrance.settings.proxy = proxy;
+    const { sdkAppId, userId, userSig } = params;
     if (!sdkAppId || !userId || !userSig) {
       this.tellMissing("sdkAppId, userId and userSig");
       return;

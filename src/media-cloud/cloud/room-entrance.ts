@@ -38,6 +38,8 @@ export class RoomEntrance {
 
   async enter(params: EntranceParams, scene: QVMRAppScene): Promise<void> {
     await this.client.enterRoom(this.getOptions(params, scene));
+    // One that has worked serves later entries, too.
+    if (params.proxy) this.settings.proxy = params.proxy;
     this.hasEntered = true;
   }
 
@@ -54,6 +56,7 @@ export class RoomEntrance {
     return {
       ...settings,
       ...{ sdkAppId, userId, userSig, roomId, strRoomId },
+      proxy: params.proxy || settings.proxy,
       role: ROLE_NAMES[role as QVMRRoleType],
       scene: SCENE_NAMES[scene],
       enableAutoPlayDialog: params.enableAutoPlayDialog || settings.enableAutoPlayDialog,

@@ -27,9 +27,13 @@ export class RoomAddresses {
   forceRelay = false;
   scheduleResult: ScheduleResult = NO_SCHEDULE;
   iceServersFromJoin: RTCIceServer[] = [];
+  private hasProxies = false;
   private turnServers: RTCIceServer[] = [];
+  private iceTransportPolicy: RTCIceTransportPolicy | undefined;
 
-  constructor(private iceTransportPolicy: RTCIceTransportPolicy | undefined) {}
+  constructor(private readonly ownTransportPolicy: RTCIceTransportPolicy | undefined) {
+    this.iceTransportPolicy = ownTransportPolicy;
+  }
 
   /** Whether the room can do without asking the schedule service. */
   get isKnown(): boolean {
@@ -42,6 +46,7 @@ export class RoomAddresses {
   }
 
   setProxies(proxy: string | ProxyOptions): void {
+    this.hasProxies = true;
     if (typeof proxy === "string") {
       if (proxy.startsWith("wss://")) this.websocketProxy = proxy;
       else if (proxy.startsWith("https://")) this.webtransportProxy = proxy;
@@ -57,6 +62,18 @@ export class RoomAddresses {
     }
     if (proxy.loggerProxy) setLoggerProxy(proxy.loggerProxy);
     if (proxy.scheduleProxy) setScheduleProxy(proxy.scheduleProxy);
+  }
+
+  /** For those that led nowhere, with all that came with them. */
+  forgetProxies(): void {
+    if (!this.hasProxies) return;
+
+    this.setProxies({});
+    this.hasProxies = false;
+    setScheduleProxy(["", ""]);
+    setLoggerProxy("");
+    this.turnServers = [];
+    this.iceTransportPolicy = this.ownTransportPolicy;
   }
 
   setTurnServers(

@@ -65,6 +65,19 @@ it("tells why it was refused, after a second try, and can join later", async () 
   await room.leave();
 });
 
+it("enters without a proxy after one that leads nowhere, but keeps one that leads to a refusal", async () => {
+  const room = createRoom();
+  room.setProxyServer({ websocketProxy: "ws://localhost:1" });
+  await expect(join(room)).rejects.toThrow();
+  await join(room);
+  await room.leave();
+
+  service.begin(refusedJoin);
+  room.setProxyServer({ websocketProxy: `ws://${service.host}` });
+  await expect(join(room)).rejects.toMatchObject({ extraCode: 70100 });
+  expect(room.proxy_ws).toBe(`ws://${service.host}`);
+});
+
 it("keeps its place after a lost connection, and enters anew when the place is gone", async () => {
   const room = createRoom();
   const states: string[] = [];

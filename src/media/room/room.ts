@@ -176,7 +176,10 @@ export class Room extends RoomBase {
         () => this.joining.join(params, scene, frameWorkType),
       );
     } catch (error) {
-      throw getCause(error);
+      const cause = getCause(error);
+      const isRefused = cause instanceof CoreRtcError && cause.extraCode !== 0;
+      if (!this.isJoined && !isRefused) this.addresses.forgetProxies();
+      throw cause;
     }
   }
 
