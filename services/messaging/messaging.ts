@@ -123,7 +123,6 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     positions,
     profiles,
     groups,
-    conversations,
     messages,
     mentions,
     liveGroups,

@@ -101,7 +101,7 @@ describe("group messages", () => {
     expect(history("carl", { ReqMsgSeqList: [2, 4, 5, 99] })).toMatchObject({ texts: "52" });
   });
 
-  it("count as unread until they are read or the member writes", () => {
+  it("count as unread until they are read", () => {
     say("anna", "1");
     say("anna", "2", { SendMsgControl: ["NoUnread"] });
     say("anna", "3");
@@ -128,7 +128,7 @@ describe("group messages", () => {
     ]);
     expect(conversationOf("ben")).toMatchObject({ UnreadMsgCount: 1 });
     say("ben", "4");
-    expect(conversationOf("ben")).toMatchObject({ UnreadMsgCount: 0 });
+    expect(conversationOf("ben")).toMatchObject({ UnreadMsgCount: 1 });
     expect(conversationOf("carl")).toMatchObject({ UnreadMsgCount: 3 });
   });
 

@@ -13,7 +13,6 @@ import {
 } from "#messaging/protocol";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
-import type { Conversations } from "../conversations/conversations.ts";
 import { isMuted } from "../groups/group-rights.ts";
 import type { Group, GroupMember, Groups } from "../groups/groups.ts";
 import type { LiveGroups } from "../groups/live-groups.ts";
@@ -70,7 +69,6 @@ export class GroupMessages implements Topic {
     private readonly positions: Positions,
     private readonly profiles: Profiles,
     private readonly groups: Groups,
-    private readonly conversations: Conversations,
     private readonly messages: StoredMessages,
     private readonly mentions: Mentions,
     private readonly liveGroups: LiveGroups,
@@ -101,9 +99,6 @@ export class GroupMessages implements Topic {
       const { position, sequence } = this.messages.findSame(message)!;
       return { MsgTime: timeOf(position), MsgSeq: sequence };
     }
-
-    const conversation = this.conversations.withGroup(call.userId, group.groupId);
-    this.conversations.change(conversation, { readPosition: stored.position });
 
     const record = groupRecord(stored, this.senderOf(member), group, call.userId);
     const answer = this.deliver(record, request, call);

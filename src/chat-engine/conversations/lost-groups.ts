@@ -40,9 +40,10 @@ export class LostGroups extends ClientAccess {
   }
 
   private canChange(conversationID: string, mark: number): boolean {
-    if (!this.store.getConversationModel(conversationID)) return false;
-    if (endings.includes(mark)) return true;
+    if (endings.includes(mark))
+      return this.store.getConversationModel(conversationID) !== undefined;
 
+    // Whoever has deleted the chat is back in the group before it is listed again.
     const present = this.store.getData("conversation", "operationTypeMap").get(conversationID) ?? 0;
     return present > 0 && beginnings.includes(mark);
   }

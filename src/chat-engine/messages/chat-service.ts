@@ -82,6 +82,7 @@ export class QEPChatService extends ClientAccess {
 
   forgetUser(): void {
     this.sending.forgetUser();
+    this.reactions.forgetUser();
   }
 
   /** After each log-in: the open chat goes on, with what was written in the meantime. */
@@ -105,11 +106,12 @@ export class QEPChatService extends ClientAccess {
     this.reactions.updateMessageReactionList(changes);
   }
 
-  /** The open chat is empty then, and a page that is still on its way comes too late. */
+  /** The open chat holds only what is on its way then, and a page that is still expected comes too late. */
   async clearHistoryMessage(conversationID: string): Answer<object> {
     const answer = await this.client.clearHistoryMessage(conversationID);
     if (this.store.getData("conversation", "currentConversationID") === conversationID) {
       this.pages.clear();
+      this.list.update(this.sending.getOnTheWay(conversationID), "send");
     }
     return answer;
   }
@@ -335,6 +337,7 @@ export class QEPChatService extends ClientAccess {
 
   private onMessageReceived(messages: readonly ChatMessage[]): void {
     this.list.update(messages, "received");
+    this.reactions.handleReceived(messages);
     this.store.update("chat", "newMessageList", messages);
   }
 }

@@ -6,7 +6,7 @@ import { MessageModel } from "../models/message-model.ts";
 import type { ChatState, SenderInfo } from "../store/chat-store.ts";
 import { placeCallRecord } from "./call-record-side.ts";
 import type { MessageListChange } from "./message-options.ts";
-import { placeOf, sortEnd, sortMessageList } from "./message-order.ts";
+import { findIndexOfAnswered, placeOf, sortEnd, sortMessageList } from "./message-order.ts";
 import type { TypingHandler } from "./typing-handler.ts";
 
 type ListEntry = ChatMessage | MessageModel;
@@ -36,6 +36,7 @@ export class MessageList extends ClientAccess {
     if (shown.length === 0 || change === "edit") this.refresh(shown);
     else if (change === "unshift") this.addPage(shown);
     else if (change === "resend") this.moveToEnd(shown);
+    else if (change === "answered") this.moveToPlace(shown);
     else this.addToEnd(shown, change);
   }
 
@@ -75,7 +76,7 @@ export class MessageList extends ClientAccess {
     this.store.refreshMessages(messages);
   }
 
-  /** Sent messages get their time and number with the service's answer. They move when the next one arrives. */
+  /** Sent messages get their time and number with the service's answer. */
   private noteNewPlace(message: ListEntry): void {
     const model = this.store.getMessageModel(message.ID);
     if (!model || placeOf(model) === placeOf(message)) return;
@@ -113,6 +114,19 @@ export class MessageList extends ClientAccess {
     const others = list.filter(({ ID }) => ID !== messages[0].ID);
     this.sortedCount = Math.max(this.sortedCount - 1, 0);
     this.store.update("chat", "messageList", [...others, ...messages]);
+  }
+
+  private moveToPlace(messages: readonly ListEntry[]): void {
+    this.refresh(messages);
+    for (const { ID } of messages) {
+      const list = this.store.getData("chat", "messageList");
+      const index = list.findLastIndex((model) => model.ID === ID);
+      const target = index === -1 ? index : findIndexOfAnswered(list, index);
+      if (target === index) continue;
+
+      const others = list.toSpliced(index, 1);
+      this.store.update("chat", "messageList", others.toSpliced(target, 0, list[index]));
+    }
   }
 
   private addPage(messages: readonly ListEntry[]): void {

@@ -38,10 +38,17 @@ export interface MessageExtension {
 }
 
 /**
- * Why messages come into the list: "edit" replaces listed ones, "unshift" is an older page, "push" comes
- * from another part of the app.
+ * Why messages come into the list: "edit" replaces listed ones, "answered" those that the service has taken,
+ * "unshift" is an older page, "push" comes from another part of the app.
  */
-export type MessageListChange = "edit" | "resend" | "send" | "push" | "received" | "unshift";
+export type MessageListChange =
+  | "answered"
+  | "edit"
+  | "resend"
+  | "send"
+  | "push"
+  | "received"
+  | "unshift";
 
 export interface ReactionChange {
   readonly messageID: string;

@@ -14,13 +14,28 @@ export function sortMessageList<Message extends Placed>(list: readonly Message[]
 }
 
 /**
- * One-to-one messages go by their time, in seconds. Those of a group go by the number that the service gives
- * them: one that is on its way, or has failed, has none.
+ * One-to-one messages go by their time, in seconds, and those of a group by their number. Both come from the service:
+ * a message that is on its way, or has failed, has none.
  */
 export function placeOf(message: Placed): number | undefined {
-  if (message.conversationType !== TYPES.CONV_GROUP) return message.time;
+  if (message.status !== "success") return undefined;
 
-  return message.status === "success" ? message.sequence : undefined;
+  return message.conversationType === TYPES.CONV_GROUP ? message.sequence : message.time;
+}
+
+/**
+ * The index at which a message belongs that the service has just answered. Of the same second, what has come before
+ * the answer stands in front.
+ */
+export function findIndexOfAnswered(list: readonly Placed[], index: number): number {
+  const place = placeOf(list[index]) ?? Infinity;
+  const last = list.findLastIndex(
+    (message, other) => other !== index && (placeOf(message) ?? Infinity) <= place,
+  );
+  if (last > index) return last;
+
+  const newer = list.slice(last + 1, index).findIndex((message) => (placeOf(message) ?? 0) > place);
+  return newer === -1 ? index : last + 1 + newer;
 }
 
 /** Sorts a list in place whose first `sortedCount` messages are in order. The cost goes by how far back the others belong. */

@@ -5,8 +5,14 @@ import type { MessageModel } from "../models/message-model.ts";
 import type { MessageList } from "./message-list.ts";
 import type { ReactionChange } from "./message-options.ts";
 
+/** Reactions to so many messages are kept that have not come yet. */
+const MAX_EARLY_REACTIONS = 100;
+
 /** Shows what others answer to messages with an emoji. */
 export class MessageReactions extends ClientAccess {
+  /** After an interruption the news of a reaction comes before the message, which is fetched. */
+  private readonly early = new Map<string, readonly MessageReaction[]>();
+
   constructor(private readonly messageList: MessageList) {
     super();
   }
@@ -27,16 +33,39 @@ export class MessageReactions extends ClientAccess {
     }
   }
 
+  forgetUser(): void {
+    this.early.clear();
+  }
+
+  handleReceived(messages: readonly ChatMessage[]): void {
+    const changes = messages.flatMap(({ ID: messageID }) => {
+      const reactionList = this.early.get(messageID);
+      return reactionList && this.early.delete(messageID) ? [{ messageID, reactionList }] : [];
+    });
+    this.updateMessageReactionList(changes);
+  }
+
   updateMessageReactionList(changes: readonly ReactionChange[]): void {
     const changedModels: MessageModel[] = [];
     for (const { messageID, reactionList } of changes) {
       const model = this.store.getMessageModel(messageID);
-      if (!model) continue;
+      if (!model) {
+        this.keepEarly(messageID, reactionList);
+        continue;
+      }
 
       model.reactionList = mergeReactions(model.reactionList, reactionList);
       changedModels.push(model);
     }
     if (changedModels.length > 0) this.messageList.update(changedModels, "edit");
+  }
+
+  private keepEarly(messageID: string, reactionList: readonly MessageReaction[]): void {
+    const known = this.early.get(messageID) ?? [];
+    this.early.delete(messageID);
+    this.early.set(messageID, mergeReactions(known, reactionList));
+    const [oldestID] = this.early.keys();
+    if (this.early.size > MAX_EARLY_REACTIONS) this.early.delete(oldestID);
   }
 }
 

@@ -92,7 +92,7 @@ describe("sending", () => {
       ],
     ])("%s waits for the renewed log-in, %s later ones", async (_, place, send) => {
       const sent = send();
-      const later = sampleMessage({ time: 9_999_999_999 });
+      const later = sampleMessage({ time: place === "before" ? 9_999_999_999 : 1 });
       await Promise.resolve();
       expect(shownStatuses()).not.toContain("fail");
       chat.updateMessageList([later], "send");

@@ -159,7 +159,7 @@ export class MessageSending extends ClientAccess {
     } finally {
       this.onTheWay.delete(message);
     }
-    this.messageList.update([answer.data.message], "edit");
+    this.messageList.update([answer.data.message], "answered");
     return answer;
   }
 
@@ -174,11 +174,7 @@ export class MessageSending extends ClientAccess {
     const userID = this.getEngine().getMyUserID();
     for (let loginsLeft = MAX_LOST_LOGINS; ; loginsLeft -= 1) {
       try {
-        const hasWaited = loginsLeft < MAX_LOST_LOGINS;
-        const answer = await (hasWaited ? this.sendAgain(message) : send());
-        // It stands where the service has it.
-        if (hasWaited) this.messageList.update([answer.data.message], "unshift");
-        return answer;
+        return await (loginsLeft < MAX_LOST_LOGINS ? this.sendAgain(message) : send());
       } catch (error) {
         message.status = "unSend";
         if (loginsLeft === 0 || !(await this.canGoOn(userID, error))) throw error;

@@ -167,7 +167,8 @@ export class ConversationModel extends EngineServiceBase {
     if (operationTextKey) return this.t(operationTextKey);
 
     const { lastMessage } = this;
-    if (!lastMessage) return "";
+    // The last message may have been deleted.
+    if (!lastMessage?.type) return this.getUnreadTag();
 
     if (lastMessage.type === TYPES.MSG_CUSTOM) {
       const { messageHandler } = this.getEngine().QEPChat;

@@ -52,6 +52,8 @@ export class ChatConversation {
   userProfile?: Partial<UserProfile>;
   groupProfile?: ConversationGroup;
   _isInfoCompleted = false;
+  /** Of a group, up to which message the service's list has counted those that are unread. */
+  _countedSequence: number;
 
   constructor(item: ConversationItem) {
     this.conversationID = item.conversationID || "";
@@ -69,6 +71,7 @@ export class ChatConversation {
     this.draftText = item.draftText || "";
     this.userProfile = item.userProfile;
     this.groupProfile = item.groupProfile;
+    this._countedSequence = (item.groupProfile?.nextMessageSeq ?? 1) - 1;
     this.completeProfile();
   }
 

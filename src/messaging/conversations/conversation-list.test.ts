@@ -40,8 +40,9 @@ test("a message lifts its conversation, and a new one comes with all that belong
     }),
   );
 
-  await ann.receive({ ToGroupId: "club", GroupInfo: { GroupId: "club", GroupType: "Public" } });
-  await ann.receive({ ToGroupId: "club", GroupInfo: { GroupId: "club", GroupType: "Public" } });
+  const inClub = { ToGroupId: "club", GroupInfo: { GroupId: "club", GroupType: "Public" } };
+  await ann.receive({ ...inClub, MsgSeq: 10 });
+  await ann.receive({ ...inClub, MsgSeq: 11 });
   expect(listedIDs()).toEqual(["dan", "GROUPclub", "eve", "bob"]);
   expect(ann.conversation("GROUPclub").lastMessage.messageForShow).toBe("text 3");
   // The message of eve counted until it was known that she is muted.

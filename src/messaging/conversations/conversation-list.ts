@@ -193,7 +193,7 @@ export class ConversationDataHandler {
     const { conversationID } = conversation;
     const quietly = { emit: false };
     if (lastMessage && isInstantMessage) {
-      this.store.showLastMessage(conversationID, lastMessage, quietly);
+      this.store.showNewMessage(conversationID, lastMessage, quietly);
     }
     if (updateUnreadCount) {
       const change = { nextUnreadCount: unreadCount, isUnreadC2CMessage };

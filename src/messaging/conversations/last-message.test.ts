@@ -24,6 +24,14 @@ test.each<[string, Change, string, number]>([
     "third",
     1,
   ],
+  ["new", (store) => store.showNewMessage("C2Cbob", message(20, "third")), "third", 1],
+  ["sent again and old", (store) => store.showNewMessage("C2Cbob", message(10, "0")), "second", 0],
+  [
+    "before another one in its group",
+    (store) => store.showNewMessage("GROUPteam", message(20, "joined", { sequence: 1 })),
+    "second",
+    0,
+  ],
   ["older", (store) => store.showMissedMessages("C2Cbob", [message(10, "first")]), "second", 0],
   [
     "newer, but not to be shown",
@@ -53,11 +61,13 @@ test.each<[string, Change, string, number]>([
   const notificationCenter = new NotificationCenter();
   const store = new ConversationStore(notificationCenter, new CoreStore());
   const conversation = new ChatConversation({ type: "C2C", lastMessage: SHOWN });
-  store.getConversationMap().set("C2Cbob", conversation);
+  const group = new ChatConversation({ type: "GROUP", lastMessage: SHOWN });
+  store.getConversationMap().set("C2Cbob", conversation).set("GROUPteam", group);
   let count = 0;
   notificationCenter.subscribeInnerEvent(InnerEvent.CONVERSATION_UPDATED, () => (count += 1));
 
   change(store);
-  expect(conversation.lastMessage.messageForShow).toBe(shownText);
+  const texts = [conversation, group].map(({ lastMessage }) => lastMessage.messageForShow);
+  expect(texts).toContain(shownText);
   expect(count).toBe(newsCount);
 });

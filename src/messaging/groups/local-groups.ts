@@ -45,6 +45,12 @@ export class GroupDataHandler {
     if (!this.groups.delete(groupID)) return;
 
     this.leftGroupIDs.add(groupID);
+    // The service forgets these as well, so that they are gone when the user comes back.
+    this.core.appStore.conversationStore.updateConversation(
+      `${TYPES.CONV_GROUP}${groupID}`,
+      { isPinned: false, messageRemindType: TYPES.MSG_REMIND_ACPT_AND_NOTE },
+      { needSort: true },
+    );
     for (const listener of this.listenersToLeaving) listener(groupID);
   }
 

@@ -27,6 +27,8 @@ const HIGHEST_HARMLESS_CHECK_RESULT = 1;
  */
 export class MessageDataHandler {
   private readonly sparseLists = new Map<string, Map<string, ChatMessage>>();
+  /** With which message each continuous list ends. */
+  private readonly newest = new Map<string, ChatMessage>();
   private readonly latestSentByMe = new Map<string, ChatMessage>();
   private readonly latestSentByPeer = new Map<string, ChatMessage>();
   private readonly randomsOfSentMessages = new Set<number>();
@@ -51,7 +53,15 @@ export class MessageDataHandler {
     const held = list.get(key);
     if (held && (!replace || held.isModified)) return false;
 
+    const newest = this.newest.get(conversationID);
+    const isLate = !held && message.conversationType === TYPES.CONV_GROUP && newest;
+    if (isLate && isNewer(newest, message)) {
+      this.insertMissedMessages({ conversationID, messageList: [message] });
+      return true;
+    }
+
     list.set(key, message);
+    if (!held) this.newest.set(conversationID, message);
     if (message.status === "fail") this.keysOfFailedMessages.set(message.ID, key);
     this.rememberLatest(conversationID, message);
     return true;
@@ -78,6 +88,7 @@ export class MessageDataHandler {
 
   deleteConversationMessageList(conversationID: string): void {
     this.getContinuousMessagesByConversation().delete(conversationID);
+    this.newest.delete(conversationID);
     this.latestSentByMe.delete(conversationID);
     this.latestSentByPeer.delete(conversationID);
     this.sparseLists.delete(conversationID);
@@ -286,6 +297,7 @@ export class MessageDataHandler {
       this.rememberLatest(conversationID, message);
     }
     this.getContinuousMessagesByConversation().set(conversationID, list);
+    this.newest.set(conversationID, messages.at(-1)!);
   }
 
   /**
@@ -316,6 +328,7 @@ export class MessageDataHandler {
 
   private reset(): void {
     this.getContinuousMessagesByConversation().clear();
+    this.newest.clear();
     this.sparseLists.clear();
     this.latestSentByMe.clear();
     this.latestSentByPeer.clear();
@@ -338,7 +351,10 @@ function findPlace(list: readonly ChatMessage[], page: readonly ChatMessage[]): 
   return list.findLastIndex((message) => !isNewer(message, oldest)) + 1;
 }
 
+/** A message that is on its way, or has failed, stays behind what was there when it was written. */
 function isNewer(message: ChatMessage, other: ChatMessage): boolean {
+  if (message.status !== "success") return false;
+
   return message.conversationType === TYPES.CONV_GROUP
     ? message.sequence > other.sequence
     : message.time > other.time;

@@ -293,14 +293,9 @@ test("a message that the service had already taken goes back to its place when i
     answer = () => ({ MsgTime });
     await chat.sendMessage(messages[index]);
   }
-  const conversations = ChatCore.appStore.conversationStore.getConversationMap();
-  conversations.set("C2Cbob", { lastMessage: { lastTime: 900 } } as never);
-  announced.length = 0;
 
   answer = () => ({ MsgTime: 500 });
   messages[2].isResend = true;
   await chat.sendMessage(messages[2]);
-  conversations.clear();
   expect(listOf("C2Cbob").map(({ time }) => time)).toEqual([400, 500, 900]);
-  expect(announced).toMatchObject([{ lastMessage: "" }]);
 });

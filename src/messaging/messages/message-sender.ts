@@ -186,10 +186,7 @@ function settleMessage(
 function announceMessage(message: ChatMessage): void {
   const { conversationType: type } = message;
   const conversationID = message.conversationID ?? "";
-  // Only a message that was sent again can be older than what the list shows.
-  const shown = ChatCore.appStore.conversationStore.getConversation(conversationID)?.lastMessage;
-  const isOld = message.isResend && shown !== undefined && shown.lastTime > message.time;
-  const lastMessage = isOld || message._isExcludedFromLastMessage ? "" : message;
+  const lastMessage = message._isExcludedFromLastMessage ? "" : message;
   ChatCore.notificationCenter.emitInnerEvent(
     isTopic(conversationID) ? InnerEvent.TOPIC_NEW_MESSAGE : InnerEvent.NEW_MESSAGE,
     {

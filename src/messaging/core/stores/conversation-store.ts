@@ -1,6 +1,7 @@
 import type { ChatConversation, UnreadCountChange } from "../../conversations/chat-conversation.ts";
 import type { ChatMessage } from "../../messages/chat-message.ts";
 import type { LastMessage } from "../../records.ts";
+import { TYPES } from "../constants/public-types.ts";
 import { InnerEvent } from "../events/event-names.ts";
 import type { NotificationCenter } from "../events/notification-center.ts";
 import type { LastMessageSource } from "../shared/last-message.ts";
@@ -76,16 +77,26 @@ export class ConversationStore {
     this.announce(options);
   }
 
-  /** For messages that come late: the last of them is shown, unless that one or a newer one already is. */
-  showMissedMessages(conversationID: string, missed: readonly ChatMessage[]): void {
-    const newest = missed.findLast(canBeLast);
-    const shown = this.conversations.get(conversationID)?.lastMessage;
-    if (!newest || !shown) return;
+  /** Shows a message that has come, unless a newer one came before it. */
+  showNewMessage(
+    conversationID: string,
+    message: LastMessageSource,
+    options?: UpdateOptions,
+  ): void {
+    const conversation = this.conversations.get(conversationID);
+    if (!conversation) return;
 
-    const isNewer =
-      newest.time > shown.lastTime ||
-      (newest.time === shown.lastTime && newest.sequence > shown.lastSequence);
-    if (isNewer) this.showLastMessage(conversationID, newest, { needSort: true });
+    const { lastTime, lastSequence } = conversation.lastMessage;
+    const { time = message.lastTime ?? lastTime, sequence = message.lastSequence ?? 0 } = message;
+    const isGroup = conversation.type === TYPES.CONV_GROUP;
+    const isOld = time < lastTime || (time === lastTime && isGroup && sequence < lastSequence);
+    if (!isOld) this.showLastMessage(conversationID, message, options);
+  }
+
+  /** For messages that come late. The last of all is shown, which may be one that has come meanwhile. */
+  showMissedMessages(conversationID: string, messages: readonly ChatMessage[]): void {
+    const newest = messages.findLast((message) => message.status !== "fail" && canBeLast(message));
+    if (newest) this.showNewMessage(conversationID, newest, { needSort: true });
   }
 
   /** After a deletion the last of the messages that are left is shown. Answers whether that is another one. */

@@ -52,14 +52,16 @@ export class GroupSystemNotification {
 
   private takeNotice(message: ChatMessage): void {
     const groupID = message.to ?? "";
-    const isLive = message.conversationSubType === GroupType.GRP_AVCHATROOM;
+    const { conversationSubType: type } = message;
+    const isLive = type === GroupType.GRP_AVCHATROOM;
     const notice = payloadOf(message, TYPES.MSG_GRP_SYS_NOTICE);
     switch (notice?.operationType) {
       case GroupNoticeType.JOINED:
-        if (!isLive) void this.addGroup(groupID, message.conversationSubType);
+        if (!isLive) void this.addGroup(groupID, type);
         break;
       case GroupNoticeType.INVITED:
-        void this.addGroup(groupID);
+        // Of a removal before it, whoever was away hears nothing: what the user is in the group may be new.
+        void this.addGroup(groupID, isLive ? undefined : type, true);
         break;
       case GroupNoticeType.CREATED:
         // On another of the user's devices.
@@ -80,11 +82,13 @@ export class GroupSystemNotification {
     }
   }
 
-  /** With its type known the group is listed at once. Its name comes with the profile. */
-  private async addGroup(groupID: string, type?: string): Promise<void> {
-    if (this.groups.hasLocalGroup(groupID)) return;
+  /**
+   * With its type known the group is listed at once, before the first news of it come. Its name comes with the profile.
+   */
+  private async addGroup(groupID: string, type?: string, isAlwaysAsked = false): Promise<void> {
+    if (this.groups.hasLocalGroup(groupID) && !isAlwaysAsked) return;
 
-    if (type) {
+    if (type && !this.groups.hasLocalGroup(groupID)) {
       this.groups.updateLocalGroup([{ groupID, type }]);
       this.groups.emitGroupListUpdate();
     }

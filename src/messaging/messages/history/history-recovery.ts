@@ -300,7 +300,8 @@ export class HistoryMessageRecovery {
       );
     if (missed.length === 0) return;
 
-    this.core.appStore.conversationStore.showMissedMessages(conversationID, missed);
+    const held = messageDataHandler.getLocalMessageList(conversationID);
+    this.core.appStore.conversationStore.showMissedMessages(conversationID, held);
     this.countUnread(conversationID, missed);
     emitReceived(missed);
   }

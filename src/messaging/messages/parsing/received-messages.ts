@@ -1,4 +1,5 @@
 import { ChatCore } from "../../core/client-hub.ts";
+import { TYPES } from "../../core/constants/public-types.ts";
 import { buildLastMessage } from "../../core/shared/last-message.ts";
 import { PlaceMark } from "../../protocol/index.ts";
 import type { ConversationUpdateEntry } from "../../records.ts";
@@ -35,7 +36,7 @@ export function updateConversationFields({
 }): void {
   const conversationID = message.conversationID ?? "";
   const lastMessage = message._isExcludedFromLastMessage ? "" : buildLastMessage(message);
-  const unreadCount = message.flow === "in" && !message._isExcludedFromUnreadCount ? 1 : 0;
+  const unreadCount = isNewlyUnread(message) ? 1 : 0;
   const entry = conversationUpdateFields.get(conversationID);
   if (!entry) {
     conversationUpdateFields.set(conversationID, {
@@ -51,4 +52,14 @@ export function updateConversationFields({
   entry.unreadCount += unreadCount;
   // A call signal behind a text must not keep the text out of the conversation list.
   if (lastMessage) entry.lastMessage = lastMessage;
+}
+
+/** After an interruption the service's list may have counted a message before it comes. */
+function isNewlyUnread(message: ChatMessage): boolean {
+  if (message.flow !== "in" || message._isExcludedFromUnreadCount) return false;
+  if (message.conversationType !== TYPES.CONV_GROUP) return true;
+
+  const { conversationStore } = ChatCore.appStore;
+  const listed = conversationStore.getConversation(message.conversationID ?? "");
+  return message.sequence > (listed?._countedSequence ?? 0);
 }

@@ -226,10 +226,14 @@ class UnreadMessageSync {
     const missed = new Set<ChatMessage>();
     for (const [conversationID, messageList] of messagesByConversation) {
       // Whoever writes for the first time is heard too, though the messages are fetched only when the chat is opened.
-      const added = this.isContinued(conversationID)
+      const isContinued = this.isContinued(conversationID);
+      const added = isContinued
         ? messageDataHandler.insertMissedMessages({ conversationID, messageList })
         : messageList.filter((message) => !messageDataHandler.isInMessageList(message));
-      this.core.appStore.conversationStore.showMissedMessages(conversationID, added);
+      this.core.appStore.conversationStore.showMissedMessages(
+        conversationID,
+        isContinued ? messageDataHandler.getLocalMessageList(conversationID) : added,
+      );
       for (const message of added) missed.add(message);
     }
     return messages.filter(

@@ -1,0 +1,197 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+
+import { TestDevice, type Session } from "../testing/test-device.ts";
+import { TestLine } from "../testing/test-line.ts";
+import { TestService } from "../testing/test-service.ts";
+
+const WHEN_BACK_MS = 4_000;
+
+let service: TestService;
+let annSession: Session;
+let benSession: Session;
+let ann: TestDevice;
+/** Ben's line can be cut, that of his second device can't. */
+let line: TestLine;
+let ben: TestDevice;
+let benToo: TestDevice;
+
+beforeAll(async () => {
+  service = await TestService.start();
+  annSession = await service.register("annika");
+  benSession = await service.register("benjamin");
+  line = await TestLine.open(service.port);
+  ann = await TestDevice.logIn(annSession, service.port);
+  ben = await TestDevice.logIn(benSession, line.port);
+  benToo = await TestDevice.logIn(benSession, service.port);
+});
+
+afterAll(async () => {
+  await Promise.all([ann, ben, benToo].map((device) => device.logOut()));
+  line.close();
+  await service.stop();
+});
+
+afterEach(async () => {
+  line.mend();
+  for (const device of [ann, ben, benToo]) await device.open("");
+});
+
+/** A new group of Ann's, with Ben in it. Answers its conversation. */
+async function makeGroup(): Promise<string> {
+  const { data } = await ann.client.createGroup({
+    name: "Team",
+    type: "Public",
+    joinOption: "FreeAccess",
+    memberList: [{ userID: ben.userID }],
+  });
+  const conversationID = `GROUP${data.group.groupID}`;
+  for (const device of [ben, benToo]) {
+    await vi.waitFor(() => expect(device.listed(conversationID)).toBeDefined());
+  }
+  return conversationID;
+}
+
+async function addBenAgain(groupID: string): Promise<void> {
+  await ann.client.addGroupMember({ groupID, userIDList: [ben.userID] });
+}
+
+function isListed(device: TestDevice, conversationID: string, expected: object): Promise<void> {
+  return vi.waitFor(
+    () => expect(device.listed(conversationID)).toMatchObject(expected),
+    WHEN_BACK_MS,
+  );
+}
+
+test("whoever comes back into a group whose chat was deleted can write there at once", async () => {
+  const group = await makeGroup();
+  const groupID = group.slice("GROUP".length);
+  await ben.client.quitGroup(groupID);
+  await isListed(ben, group, { operationType: 8 });
+  await ben.engine.QEPConversation.deleteConversation(group);
+  await vi.waitFor(() => expect(ben.listed(group)).toBeUndefined());
+  await addBenAgain(groupID);
+  await isListed(ben, group, { operationType: 0 });
+});
+
+test("a group that one has left is neither pinned nor muted when one comes back", async () => {
+  const group = await makeGroup();
+  const groupID = group.slice("GROUP".length);
+  await ben.listed(group)!.pinConversation();
+  await ben.listed(group)!.muteConversation();
+  await isListed(ben, group, { isPinned: true, isMuted: true });
+  await ben.client.quitGroup(groupID);
+  await ben.client.joinGroup({ groupID });
+  await isListed(ben, group, { isPinned: false, isMuted: false, operationType: 0 });
+});
+
+test("whoever is removed and added again while away is no admin any more", async () => {
+  const group = await makeGroup();
+  const groupID = group.slice("GROUP".length);
+  const roleOf = () => ben.listed(group)?.groupProfile?.selfInfo?.role;
+  await ann.client.setGroupMemberRole({ groupID, userID: ben.userID, role: "Admin" });
+  await vi.waitFor(() => expect(roleOf()).toBe("Admin"));
+  line.cut();
+  await ann.client.deleteGroupMember({ groupID, userIDList: [ben.userID] });
+  await addBenAgain(groupID);
+  line.mend();
+  await vi.waitFor(() => expect(roleOf()).toBe("Member"), WHEN_BACK_MS);
+}, 20_000);
+
+test("writing into a group without opening it leaves the others' messages unread", async () => {
+  const group = await makeGroup();
+  const showsLast = (device: TestDevice, text: string) =>
+    vi.waitFor(() => expect(device.listed(group)?.getLastMessageText()).toMatch(text));
+  await ann.say(group, "two");
+  await showsLast(ben, "two");
+  const { unreadCount } = ben.listed(group)!;
+  expect(unreadCount).toBeGreaterThan(0);
+  await ben.say(group, "forwarded");
+  const fresh = await TestDevice.logIn(benSession, service.port);
+  for (const device of [ben, benToo, fresh]) {
+    await showsLast(device, "forwarded");
+    expect(device.listed(group)?.unreadCount).toBe(unreadCount);
+  }
+  await fresh.logOut();
+
+  await ben.open(group);
+  await ann.say(group, "three");
+  await vi.waitFor(() => expect(ben.texts).toContain("three"));
+  await ben.say(group, "answered at once");
+  await isListed(benToo, group, { unreadCount: 0 });
+});
+
+test.each(["group", "one to one"])("a file stands where the others have it, %s", async (kind) => {
+  const group = kind === "group" ? await makeGroup() : "";
+  const toBen = group || `C2C${ben.userID}`;
+  const toAnn = group || `C2C${ann.userID}`;
+  await ann.open(toBen);
+  await ben.open(toAnn);
+  const upload = vi.waitFor(() => expect(ann.texts).toContain("text"));
+  await Promise.all([ben.say(toAnn, "file", upload), ben.say(toAnn, "text")]);
+  for (const device of [ann, ben]) {
+    await vi.waitFor(() => expect(device.texts.slice(-2)).toEqual(["text", "file"]));
+  }
+});
+
+test("a reaction to a message of the time without a connection is shown", async () => {
+  await ben.open(`C2C${ann.userID}`);
+  await ann.open(`C2C${ben.userID}`);
+  line.cut();
+  await ann.say(`C2C${ben.userID}`, "away?");
+  await ann.engine.QEPChat.addMessageReaction(ann.messages.at(-1)!, "like");
+  line.mend();
+  await vi.waitFor(() => expect(ben.texts.at(-1)).toBe("away?"), WHEN_BACK_MS);
+  await vi.waitFor(() =>
+    expect(ben.messages.at(-1)!.reactionList).toMatchObject([
+      { reactionID: "like", totalUserCount: 1 },
+    ]),
+  );
+}, 20_000);
+
+test("whoever is added to a group sees the greeting, and it counts once on each device", async () => {
+  const session = await service.register("carl");
+  const slowLine = await TestLine.open(service.port);
+  const carl = await TestDevice.logIn(session, slowLine.port);
+  const memberList = [{ userID: carl.userID }];
+  const add = async () => {
+    const { data } = await ann.client.createGroup({ name: "Team", type: "Public", memberList });
+    return `GROUP${data.group.groupID}`;
+  };
+  slowLine.bytesPerSecond = 5_000;
+  const greeted = await add();
+  await ann.say(greeted, "Welcome!");
+  // The greeting comes first: who has come is told once the newcomer knows the group.
+  await vi.waitFor(() => expect(carl.listed(greeted)?.unreadCount).toBe(2), WHEN_BACK_MS);
+  expect(carl.listed(greeted)!.getLastMessageText()).toMatch("Welcome!");
+
+  slowLine.bytesPerSecond = Infinity;
+  slowLine.cut();
+  const whileAway = await add();
+  slowLine.mend();
+  await vi.waitFor(() => expect(carl.listed(whileAway)?.getShowName()).toBe("Team"), WHEN_BACK_MS);
+  await ann.say(whileAway, "Welcome!");
+  await vi.waitFor(() => expect(carl.listed(whileAway)!.getLastMessageText()).toMatch("Welcome!"));
+  expect(carl.listed(whileAway)!.unreadCount).toBe(2);
+  await carl.logOut();
+  slowLine.close();
+}, 20_000);
+
+test("what is written while a chat is cleared stays, and a cleared group names no sender", async () => {
+  const group = await makeGroup();
+  await ben.open(group);
+  await ann.say(group, "old");
+  await vi.waitFor(() => expect(ben.texts).toContain("old"));
+  const clearing = ben.engine.QEPConversation.clearHistoryMessage(group);
+  const arrival = clearing.then(() => {});
+  const sending = ben.say(group, "new", arrival);
+  await clearing;
+  expect(ben.texts).toEqual(["new"]);
+  await sending;
+  expect(ben.texts).toEqual(["new"]);
+
+  await ben.engine.QEPConversation.clearHistoryMessage(group);
+  const fresh = await TestDevice.logIn(benSession, service.port);
+  await vi.waitFor(() => expect(fresh.listed(group)).toBeDefined());
+  for (const device of [ben, fresh]) expect(device.listed(group)!.getLastMessageText()).toBe("");
+  await fresh.logOut();
+});
