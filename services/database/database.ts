@@ -203,7 +203,8 @@ export class Database {
     setImmediate(() => this.commitChanges());
   }
 
-  private commitChanges(): void {
+  /** Happens by itself. Whoever can't wait calls it before the changes of others join, which may fail. */
+  commitChanges(): void {
     if (!this.isCommitPlanned) return;
     this.isCommitPlanned = false;
 

@@ -153,6 +153,7 @@ export class ClientRequests implements RequestHandler {
       connection.send(frame);
       deliver();
     });
+    if (attempt > 1) this.database.commitChanges();
   }
 
   private logIn(connection: ClientConnection, request: ClientRequest): void {
