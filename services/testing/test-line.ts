@@ -78,6 +78,7 @@ export class TestLine {
         for (let start = 0; start < bytes.length; start += length) {
           const piece = bytes.subarray(start, start + length);
           await this.wait(piece.length, direction);
+          if (to.destroyed) return;
           if (!to.write(piece)) await once(to, "drain");
         }
       }

@@ -195,6 +195,44 @@ test("asks for a sign of life after 10 s of silence, and replaces a connection t
   expect(news).toEqual(["disconnected", "reconnected", "connected"]);
 });
 
+test("gives an answer that was too long for one connection time on the next, and no other", async () => {
+  const arrivals: (() => void)[] = [];
+  const answerLate = () => new Promise<object>((resolve) => arrivals.push(() => resolve({})));
+  for (const command of ["test.history", "test.message", "heartbeat.alive"]) {
+    server.answer(command, answerLate as never);
+  }
+  const passSilence = async () => {
+    const count = server.requestsOf("heartbeat.alive").length;
+    vi.advanceTimersByTime(11_000);
+    await server.received("heartbeat.alive", count + 1);
+    vi.advanceTimersByTime(4_000);
+  };
+
+  const history = send("test.history");
+  const message = send("test.message");
+  await passSilence();
+  await until(() => news.includes("disconnected"));
+  vi.advanceTimersByTime(500);
+  await until(() => news.includes("connected"));
+  await until(() => arrivals.length === 6);
+  const [historyArrives, ...othersArrive] = arrivals.slice(3);
+  vi.advanceTimersByTime(29_000);
+  historyArrives();
+  await history;
+  vi.advanceTimersByTime(29_000);
+  for (const arrive of othersArrive) arrive();
+  await message;
+  expect(news.splice(0)).toEqual(["disconnected", "reconnected", "connected"]);
+
+  await send("test.question");
+  server.answer("heartbeat.alive", undefined);
+  server.answer("test.silent", undefined);
+  send("test.silent").catch(() => {});
+  await passSilence();
+  await until(() => news.includes("disconnected"));
+  server.answer("heartbeat.alive", {});
+});
+
 test("acknowledges a push that asks for it before anybody hears of it", async () => {
   const pushed: unknown[] = [];
   const sendPacket = vi.spyOn(channel, "sendPacket");

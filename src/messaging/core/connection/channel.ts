@@ -288,12 +288,14 @@ export class ChatChannel {
     try {
       const packet = generateProtocolData({ servcmd: HEARTBEAT_COMMAND, data: {} });
       const requestId = getRequestId(packet.head);
-      await this.sendPacket(packet, { requestId, timeout: HEARTBEAT_TIMEOUT_MS });
+      const timeout = Math.max(HEARTBEAT_TIMEOUT_MS, this._pendingRequests.getLongestWait());
+      await this.sendPacket(packet, { requestId, timeout });
     } catch (error) {
       if (!this._url) return;
 
       const isOnline = ChatCore.store.get("netWorkMonitor")?.isNetworkOnline;
       this.log("sendHeartbeatError", `isNetworkOnline:${isOnline} error:${safeStringify(error)}`);
+      this._pendingRequests.handleSilence();
       this.handleLoss("heartbeat failed");
     } finally {
       this._isHeartbeatInProgress = false;

@@ -17,6 +17,8 @@ export interface PendingRequest {
   readonly canResend: boolean;
   readonly requestHead: ProtocolData["head"];
   readonly shouldRejectOnError: boolean;
+  /** The connection fell silent before the answer was there: perhaps it was too long for a slow line. */
+  isAnswerLong: boolean;
 }
 
 /** The requests that wait for an answer, in the order in which they were sent. */
@@ -44,6 +46,7 @@ export class PendingRequests {
         canResend,
         requestHead,
         shouldRejectOnError,
+        isAnswerLong: false,
       });
     });
   }
@@ -59,6 +62,7 @@ export class PendingRequests {
     const requestId = `${seq}${servcmd}`;
     const request = this.requests.get(requestId);
     if (request) this.requests.delete(requestId);
+    if (request?.isAnswerLong) this.renew();
     return request;
   }
 
@@ -69,6 +73,21 @@ export class PendingRequests {
       request.timestamp = getSteadyTime();
       return request.uplinkData;
     });
+  }
+
+  /** Whatever stands behind a long answer has waited for the line, and not for the service. */
+  private renew(): void {
+    for (const request of this.requests.values()) request.timestamp = getSteadyTime();
+  }
+
+  handleSilence(): void {
+    for (const request of this.requests.values()) request.isAnswerLong = true;
+  }
+
+  /** For how long an answer that is still coming in may keep the others from getting through. */
+  getLongestWait(): number {
+    const waiting = [...this.requests.values()].filter(({ isAnswerLong }) => isAnswerLong);
+    return Math.max(0, ...waiting.map(({ timeout }) => timeout));
   }
 
   rejectLongest(failure: Omit<FailedRequest, "data">): void {
