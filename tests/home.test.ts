@@ -57,6 +57,24 @@ test("who listens hears who wrote, what a number counts and who is there", async
   `);
 });
 
+test("a tab behind others tells how much is unread, and the number stays in one line", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await expect(page).toHaveTitle("Zorvik");
+  for (let count = 1; count <= 10; count++) {
+    await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  }
+  await expect(page).toHaveTitle("(10) Zorvik");
+  const count = page.getByRole("button", { name: "消息 10" }).getByText("10");
+  expect((await count.boundingBox())?.height).toBeLessThan(20);
+
+  await page.getByRole("listitem").getByRole("button", { name: "Ben" }).click();
+  await expect(page).toHaveTitle("Zorvik");
+});
+
 test("an open chat on a phone tells of a lost connection", async ({ anna, ben, service }) => {
   const { page } = ben;
   await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });

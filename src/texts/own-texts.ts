@@ -24,6 +24,7 @@ export const ownTexts = {
   "component.向右旋转": { zh_cn: "向右旋转", en: "Rotate right", zh_tw: "向右旋轉" },
   "component.保存图片": { zh_cn: "保存图片", en: "Save picture", zh_tw: "儲存圖片" },
   "QEPGroup.已申请": { zh_cn: "已申请", en: "Applied", zh_tw: "已申請" },
+  "QEPContact.正在搜索": { zh_cn: "正在搜索…", en: "Searching…", zh_tw: "正在搜尋…" },
   "QEPContact.好友资料": { zh_cn: "好友资料", en: "Friend profile", zh_tw: "好友資料" },
   "QEPContact.请先添加好友并等待对方同意": {
     zh_cn: "请先添加好友并等待对方同意",

@@ -65,6 +65,13 @@ test.each<[string, ContactRecord, Partial<ContactRelation>, string[], string[]]>
     ["dismissGroup", "enterGroupConversation"],
   ],
   [
+    "a work group, which nobody can dismiss",
+    { ...group, type: "Private", selfInfo: owner },
+    {},
+    [],
+    ["quitGroup", "enterGroupConversation"],
+  ],
+  [
     "an account for questions",
     { ...lin, kind: "customerService", infoKeyList: [], btnKeyList: ["enterC2CConversation"] },
     {},

@@ -2,6 +2,7 @@ import { QEPChatEngine } from "#chat-engine";
 import type { TextIn } from "#texts";
 
 import { ContactInfoButtonType } from "../../shared/constants.ts";
+import { readRights } from "../QEPGroup/management/group-rights.ts";
 import { isMember, type ContactRelation } from "./contact-fields.ts";
 import {
   acceptFriendApplicationFromContact,
@@ -108,8 +109,8 @@ function listRequestButtons({ type }: FriendApplicant): ContactButtonKey[] {
 function listGroupButtons(group: Group): ContactButtonKey[] {
   const { TYPES } = QEPChatEngine.getInstance();
   if (isMember(group)) {
-    const isOwner = group.selfInfo?.role === TYPES.GRP_MBR_ROLE_OWNER;
-    return [isOwner ? "dismissGroup" : "quitGroup", "enterGroupConversation"];
+    const { canDismiss } = readRights(group.type, group.selfInfo?.role);
+    return [canDismiss ? "dismissGroup" : "quitGroup", "enterGroupConversation"];
   }
   return [group.type === TYPES.GRP_AVCHATROOM ? "joinAVChatGroup" : "joinGroup"];
 }

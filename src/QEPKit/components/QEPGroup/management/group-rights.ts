@@ -25,7 +25,7 @@ export interface GroupRights {
 export function readRights(
   type: string | undefined,
   role: string | undefined,
-  listedMemberCount: number,
+  listedMemberCount = 0,
 ): GroupRights {
   const isOwner = role === GRP_MBR_ROLE_OWNER;
   const isInCharge = isOwner || role === GRP_MBR_ROLE_ADMIN;

@@ -4,8 +4,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { QEPStore } from "#chat-engine";
 
-import { provideAppServices } from "../../shared/app-services.ts";
-import ConversationNetwork from "./ConversationNetwork.vue";
+import { provideAppServices } from "../shared/app-services.ts";
+import NetworkBanner from "./NetworkBanner.vue";
 
 const ensureImReady = vi.fn<() => Promise<void>>();
 let unmount: () => void;
@@ -13,7 +13,7 @@ let unmount: () => void;
 beforeEach(() => {
   vi.useFakeTimers();
   provideAppServices({ ensureImReady } as never);
-  const app = createApp(ConversationNetwork);
+  const app = createApp(NetworkBanner);
   app.mount(document.body.appendChild(document.createElement("main")));
   unmount = () => app.unmount();
 });
