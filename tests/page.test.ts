@@ -67,8 +67,11 @@ test("a newer build waits until what somebody is writing is sent", async ({
   await expect(page.getByRole("log").getByText("我在")).toBeVisible();
   expect(checkCount).toBe(0);
 
-  await comeBack();
-  await expect(page.getByText("发现新版本，正在更新...")).toBeVisible();
+  // The text may still be on its way.
+  await expect(async () => {
+    await comeBack();
+    await expect(page.getByText("发现新版本，正在更新...")).toBeVisible({ timeout: 500 });
+  }).toPass();
 });
 
 /** The files that the browser loads before it shows the first screen. */

@@ -11,6 +11,11 @@ export const ownTexts = {
   "one.条入群申请": { zh_cn: "条入群申请", en: " request to join", zh_tw: "條入群申請" },
   "many.条入群申请": { zh_cn: "条入群申请", en: " requests to join", zh_tw: "條入群申請" },
   "QEPConversation.条]": { zh_cn: "条]", en: " new] ", zh_tw: "條]" },
+  "QEPConversation.有消息未发送": {
+    zh_cn: "有消息未发送",
+    en: "Messages not sent",
+    zh_tw: "有訊息未傳送",
+  },
   "QEPConversation.:": { zh_cn: ":", en: ": ", zh_tw: ":" },
   "deletion.确定": { zh_cn: "确定", en: "Delete", zh_tw: "確定" },
   "removal.确定": { zh_cn: "确定", en: "Remove", zh_tw: "確定" },

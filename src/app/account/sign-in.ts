@@ -8,7 +8,7 @@ import { hasValidSession } from "./session.ts";
  * the user types.
  */
 export const loadChat = loadOnce(async () => {
-  const [login, { isUserBusy }, { keepOpenChat }, kit] = await Promise.all([
+  const [login, { askBeforeLoss, isUserBusy }, { keepOpenChat }, kit] = await Promise.all([
     import("../messaging-login/index.ts"),
     import("../updates/busy-user.ts"),
     import("../updates/open-chat.ts"),
@@ -18,6 +18,7 @@ export const loadChat = loadOnce(async () => {
   const { ensureImReady, requireImReady } = login;
   kit.provideAppServices({ canInteractWith, ensureImReady, requireImReady });
   postponeUpdatesWhile(isUserBusy);
+  askBeforeLoss();
   keepOpenChat();
   login.watchKickOuts();
   login.installImReconnect();

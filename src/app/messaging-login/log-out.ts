@@ -1,4 +1,4 @@
-import { QEPConversationService } from "#chat-engine";
+import { QEPChatService, QEPConversationService } from "#chat-engine";
 
 import {
   clearSession,
@@ -48,7 +48,10 @@ async function leaveHome(forgottenUserID = ""): Promise<void> {
   await endCall();
   try {
     await openLoginScreen();
-    if (forgottenUserID) QEPConversationService.getInstance().forgetDrafts(forgottenUserID);
+    if (forgottenUserID) {
+      QEPConversationService.getInstance().forgetDrafts(forgottenUserID);
+      QEPChatService.getInstance().forgetUnsentMessages(forgottenUserID);
+    }
   } finally {
     await leaveMessaging();
   }

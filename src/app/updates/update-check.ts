@@ -49,10 +49,17 @@ export async function checkForUpdate(reason: string): Promise<void> {
   isReloadPending = true;
   console.info("[app-update] reloading for new version:", reason);
   showUpdateToast(pageText("发现新版本，正在更新..."));
-  setTimeout(() => {
-    storeView();
-    location.reload();
-  }, RELOAD_DELAY_MS);
+  setTimeout(reload, RELOAD_DELAY_MS);
+}
+
+/** Whoever has begun something since it was announced ends that first. */
+function reload(): void {
+  if (isUserBusy()) {
+    setTimeout(reload, RELOAD_DELAY_MS);
+    return;
+  }
+  storeView();
+  location.reload();
 }
 
 function isUserBusy(): boolean {

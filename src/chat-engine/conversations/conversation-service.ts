@@ -176,7 +176,10 @@ export class QEPConversationService extends ClientAccess {
       : await this.client.deleteConversation(target);
 
     const deletedIDs = isSingle ? [target] : target.conversationIDList;
-    for (const conversationID of deletedIDs) this.drafts.set(conversationID, "");
+    for (const conversationID of deletedIDs) {
+      this.drafts.set(conversationID, "");
+      this.getEngine().QEPChat.dropFailedMessages(conversationID);
+    }
     const [firstID] = deletedIDs;
     const step = `${this.serv}.deleteConversation`;
     console.log(`${step} conversationID:${firstID} currentConversationID:${this.currentID}`);

@@ -17,12 +17,12 @@ import type { QEPSearch } from "../search/cloud-search.ts";
 import type { QEPStore, SubStoreName } from "../store/store.ts";
 import type { QEPTranslateService } from "../translation/translate-service.ts";
 import type { QEPUserService } from "../users/user-service.ts";
+import { AwaitedReturn } from "./awaited-return.ts";
 import { setEngine } from "./engine-reference.ts";
 import { EngineErrorCode } from "./error-codes.ts";
 import { EventCenter } from "./event-center.ts";
 import { messagingPlugins } from "./messaging-plugins.ts";
 import { PlatformInfo } from "./platform-info.ts";
-import { RenewedLogin } from "./renewed-login.ts";
 import type { QEPReport } from "./usage-report.ts";
 
 /** The applications that demonstrate the app; their users are greeted with more words. */
@@ -88,7 +88,7 @@ export class QEPChatEngine implements EngineModules {
 
   /** A login that waits until the client is ready. */
   private pendingLogin?: { resolve(): void; reject(error: Error): void };
-  private readonly renewedLogin = new RenewedLogin();
+  private readonly renewedLogin = new AwaitedReturn();
 
   constructor() {
     setEngine(this);

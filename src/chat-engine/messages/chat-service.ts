@@ -72,6 +72,7 @@ export class QEPChatService extends ClientAccess {
       this.updateMessageReactionList([change]),
     );
     this.pages.init();
+    this.sending.init();
     this.readReceiptHandler.init();
   }
 
@@ -85,8 +86,29 @@ export class QEPChatService extends ClientAccess {
     this.reactions.forgetUser();
   }
 
+  /** When users log out themselves, nothing of what they have written stays in the browser. */
+  forgetUnsentMessages(userID: string): void {
+    this.sending.unsent.forgetUser(userID);
+  }
+
+  /** With a chat go those that the user has not sent again. */
+  dropFailedMessages(conversationID: string): void {
+    this.sending.unsent.forget((message) => message.conversationID === conversationID);
+  }
+
+  isSending(): boolean {
+    return this.sending.unsent.getAll().some(({ state }) => state === "leaving");
+  }
+
+  /** Whether something that is about to be sent, such as a file, would be lost with the page. */
+  wouldLoseMessages(): boolean {
+    const unsent = this.sending.unsent.getAll();
+    return unsent.some(({ state, isKept }) => state !== "refused" && !isKept);
+  }
+
   /** After each log-in: the open chat goes on, with what was written in the meantime. */
   catchUp(): Promise<void> {
+    this.sending.handleLogin();
     return this.pages.catchUp();
   }
 
@@ -109,9 +131,10 @@ export class QEPChatService extends ClientAccess {
   /** The open chat holds only what is on its way then, and a page that is still expected comes too late. */
   async clearHistoryMessage(conversationID: string): Answer<object> {
     const answer = await this.client.clearHistoryMessage(conversationID);
+    this.dropFailedMessages(conversationID);
     if (this.store.getData("conversation", "currentConversationID") === conversationID) {
       this.pages.clear();
-      this.list.update(this.sending.getOnTheWay(conversationID), "send");
+      this.list.update(this.sending.unsent.getOf(conversationID), "send");
     }
     return answer;
   }

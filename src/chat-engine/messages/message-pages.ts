@@ -155,7 +155,7 @@ export class MessagePages extends ClientAccess {
     const wasLoaded = this.newestPage === "outdated";
     this.newestPage = "loading";
     const openID = this.store.getData("conversation", "currentConversationID");
-    this.messageList.update(this.sending.getOnTheWay(openID), "send");
+    this.messageList.update(this.sending.unsent.getOf(openID), "send");
     let result: "loaded" | "failed" | "outdated" = "loaded";
     try {
       await (wasLoaded ? this.loadMissedMessages() : this.getMessageList());

@@ -1,10 +1,14 @@
-import type { ChatMessage, ChatResponse, CreateMessageOptions } from "#messaging";
+import { TYPES, type ChatMessage, type ChatResponse, type CreateMessageOptions } from "#messaging";
+import { partition } from "es-toolkit";
 
+import { AwaitedReturn } from "../engine/awaited-return.ts";
 import { ClientAccess } from "../engine/client-access.ts";
 import { ModifyMessageErrorCode } from "../engine/error-codes.ts";
+import { canBeKept } from "./kept-messages.ts";
 import type { MessageList } from "./message-list.ts";
 import type { NewMessageOptions, SendOptions, SentMessage } from "./message-options.ts";
 import { addReply, getRootID, quoteIn } from "./quotes-and-replies.ts";
+import { UnsentMessages } from "./unsent-messages.ts";
 
 type Answer<Data> = Promise<ChatResponse<Data>>;
 type FileOperation =
@@ -16,6 +20,8 @@ type FileOperation =
 /** The client's codes for what needs a log-in, and for requests that a lost one has ended. */
 const LOST_LOGIN_CODES: readonly unknown[] = [2024, 3005];
 
+const NO_NETWORK = 2805;
+
 /** So often a message waits for a new log-in. */
 const MAX_LOST_LOGINS = 3;
 
@@ -24,20 +30,29 @@ const PROGRESS_STEP = 0.1;
 
 /** Sends messages and changes sent ones, and shows in the list what becomes of them. */
 export class MessageSending extends ClientAccess {
-  private readonly onTheWay = new Set<ChatMessage>();
+  readonly unsent = new UnsentMessages((messages) => this.showTakenOver(messages));
+
+  private readonly connection = new AwaitedReturn();
+  private isOffline = false;
 
   constructor(private readonly messageList: MessageList) {
     super();
   }
 
-  /** The client knows nothing of them until the service has answered. */
-  getOnTheWay(conversationID: string): ChatMessage[] {
-    return [...this.onTheWay].filter((message) => message.conversationID === conversationID);
+  /** At every login of the engine; the store keeps each watcher once. */
+  init(): void {
+    this.store.watch("user", { netStateChange: this.handleNetworkState });
+  }
+
+  handleLogin(): void {
+    this.unsent.open(this.getEngine().getMyUserID());
+    this.handleNetworkState(TYPES.NET_STATE_CONNECTED);
   }
 
   /** What the user who leaves has sent may not have ended yet. */
   forgetUser(): void {
-    this.onTheWay.clear();
+    this.unsent.close();
+    this.connection.settle(false);
   }
 
   /** The peer or group of the open conversation. */
@@ -50,7 +65,7 @@ export class MessageSending extends ClientAccess {
   /** The message is in the list before the client is asked. */
   async sendMessage(message: ChatMessage, sendOptions?: SendOptions): Answer<SentMessage> {
     this.messageList.update([message], "send");
-    return this.settle(message, () => this.client.sendMessage(message, sendOptions));
+    return this.settle(message, sendOptions, () => this.client.sendMessage(message, sendOptions));
   }
 
   /** Makes a message for the open conversation, unless the options name another one, and sends it. */
@@ -123,10 +138,18 @@ export class MessageSending extends ClientAccess {
     return answer;
   }
 
+  /** Those that have failed are only here. */
   async deleteMessage(messages: readonly ChatMessage[]): Answer<{ messageList: ChatMessage[] }> {
-    const answer = await this.ask("deleteMessage", messages);
-    this.messageList.update(answer.data.messageList, "edit");
-    return answer;
+    const [failed, others] = partition(messages, ({ status }) => status === "fail");
+    const messageList: ChatMessage[] = failed.map((message) =>
+      Object.assign(message, { isDeleted: true }),
+    );
+    this.unsent.forget((message) => failed.some(({ ID }) => ID === message.ID));
+    if (others.length > 0) {
+      messageList.push(...(await this.ask("deleteMessage", others)).data.messageList);
+    }
+    this.messageList.update(messageList, "edit");
+    return { code: 0, data: { messageList } };
   }
 
   async resendMessage(message: ChatMessage): Answer<SentMessage> {
@@ -134,31 +157,65 @@ export class MessageSending extends ClientAccess {
     const model = this.store.getMessageModel(message.ID);
     if (model) model.progress = 0;
     this.messageList.update([message], "resend");
-    return this.settle(message, () => this.sendAgain(message));
+    const options = this.unsent.get(message.ID)?.options;
+    return this.settle(message, options, () => this.sendAgain(message, options));
+  }
+
+  private readonly handleNetworkState = (state: string): void => {
+    this.isOffline = state === TYPES.NET_STATE_DISCONNECTED;
+    if (state !== TYPES.NET_STATE_CONNECTED) return;
+
+    this.sendWaiting();
+    this.connection.settle(true);
+  };
+
+  /** They leave in the order in which they were written. */
+  private sendWaiting(): void {
+    for (const { message, state } of this.unsent.getAll()) {
+      if (state === "waiting") void this.sendLater(message);
+    }
+  }
+
+  private async sendLater(message: ChatMessage): Promise<void> {
+    try {
+      await this.resendMessage(message);
+    } catch (error) {
+      console.warn(`QEPChatService: ${message.ID} could not be sent again:`, error);
+    }
+  }
+
+  private showTakenOver(messages: readonly ChatMessage[]): void {
+    this.messageList.update(messages, "send");
+    this.sendWaiting();
   }
 
   /** Without the plug-in for it, the client can do the same for messages that it can send at all. */
-  private async sendAgain(message: ChatMessage): Answer<SentMessage> {
-    if (Reflect.get(this.client, "resendMessage")) return this.ask("resendMessage", message);
-
+  private async sendAgain(message: ChatMessage, options?: SendOptions): Answer<SentMessage> {
+    if (Reflect.get(this.client, "resendMessage")) {
+      return this.ask("resendMessage", message, options);
+    }
     message.isResend = true;
-    return this.client.sendMessage(message);
+    return this.client.sendMessage(message, options);
   }
 
   /** Shows the message as sent or failed, whatever the client says of it. */
-  private async settle(message: ChatMessage, send: () => Answer<SentMessage>): Answer<SentMessage> {
+  private async settle(
+    message: ChatMessage,
+    options: SendOptions | undefined,
+    send: () => Answer<SentMessage>,
+  ): Answer<SentMessage> {
     let answer: ChatResponse<SentMessage>;
-    this.onTheWay.add(message);
+    const unsent = this.unsent.add(message, options);
     try {
       answer = await this.sendThroughLogins(message, send);
     } catch (error) {
       // A refusal without the message would leave it on its way for ever.
       const failed = Object.assign(getFailedMessage(error) ?? message, { status: "fail" });
+      if (unsent) this.unsent.handleFailure(unsent, failed, error);
       this.messageList.update([failed], "edit");
       throw error;
-    } finally {
-      this.onTheWay.delete(message);
     }
+    if (unsent) this.unsent.handleSent(unsent);
     this.messageList.update([answer.data.message], "answered");
     return answer;
   }
@@ -174,12 +231,20 @@ export class MessageSending extends ClientAccess {
     const userID = this.getEngine().getMyUserID();
     for (let loginsLeft = MAX_LOST_LOGINS; ; loginsLeft -= 1) {
       try {
+        if (this.isOffline && canBeKept(message)) await this.waitForConnection();
         return await (loginsLeft < MAX_LOST_LOGINS ? this.sendAgain(message) : send());
       } catch (error) {
         message.status = "unSend";
         if (loginsLeft === 0 || !(await this.canGoOn(userID, error))) throw error;
       }
     }
+  }
+
+  /** Words must not overtake those that have waited too long, and leave when the connection is back. */
+  private async waitForConnection(): Promise<void> {
+    if (await this.connection.wait()) return;
+
+    throw Object.assign(new Error("There is no connection to the service."), { code: NO_NETWORK });
   }
 
   private async canGoOn(userID: string, error: unknown): Promise<boolean> {

@@ -180,7 +180,9 @@ export class FakeChatClient {
   };
 
   private createMessage(type: string, options: Partial<ChatMessage>): ChatMessage {
-    return sampleMessage({
+    const message = sampleMessage({
+      clientTime: Math.ceil(Date.now() / 1000),
+      atUserList: (options.payload as { atUserList?: string[] } | undefined)?.atUserList,
       ...options,
       type,
       from: this.userID,
@@ -189,5 +191,7 @@ export class FakeChatClient {
       status: "unSend",
       time: Math.ceil(Date.now() / 1000),
     });
+    const { clientTime, random } = message;
+    return Object.assign(message, { ID: `${this.userID}-${clientTime}-${random}` });
   }
 }

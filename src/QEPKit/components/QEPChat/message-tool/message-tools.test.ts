@@ -28,7 +28,7 @@ const offered = (message: MessageModel) => findTools(message).map(({ text }) => 
 test.each([
   [{}, "复制 撤回 删除 转发 引用 翻译 多选"],
   [{ flow: "in" }, "复制 删除 转发 引用 翻译 多选"],
-  [{ status: "fail" }, "复制"],
+  [{ status: "fail" }, "复制 删除"],
   [{ type: MSG_FILE, status: "unSend", payload: { fileUrl: "blob:a" } }, "打开"],
   [{ type: MSG_FILE, flow: "in", payload: null }, "删除 转发 引用 多选"],
   [{ type: MSG_AUDIO, flow: "in" }, "删除 转发 引用 转文字 多选"],

@@ -69,7 +69,7 @@ const tools: readonly MessageToolItem[] = [
     feature: "DeleteMessage",
     text: "删除",
     icon: deleteIcon,
-    isOffered: isSent,
+    isOffered: ({ status }) => status !== "unSend",
     run: whenFinished((message) => message.deleteMessage()),
   },
   {

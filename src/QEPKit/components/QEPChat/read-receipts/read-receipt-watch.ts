@@ -32,6 +32,8 @@ export class ReadReceiptWatch {
     for (const observer of [this.blocks, this.items, ...this.tallItems.values()]) {
       observer?.disconnect();
     }
+    this.blocks = undefined;
+    this.items = undefined;
     this.tallItems.clear();
     this.blocksInView.clear();
   }

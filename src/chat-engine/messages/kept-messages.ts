@@ -1,0 +1,171 @@
+import { parseRecord } from "#common";
+import { payloadOf, TYPES, type ChatMessage } from "#messaging";
+import { pick } from "es-toolkit";
+
+import { ClientAccess } from "../engine/client-access.ts";
+import type { SendOptions } from "./message-options.ts";
+
+const KEY_PREFIX = "chat_engine_unsent_";
+const LOCK_PREFIX = "chat_engine_page_";
+
+/** With the same `clientTime` and `random` the service takes a message once, however often it is sent. */
+const KEPT_FIELDS = [
+  "type",
+  "to",
+  "conversationType",
+  "payload",
+  "atUserList",
+  "cloudCustomData",
+  "needReadReceipt",
+  "time",
+  "clientTime",
+  "random",
+  "sequence",
+  "clientSequence",
+] as const satisfies readonly (keyof ChatMessage)[];
+
+type KeptFields = Pick<ChatMessage, (typeof KEPT_FIELDS)[number]>;
+
+interface KeptRecord {
+  /** The page that sends the message. */
+  readonly page: string;
+  readonly fields: KeptFields;
+  readonly options: SendOptions;
+  readonly isRefused: boolean;
+}
+
+export interface KeptMessage extends Pick<KeptRecord, "options" | "isRefused"> {
+  readonly message: ChatMessage;
+}
+
+/**
+ * What a user has written and the service has not taken, kept by the browser. Each message belongs to the page in which
+ * it was written. When that page is gone, one of the user's other pages takes it over.
+ */
+export class KeptMessages extends ClientAccess {
+  private readonly page = Math.random().toString(36).slice(2);
+  private readonly followedPages = new Set<string>();
+  private userID = "";
+
+  constructor(private readonly handleTakenOver: (kept: readonly KeptMessage[]) => void) {
+    super();
+    // Without locks a page takes over what it finds at its log-in, even from pages that are still there.
+    if (typeof window === "undefined" || !navigator.locks) return;
+
+    void navigator.locks.request(LOCK_PREFIX + this.page, () => new Promise(() => {}));
+    window.addEventListener("storage", ({ key, newValue }) => {
+      if (key?.startsWith(KEY_PREFIX)) void this.follow(parseRecord(newValue)?.page);
+    });
+  }
+
+  open(userID: string): void {
+    this.userID = userID;
+    for (const { page } of readRecords(userID)) void this.follow(page);
+  }
+
+  /** Answers whether the message outlives this page. Files don't. */
+  keep(message: ChatMessage, options: SendOptions, isRefused = false): boolean {
+    if (!canBeKept(message)) return false;
+
+    const fields = pick(message, KEPT_FIELDS);
+    const record: KeptRecord = { page: this.page, fields, options, isRefused };
+    try {
+      localStorage.setItem(keyOf(message), JSON.stringify(record));
+      return true;
+    } catch (error) {
+      console.warn("QEPChatService: the browser can't keep a message until it is sent.", error);
+      // What it says of an earlier attempt is no longer true.
+      this.forget(message);
+      return false;
+    }
+  }
+
+  forget(message: ChatMessage): void {
+    removeItem(keyOf(message));
+  }
+
+  forgetUser(userID: string): void {
+    for (const key of findKeys(userID)) removeItem(key);
+  }
+
+  /** Waits until the page is gone, and takes over what it has left. */
+  private async follow(page: unknown): Promise<void> {
+    if (typeof page !== "string" || this.followedPages.has(page)) return;
+
+    this.followedPages.add(page);
+    const takeOver = () => this.takeOverFrom(page);
+    if (page === this.page || !navigator.locks) takeOver();
+    else await navigator.locks.request(LOCK_PREFIX + page, takeOver);
+    this.followedPages.delete(page);
+  }
+
+  private takeOverFrom(page: string): void {
+    const records = readRecords(this.userID).filter((record) => record.page === page);
+    const kept = records.flatMap(({ fields, options, isRefused }) => {
+      const message = this.createAgain(fields);
+      return message ? [{ message, options, isRefused }] : [];
+    });
+    for (const { message, options, isRefused } of kept) this.keep(message, options, isRefused);
+    if (kept.length > 0) this.handleTakenOver(kept);
+  }
+
+  private createAgain(fields: KeptFields): ChatMessage | undefined {
+    try {
+      const { atUserList, ...options } = fields;
+      const text = payloadOf(fields, TYPES.MSG_TEXT)?.text;
+      if (text === undefined) return this.ask("createFaceMessage", options as never);
+      if (!atUserList?.length) return this.client.createTextMessage(options as never);
+      return this.ask("createTextAtMessage", {
+        ...options,
+        payload: { text, atUserList },
+      } as never);
+    } catch (error) {
+      console.warn("QEPChatService: a message that was not sent can't be read any more.", error);
+      return undefined;
+    }
+  }
+}
+
+export function canBeKept({ type }: Pick<ChatMessage, "type">): boolean {
+  return type === TYPES.MSG_TEXT || type === TYPES.MSG_FACE;
+}
+
+function keyOf({ clientTime, random, from }: ChatMessage): string {
+  return `${KEY_PREFIX}${clientTime}-${random}_${from}`;
+}
+
+/** In the order in which they were written. */
+function readRecords(userID: string): KeptRecord[] {
+  return findKeys(userID)
+    .flatMap((key) => readItem(key) ?? [])
+    .sort(
+      ({ fields: first }, { fields: second }) =>
+        first.clientTime - second.clientTime || first.clientSequence - second.clientSequence,
+    );
+}
+
+/** Neither number has the sign that ends them. */
+function findKeys(userID: string): string[] {
+  try {
+    return Object.keys(localStorage).filter(
+      (key) =>
+        key.startsWith(KEY_PREFIX) && key.slice(key.indexOf("_", KEY_PREFIX.length) + 1) === userID,
+    );
+  } catch {
+    // Reading the property itself fails where the browser forbids storage.
+    return [];
+  }
+}
+
+function readItem(key: string): KeptRecord | undefined {
+  const record = parseRecord(localStorage.getItem(key));
+  return record?.fields ? (record as unknown as KeptRecord) : undefined;
+}
+
+function removeItem(key: string): void {
+  try {
+    localStorage.removeItem(key);
+  } catch {
+    // Nothing is kept there.
+  }
+}

@@ -1,0 +1,102 @@
+import type { Locator, Page } from "@playwright/test";
+
+import { expect, test } from "./fixtures.ts";
+
+test.beforeEach(async ({ anna, ben, service }) => {
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  await openChat(anna.page, "Ben");
+  await openChat(ben.page, "Anna");
+});
+
+test("what is written without a connection outlives its tab, and reaches the other once", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const other = await anna.page.context().newPage();
+  await other.goto("/");
+  await openChat(other, "Ben");
+
+  await service.pause();
+  await write(anna.page, "我在隧道里");
+  await write(anna.page, "一会儿见");
+  await anna.page.close();
+  await expect(texts(other)).toHaveText(["在吗", "我在隧道里", "一会儿见"]);
+  await service.resume();
+
+  await expect(texts(ben.page)).toHaveText(["在吗", "我在隧道里", "一会儿见"]);
+  await expect(texts(other)).toHaveText(["在吗", "我在隧道里", "一会儿见"]);
+  await other.reload();
+  await openChat(other, "Ben");
+  await expect(texts(other)).toHaveText(["在吗", "我在隧道里", "一会儿见"]);
+  await expect(other.getByRole("button", { name: "发送失败" })).toHaveCount(0);
+});
+
+test("a refused text is marked in chat and list, also after a reload, until it is deleted", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/forbid-talk", { userIDs: [anna.userID, ben.userID] });
+  await write(page, "你好？");
+  const failure = page.getByRole("button", { name: "发送失败" });
+  await expect(failure).toBeVisible();
+  await page.reload();
+
+  await expect(page.getByRole("img", { name: "有消息未发送" })).toBeVisible();
+  await openChat(page, "Ben");
+  await expect(failure).toBeVisible();
+  await texts(page).last().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "删除" }).click();
+  await expect(texts(page)).toHaveText(["在吗"]);
+  await expect(page.getByRole("img", { name: "有消息未发送" })).toHaveCount(0);
+});
+
+test("a newer build waits for an upload, and the browser asks before somebody leaves it", async ({
+  anna,
+  ben,
+}) => {
+  const { page } = anna;
+  let letThrough = () => {};
+  const isThrough = new Promise<void>((resolve) => (letThrough = resolve));
+  await page.route("**/*", async (route) => {
+    if (route.request().method() === "PUT") await isThrough;
+    await route.fallback();
+  });
+  const upload = page.waitForRequest((request) => request.method() === "PUT");
+  const chooser = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: "文件", exact: true }).click();
+  const file = { name: "航线.txt", mimeType: "text/plain", buffer: Buffer.from("向北") };
+  await (await chooser).setFiles(file);
+  await upload;
+
+  await page.route("**/version.json*", (route) => route.fulfill({ json: { buildId: "newer" } }));
+  const comeBack = () => page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await comeBack();
+  const question = page.waitForEvent("dialog");
+  void page.reload().catch(() => {});
+  expect((await question).type()).toBe("beforeunload");
+  await (await question).dismiss();
+  await expect(page.getByText("发现新版本，正在更新...")).toHaveCount(0);
+
+  letThrough();
+  await expect(ben.page.getByRole("log")).toContainText("航线.txt");
+  const isLoadedAgain = page.waitForEvent("load");
+  await comeBack();
+  await isLoadedAgain;
+});
+
+const texts = (page: Page): Locator => page.getByRole("log").locator(".message-text-container");
+
+async function openChat(page: Page, name: string): Promise<void> {
+  await page.getByRole("button", { name }).first().click();
+  await expect(page.getByRole("log")).toContainText("在吗");
+}
+
+async function write(page: Page, text: string): Promise<void> {
+  await page.getByRole("textbox", { name: "请输入消息" }).click();
+  await page.keyboard.type(text);
+  await page.keyboard.press("Enter");
+}
