@@ -14,12 +14,13 @@ import {
   type GroupTipBody,
   type LastGroupTipRecord,
   type LastMessageRecord,
+  type MessageElement,
 } from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Groups } from "../groups/groups.ts";
-import { elementsFor, revokerOf } from "../messages/message-records.ts";
+import { asSeenBy, revokerOf } from "../messages/message-records.ts";
 import { readPage } from "../messages/message-pages.ts";
 import {
   isVisibleTo,
@@ -239,9 +240,10 @@ function isCleared({ position, clearedPosition, isDeleted }: ListedConversation)
 }
 
 function lastMessage(listed: ListedConversation): LastMessageRecord {
+  const { body, cloudData } = asSeenBy(listed.userId, listed);
   return {
-    MsgBody: elementsFor(listed, listed.userId),
-    CloudCustomData: listed.cloudData,
+    MsgBody: JSON.parse(body) as MessageElement[],
+    CloudCustomData: cloudData,
     RevokerInfo: revokerOf(listed),
   };
 }

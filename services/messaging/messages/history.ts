@@ -21,7 +21,7 @@ import {
   isText,
   isWholeNumber,
 } from "../../requests/request-checks.ts";
-import { elementsFor, groupRecord, oneToOneRecord } from "./message-records.ts";
+import { asSeenBy, groupRecord, oneToOneRecord } from "./message-records.ts";
 import type { MessagePage } from "./message-pages.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
@@ -90,9 +90,8 @@ export class MessageHistory implements Topic {
     return {
       MsgList: page.map((message) =>
         oneToOneRecord(
-          message,
+          asSeenBy(conversation!.userId, message),
           this.profiles.senderOf(message.sender),
-          elementsFor(message, conversation!.userId),
         ),
       ),
       Complete: hasMore ? 0 : 1,

@@ -17,11 +17,11 @@ import type { UserBrief } from "../users/profiles.ts";
 import { timeOf } from "../positions.ts";
 import type { StoredMessage } from "./stored-messages.ts";
 
-/** A one-to-one message as it travels, with what its reader may see of the content. */
+/** A one-to-one message as it travels. */
 export function oneToOneRecord(
   message: StoredMessage,
   sender: UserBrief,
-  elements: MessageElement[],
+  elements = JSON.parse(message.body) as MessageElement[],
 ): C2cMessageRecord {
   return {
     To_Account: message.receiver!,
@@ -47,17 +47,18 @@ export interface GroupSender extends UserBrief {
 
 /** A group message as it travels to a reader. */
 export function groupRecord(
-  message: StoredMessage,
+  stored: StoredMessage,
   sender: GroupSender,
   group: Group,
   readerId: string,
 ): GroupMessageRecord {
+  const message = asSeenBy(readerId, stored);
   const isTip = message.sender === SYSTEM_ACCOUNT;
   return {
     ToGroupId: group.groupId,
     ClientSeq: message.clientSequence ?? 0,
     MsgPriority: message.priority ?? undefined,
-    MsgBody: isTip ? (JSON.parse(message.body) as GroupTipBody) : elementsFor(message, readerId),
+    MsgBody: JSON.parse(message.body) as GroupTipBody | MessageElement[],
     GroupInfo: {
       GroupId: group.groupId,
       GroupType: group.type,
@@ -74,11 +75,16 @@ export function groupRecord(
   };
 }
 
-/** Of a revoked message only its sender still sees the content. */
-export function elementsFor(message: StoredMessage, readerId: string): MessageElement[] {
+/** Of a revoked message only its sender still sees the content, and what is attached to it, such as quoted words. */
+export function asSeenBy<Message extends StoredMessage>(
+  readerId: string,
+  message: Message,
+): Message {
+  if (message.revokedPosition === null || message.sender === readerId) return message;
+
   const elements = JSON.parse(message.body) as MessageElement[];
-  if (message.revokedPosition === null || message.sender === readerId) return elements;
-  return elements.map(({ MsgType }) => ({ MsgType, MsgContent: {} }));
+  const emptied = elements.map(({ MsgType }) => ({ MsgType, MsgContent: {} }));
+  return { ...message, body: JSON.stringify(emptied), cloudData: "", quoteData: "" };
 }
 
 /** The news of a revoked one-to-one message, the same for those who are connected and those who come back. */

@@ -15,7 +15,7 @@ import type { Profiles } from "../users/profiles.ts";
 import { firstPositionAt, type Positions } from "../positions.ts";
 import { isFlag, isText } from "../../requests/request-checks.ts";
 import type { Mentions } from "./mentions.ts";
-import { elementsFor, oneToOneRecord, revokedPush } from "./message-records.ts";
+import { asSeenBy, oneToOneRecord, revokedPush } from "./message-records.ts";
 import { readPage } from "./message-pages.ts";
 import { isVisibleTo, MESSAGE_COLUMNS, type StoredMessage } from "./stored-messages.ts";
 
@@ -143,8 +143,7 @@ export class OfflineMessages implements Topic {
   }
 
   private recordOf(message: StoredMessage, userId: string): C2cMessageRecord {
-    const sender = this.profiles.senderOf(message.sender);
-    return oneToOneRecord(message, sender, elementsFor(message, userId));
+    return oneToOneRecord(asSeenBy(userId, message), this.profiles.senderOf(message.sender));
   }
 
   /** After a lost connection also those that went down to 0 meanwhile. */

@@ -1,4 +1,4 @@
-import { ErrorCode } from "#messaging/protocol";
+import { ErrorCode, type CommandRequest } from "#messaging/protocol";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import {
   createTestMessaging,
@@ -33,7 +33,10 @@ function write(text: string) {
   };
 }
 
-function writeToGroup(userId: string, details: { To_Account?: string[] } = {}): number {
+function writeToGroup(
+  userId: string,
+  details: Partial<CommandRequest<"group_open_http_svc.send_group_msg">> = {},
+): number {
   return messaging.ask(userId, "group_open_http_svc.send_group_msg", {
     From_Account: userId,
     GroupId: groupId,
@@ -141,4 +144,28 @@ describe("a revoked message of a group", () => {
     const tip = 2;
     expect(recall("anna", tip).code).toBe(ErrorCode.MESSAGE_NOT_FOUND);
   });
+});
+
+it("keeps what is attached to a revoked message for its sender alone", () => {
+  const attached = { CloudCustomData: "quoted words", InnerSdkCustomData: "quote" };
+  const { MsgTime } = messaging.say("anna", "ben", "Oops", { MsgSeq: 7, ...attached }).answer;
+  recall("anna", writeToGroup("anna", attached));
+
+  const read = (userId: string, peerId: string) => {
+    const oneToOne = { Peer_Account: peerId, MaxCnt: 1, LastMsgTime: 0, MsgKey: "" };
+    const inGroup = { GroupId: groupId, ReqMsgNumber: 1 };
+    return [
+      ...messaging.ask(userId, "openim.getroammsg", oneToOne).answer.MsgList,
+      ...messaging.ask(userId, "group_open_http_svc.group_msg_get", inGroup).answer.RspMsgList,
+    ];
+  };
+  const [{ MsgRandom }] = read("anna", "ben");
+  const named = { From_Account: "anna", To_Account: "ben", MsgSeq: 7, MsgTimeStamp: MsgTime };
+  messaging.ask("anna", "openim.msgwithdraw", { MsgInfo: { ...named, MsgRandom } });
+
+  expect(read("anna", "ben")).toMatchObject([attached, attached]);
+  const nothing = { CloudCustomData: "", InnerSdkCustomData: undefined };
+  expect(read("ben", "anna")).toMatchObject([nothing, nothing]);
+  const lastMessages = lastMessageOf("ben").SessionItem.map(({ LastMsg }) => LastMsg);
+  expect(lastMessages).toMatchObject([{ CloudCustomData: "" }, { CloudCustomData: "" }]);
 });

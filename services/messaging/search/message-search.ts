@@ -203,7 +203,7 @@ export class MessageSearch implements Topic {
   }
 
   private readonly recordOneToOne = (message: StoredMessage): C2cMessageRecord =>
-    oneToOneRecord(message, this.profiles.senderOf(message.sender), JSON.parse(message.body));
+    oneToOneRecord(message, this.profiles.senderOf(message.sender));
 
   private recordInGroup(
     message: StoredMessage,
