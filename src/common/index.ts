@@ -4,7 +4,7 @@ export { LatestCall } from "./latest-call.ts";
 export { isH5, isMobile, isPC } from "./layout-flags.ts";
 export { handleGridKey, handleListKey, handleMenuKey } from "./menu-keys.ts";
 export { MAX_NICKNAME_LENGTH } from "./nickname-limit.ts";
-export { readNumber, readText } from "./outside-values.ts";
+export { readFileName, readNumber, readText } from "./outside-values.ts";
 export {
   areAllChosen,
   choosableOf,

@@ -73,11 +73,11 @@ test("a location has a map when it is a place and there is a map service", () =>
   }
 });
 
-test("a file shows its size", () => {
-  const file = message({ fileUrl: "https://x", fileName: "a.txt", fileSize: 2048 });
+test("a file shows its size, and its name as it ends", () => {
+  const file = message({ fileUrl: "https://x", fileName: "a\u202Egnp.exe", fileSize: 2048 });
   expect(handler.handleFileMessage(file)).toEqual({
     url: "https://x",
-    name: "a.txt",
+    name: "agnp.exe",
     size: "2.00 Kb",
   });
 });

@@ -1,4 +1,4 @@
-import { parseRecord, readNumber, readText } from "#common";
+import { parseRecord, readFileName, readNumber, readText } from "#common";
 import type {
   AudioContent,
   ChatMessage,
@@ -146,7 +146,11 @@ export class MessageHandler extends EngineServiceBase {
 
   handleFileMessage(message: ChatMessage): MessageContent {
     const { fileUrl, fileName, fileSize }: Partial<FileContent> = message.payload;
-    return { url: fileUrl, name: fileName, size: fileSizeText(Number(fileSize) || 0) };
+    return {
+      url: fileUrl,
+      name: readFileName(fileName),
+      size: fileSizeText(Number(fileSize) || 0),
+    };
   }
 
   handleCustomMessage(message: ChatMessage): MessageContent {

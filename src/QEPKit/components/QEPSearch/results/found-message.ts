@@ -1,4 +1,4 @@
-import { readText } from "#common";
+import { readFileName, readText } from "#common";
 import {
   messageKindOf,
   QEPChatEngine,
@@ -44,7 +44,11 @@ export function abstractOf(
   keywords: readonly string[],
 ): AbstractSegment[] {
   const { text, fileName, description, title } = payload as Readonly<Record<string, unknown>>;
-  const words = [emojiKeysToNames(readText(text)), ...[fileName, description, title].map(readText)];
+  const words = [
+    emojiKeysToNames(readText(text)),
+    readFileName(fileName),
+    ...[description, title].map(readText),
+  ];
   return splitByKeywords(words.find(Boolean) ?? "", keywords);
 }
 

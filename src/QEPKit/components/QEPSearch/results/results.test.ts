@@ -41,7 +41,7 @@ test("emoji read as their names and are never torn apart; files are found by nam
   const smile = { type: MSG_TEXT, payload: { text: "hi [QEPEmoji_Smile]" } };
   expect(show(abstractOf(smile, ["emoji"]))).toBe("hi [微笑]");
   expect(show(abstractOf(smile, ["微笑"]))).toBe("hi [<微笑>]");
-  const file = { type: MSG_FILE, payload: { fileName: "plan.pdf" } };
+  const file = { type: MSG_FILE, payload: { fileName: "\u202Eplan.pdf" } };
   expect(show(labelledAbstractOf(file, ["plan"]))).toBe("[文件]<plan>.pdf");
   const longName = { type: MSG_FILE, payload: { fileName: "the summer's great plan.pdf" } };
   expect(show(labelledAbstractOf(longName, ["plan"]))).toBe("[文件]…r's great <plan>.pdf");
