@@ -2,7 +2,14 @@
 import dns from "node:dns";
 import { WebSocket } from "ws";
 
-Object.assign(globalThis, { WebSocket });
+/** Frames that come together are told one after another, so that what one has caused ends before the next. */
+class BrowserSocket extends WebSocket {
+  constructor(address: string | URL, protocols?: string | string[]) {
+    super(address, protocols, { allowSynchronousEvents: false });
+  }
+}
+
+Object.assign(globalThis, { WebSocket: BrowserSocket });
 
 /** Browsers take every name below "localhost" for this machine, Node asks the network for it. */
 const lookupOnNetwork = dns.lookup as (name: string, ...rest: unknown[]) => void;

@@ -33,6 +33,10 @@ export class TestDevice {
     return this.engine.chat!;
   }
 
+  get openChat(): string {
+    return this.engine.QEPStore.getData("conversation", "currentConversationID");
+  }
+
   /** The open chat as it is on the screen. */
   get messages(): readonly MessageModel[] {
     return this.engine.QEPStore.getData("chat", "messageList");
@@ -43,6 +47,8 @@ export class TestDevice {
   }
 
   async open(conversationID: string): Promise<void> {
+    if (conversationID === this.openChat) return;
+
     await this.engine.QEPConversation.switchConversation(conversationID);
     if (conversationID) await vi.waitFor(() => expect(this.isPageLoaded).toBe(true));
   }

@@ -1,6 +1,12 @@
 import { TYPES, type ChatMessage } from "#messaging";
 
-type Placed = Pick<ChatMessage, "conversationType" | "status" | "time" | "sequence">;
+type Placed = Pick<ChatMessage, "conversationType" | "status" | "time" | "sequence"> & {
+  readonly _order?: number;
+  readonly _message?: ChatMessage;
+};
+
+/** More messages than the client ever holds of one conversation. */
+const MAX_ORDER = 1_000_000;
 
 /** Messages without a place of their own keep their position among the sorted ones. */
 export function sortMessageList<Message extends Placed>(list: readonly Message[]): Message[] {
@@ -14,19 +20,18 @@ export function sortMessageList<Message extends Placed>(list: readonly Message[]
 }
 
 /**
- * One-to-one messages go by their time, in seconds, and those of a group by their number. Both come from the service:
- * a message that is on its way, or has failed, has none.
+ * The messages of a group go by their number. One to one they go by their time, and within one second by the order in
+ * which the client holds them. A message that is on its way, or has failed, has no place.
  */
 export function placeOf(message: Placed): number | undefined {
   if (message.status !== "success") return undefined;
 
-  return message.conversationType === TYPES.CONV_GROUP ? message.sequence : message.time;
+  if (message.conversationType === TYPES.CONV_GROUP) return message.sequence;
+  const { _order: order = 0 } = message._message ?? message;
+  return message.time + order / MAX_ORDER;
 }
 
-/**
- * The index at which a message belongs that the service has just answered. Of the same second, what has come before
- * the answer stands in front.
- */
+/** The index at which a message belongs that the service has just answered. */
 export function findIndexOfAnswered(list: readonly Placed[], index: number): number {
   const place = placeOf(list[index]) ?? Infinity;
   const last = list.findLastIndex(

@@ -107,6 +107,8 @@ export class ChatMessage {
   isRead: boolean;
   isPeerRead = false;
   _elements: ElementList | undefined = undefined;
+  /** Rises from message to message of those that are held of a conversation: its time is only known by the second. */
+  _order = 0;
 
   declare priority: MessagePriority;
   declare protocol: string;

@@ -103,6 +103,18 @@ test("puts what was missed between the messages before and after the interruptio
   expect(numbersOf("C2Cbob").slice(-3)).toEqual([3, 11, 10]);
 });
 
+test("puts what was missed before what has come since, also within one second", () => {
+  const atOnce = { time: 5 };
+  lists.storeConversationMessage(message(1, atOnce));
+  notificationCenter.emitInnerEvent(InnerEvent.SOCKET_DISCONNECTED);
+  lists.storeSentMessage(own(9, atOnce));
+  insert(message(2, atOnce), message(3, atOnce));
+  insert(message(4, atOnce));
+  const held = lists.getLocalMessageList("C2Cbob");
+  expect(held.map(({ sequence }) => sequence)).toEqual([1, 2, 3, 4, 9]);
+  expect(held.map(({ _order }) => _order)).toEqual([0, 1, 2, 3, 4]);
+});
+
 test("takes missed messages for read when the user has read a later one", () => {
   lists.storeConversationMessage(message(7, { isRead: true }));
   lists.storeConversationMessage(message(8));

@@ -29,6 +29,8 @@ export class MessageDataHandler {
   private readonly sparseLists = new Map<string, Map<string, ChatMessage>>();
   /** With which message each continuous list ends. */
   private readonly newest = new Map<string, ChatMessage>();
+  /** The same when the connection was lost. What was missed follows there. */
+  private newestBeforeBreak = new Map<string, ChatMessage>();
   private readonly latestSentByMe = new Map<string, ChatMessage>();
   private readonly latestSentByPeer = new Map<string, ChatMessage>();
   private readonly randomsOfSentMessages = new Set<number>();
@@ -36,6 +38,8 @@ export class MessageDataHandler {
   private readonly keysOfFailedMessages = new Map<string, string>();
 
   init(): void {
+    const rememberNewest = () => void (this.newestBeforeBreak = new Map(this.newest));
+    ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.SOCKET_DISCONNECTED, rememberNewest);
     ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
     ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.reset, this);
   }
@@ -56,30 +60,34 @@ export class MessageDataHandler {
     const newest = this.newest.get(conversationID);
     const isLate = !held && message.conversationType === TYPES.CONV_GROUP && newest;
     if (isLate && isNewer(newest, message)) {
-      this.insertMissedMessages({ conversationID, messageList: [message] });
+      this.insert(message);
       return true;
     }
 
     list.set(key, message);
-    if (!held) this.newest.set(conversationID, message);
+    if (held) message._order = held._order;
+    else {
+      message._order = (newest?._order ?? 0) + 1;
+      this.newest.set(conversationID, message);
+    }
     if (message.status === "fail") this.keysOfFailedMessages.set(message.ID, key);
     this.rememberLatest(conversationID, message);
     return true;
   }
 
   /**
-   * Keeps a message that was sent once more. The service may have had it for long: then it goes to its place, or comes
-   * with the page of the history that it belongs to.
+   * Keeps a message that the service has answered. When the first answer was lost it may have had it for long: then it
+   * goes to its place, or comes with the page of the history that it belongs to.
    */
-  storeResentMessage(message: ChatMessage): void {
-    const conversationID = message.conversationID ?? "";
-    this.forgetFailedCopy(message);
-    const held = this.getLocalMessageList(conversationID);
-    const [first] = held;
-    if (!first || !isNewer(held.at(-1)!, message)) this.storeConversationMessage(message);
-    else if (isNewer(message, first)) {
-      this.insertMissedMessages({ conversationID, messageList: [message] });
+  storeSentMessage(message: ChatMessage): void {
+    const newest = this.newest.get(message.conversationID ?? "");
+    if (!newest || !isNewer(newest, message)) {
+      this.storeConversationMessage(message);
+      return;
     }
+    this.forgetFailedCopy(message);
+    const [first] = this.getLocalMessageList(message.conversationID ?? "");
+    if (!message.isResend || isNewer(message, first)) this.insert(message);
   }
 
   deleteConversationMessage(message: ChatMessage): void {
@@ -176,7 +184,18 @@ export class MessageDataHandler {
 
   /** Takes in what was missed while there was no connection, and answers it as above. More may have come since. */
   insertMissedMessages(page: HistoryPage): ChatMessage[] {
-    return this.takeIn(page, findPlace);
+    const { conversationID, messageList } = page;
+    const added = this.takeIn(page, (list) => {
+      const lastBefore = this.newestBeforeBreak.get(conversationID);
+      if (!lastBefore || !isC2CConv(conversationID)) return findPlace(list, messageList[0]);
+
+      const lastOlder = list.findLastIndex((message) => isNewer(messageList[0], message));
+      return Math.max(lastOlder, list.indexOf(lastBefore)) + 1;
+    });
+    const last = messageList.at(-1);
+    const held = last && this.getList(conversationID)?.get(getLocalKey(last));
+    if (held) this.newestBeforeBreak.set(conversationID, held);
+    return added;
   }
 
   /** All messages are of one conversation. */
@@ -248,9 +267,14 @@ export class MessageDataHandler {
     }
   }
 
+  private insert(message: ChatMessage): void {
+    const page = { conversationID: message.conversationID ?? "", messageList: [message] };
+    this.takeIn(page, (list) => findPlace(list, message));
+  }
+
   private takeIn(
     { messageList, conversationID }: HistoryPage,
-    findPlaceOfNew: (list: readonly ChatMessage[], page: readonly ChatMessage[]) => number,
+    findPlaceOfNew: (list: readonly ChatMessage[]) => number,
   ): ChatMessage[] {
     if (IN_NODE || messageList.length === 0) return [...messageList];
 
@@ -261,7 +285,7 @@ export class MessageDataHandler {
     const page = messageList.map((message) => held.get(getLocalKey(message)) ?? message);
     const list = [...held.values()];
     const firstHeld = page.find((message) => !added.includes(message));
-    const place = firstHeld ? list.indexOf(firstHeld) : findPlaceOfNew(list, page);
+    const place = firstHeld ? list.indexOf(firstHeld) : findPlaceOfNew(list);
     const ofPage = new Set(page);
     const isOther = (message: ChatMessage) => !ofPage.has(message);
     const messages = [
@@ -292,7 +316,8 @@ export class MessageDataHandler {
 
   private replaceList(conversationID: string, messages: readonly ChatMessage[]): void {
     const list = new Map<string, ChatMessage>();
-    for (const message of messages) {
+    for (const [index, message] of messages.entries()) {
+      message._order = index;
       list.set(getLocalKey(message), message);
       this.rememberLatest(conversationID, message);
     }
@@ -329,6 +354,7 @@ export class MessageDataHandler {
   private reset(): void {
     this.getContinuousMessagesByConversation().clear();
     this.newest.clear();
+    this.newestBeforeBreak.clear();
     this.sparseLists.clear();
     this.latestSentByMe.clear();
     this.latestSentByPeer.clear();
@@ -343,12 +369,11 @@ function getLocalKey({ from, to, random, sequence, time }: MessageIdentity): str
 }
 
 /**
- * The index for messages of which none is held. In a group their numbers tell the order. One to one, numbers are given
- * before a file is uploaded: there a page goes behind what is held of the second in which it begins.
+ * The index for a message that isn't held. In a group the numbers tell the order. One to one they are given before a file
+ * is uploaded: there it goes behind what is held of the same second.
  */
-function findPlace(list: readonly ChatMessage[], page: readonly ChatMessage[]): number {
-  const [oldest] = page;
-  return list.findLastIndex((message) => !isNewer(message, oldest)) + 1;
+function findPlace(list: readonly ChatMessage[], added: ChatMessage): number {
+  return list.findLastIndex((message) => !isNewer(message, added)) + 1;
 }
 
 /** A message that is on its way, or has failed, stays behind what was there when it was written. */

@@ -175,8 +175,7 @@ function settleMessage(
     return;
   }
 
-  if (message.isResend) messageDataHandler.storeResentMessage(message);
-  else messageDataHandler.storeConversationMessage(message);
+  messageDataHandler.storeSentMessage(message);
   const { excludedFromLastMessage, excludedFromUnreadCount } = options.messageControlInfo ?? {};
   if (excludedFromLastMessage === true) message._isExcludedFromLastMessage = true;
   if (excludedFromUnreadCount === true) message._isExcludedFromUnreadCount = true;

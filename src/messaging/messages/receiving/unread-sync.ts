@@ -230,10 +230,14 @@ class UnreadMessageSync {
       const added = isContinued
         ? messageDataHandler.insertMissedMessages({ conversationID, messageList })
         : messageList.filter((message) => !messageDataHandler.isInMessageList(message));
-      this.core.appStore.conversationStore.showMissedMessages(
-        conversationID,
-        isContinued ? messageDataHandler.getLocalMessageList(conversationID) : added,
-      );
+      const { conversationStore } = this.core.appStore;
+      const shownTime =
+        conversationStore.getConversation(conversationID)?.lastMessage.lastTime ?? 0;
+      // Of the second that is shown, what is held knows which message is the last one, and the list without it.
+      const known = isContinued
+        ? messageDataHandler.getLocalMessageList(conversationID)
+        : added.filter(({ time }) => time > shownTime);
+      conversationStore.showMissedMessages(conversationID, known);
       for (const message of added) missed.add(message);
     }
     return messages.filter(

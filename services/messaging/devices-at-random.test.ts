@@ -1,0 +1,207 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+
+import { seededRandom } from "#common/testing";
+import { TestDevice, textOf, type MessageModel } from "../testing/test-device.ts";
+import { TestLine } from "../testing/test-line.ts";
+import { TestService } from "../testing/test-service.ts";
+
+/** `RUNS=50 SEED=100` in front of the command looks for longer, and from another seed on. */
+const { RUNS = "2", SEED = "1" } = process.env;
+const SEEDS = Array.from({ length: Number(RUNS) }, (_, run) => Number(SEED) + run);
+const STEPS = 120;
+const LONGEST_PAUSE_MS = 50;
+const LONGEST_UPLOAD_MS = 300;
+const SETTLING_MS = 8_000;
+const SLOW_LINE_BYTES_PER_SECOND = 20_000;
+
+interface Place {
+  readonly name: string;
+  readonly device: TestDevice;
+  readonly line: TestLine;
+}
+
+type Step = (place: Place) => unknown;
+
+let service: TestService;
+
+beforeAll(async () => {
+  service = await TestService.start();
+});
+
+afterAll(() => service.stop());
+
+test.each(SEEDS)(
+  "whatever people do, each device shows what a new one is told (%i)",
+  async (seed) => {
+    const random = seededRandom(seed);
+    const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)];
+    const anna = await service.register(`anna${seed}`);
+    const ben = await service.register(`ben${seed}`);
+    const carl = await service.register(`carl${seed}`);
+    const places: Place[] = [];
+    for (const [name, session] of Object.entries({ phone: anna, laptop: anna, ben, carl })) {
+      const line = await TestLine.open(service.port);
+      places.push({ name, line, device: await TestDevice.logIn(session, line.port) });
+    }
+    const founding = await places[2].device.client.createGroup({
+      name: "Team",
+      type: "Public",
+      joinOption: "FreeAccess",
+      memberList: [{ userID: anna.userID }, { userID: carl.userID }],
+    });
+    const { groupID } = founding.data.group;
+    const group = `GROUP${groupID}`;
+    const chatsOf = ({ device }: Place): string[] => [
+      ...[anna, ben, carl].flatMap(({ userID }) =>
+        userID === device.userID ? [] : `C2C${userID}`,
+      ),
+      group,
+    ];
+
+    let textCount = 0;
+    const say = ({ name, device }: Place, chat: string, upload?: Promise<unknown>) =>
+      chat && device.say(chat, `${name} ${(textCount += 1)}`, upload);
+    const withMessage = ({ device }: Place, use: (message: MessageModel) => unknown, flow = "") => {
+      const messages = device.messages
+        .slice(-5)
+        .filter(
+          (message) =>
+            message.status === "success" &&
+            message.type === "KOVTextElem" &&
+            !message.isRevoked &&
+            message.flow?.startsWith(flow),
+        );
+      return messages.length > 0 && use(pick(messages));
+    };
+    const steps: readonly (readonly [name: string, weight: number, step: Step])[] = [
+      [
+        "opens a chat",
+        4,
+        (place) => place.device.engine.QEPConversation.switchConversation(pick(chatsOf(place))),
+      ],
+      ["scrolls up", 1, ({ device }) => device.scrollUp()],
+      ["writes", 6, (place) => say(place, pick(chatsOf(place)))],
+      ["writes into the open chat", 8, (place) => say(place, place.device.openChat)],
+      [
+        "sends a file and a text",
+        3,
+        (place) => {
+          const chat = pick(chatsOf(place));
+          return Promise.all([
+            say(place, chat, pause(random() * LONGEST_UPLOAD_MS)),
+            say(place, chat),
+          ]);
+        },
+      ],
+      [
+        "reacts",
+        4,
+        (place) =>
+          withMessage(place, (message) =>
+            place.device.engine.QEPChat.addMessageReaction(message, "like"),
+          ),
+      ],
+      [
+        "takes a reaction back",
+        1,
+        (place) =>
+          withMessage(place, (message) =>
+            place.device.engine.QEPChat.removeMessageReaction(message, "like"),
+          ),
+      ],
+      ["recalls", 3, (place) => withMessage(place, (message) => message.revokeMessage(), "out")],
+      ["leaves the group", 1, ({ device }) => device.client.quitGroup(groupID)],
+      ["joins the group", 3, ({ device }) => device.client.joinGroup({ groupID })],
+      ["loses the line", 2, ({ line }) => line.cut()],
+      ["has a slow line", 1, ({ line }) => void (line.bytesPerSecond = SLOW_LINE_BYTES_PER_SECOND)],
+      [
+        "has a good line",
+        3,
+        ({ line }) => {
+          line.mend();
+          line.bytesPerSecond = Infinity;
+        },
+      ],
+    ];
+    const table = steps.flatMap((step) => Array<(typeof steps)[0]>(step[1]).fill(step));
+
+    const pending: Promise<unknown>[] = [];
+    for (let count = 0; count < STEPS; count += 1) {
+      const [name, , step] = pick(table);
+      const place = pick(places);
+      const tell = (result: unknown) => console.log(`${place.name} ${name}: ${String(result)}`);
+      tell("...");
+      // Much of it is refused: whoever has left the group can't write there.
+      pending.push(
+        Promise.resolve(place)
+          .then(step)
+          .then(() => tell("done"), tell),
+      );
+      await pause(random() * LONGEST_PAUSE_MS);
+    }
+    for (const { line } of places) {
+      line.mend();
+      line.bytesPerSecond = Infinity;
+    }
+    await Promise.all(pending);
+
+    for (const session of [anna, ben, carl]) {
+      const fresh = await TestDevice.logIn(session, service.port);
+      const own = places.filter(({ device }) => device.userID === session.userID);
+      for (const { name, device } of own) {
+        await compare(
+          `${name}: list`,
+          () => listOf(device),
+          () => listOf(fresh),
+        );
+      }
+      for (const chat of chatsOf(own[0]).filter((id) => fresh.listed(id))) {
+        await fresh.open(chat);
+        await fresh.scrollToTop();
+        const told = () => messagesOf(fresh);
+        for (const { name, device } of own) {
+          // What was said before somebody left the group stays on the devices that he had.
+          const shown = () => messagesOf(device).slice(-told().length);
+          if (device.openChat === chat) {
+            await compare(`${name}: open ${chat}`, shown, () => told().slice(-shown().length));
+          }
+          await device.open("");
+          await device.open(chat);
+          await device.scrollToTop();
+          await compare(`${name}: ${chat}`, shown, told);
+        }
+      }
+      await fresh.logOut();
+    }
+    for (const { device, line } of places) {
+      await device.logOut();
+      line.close();
+    }
+  },
+  120_000,
+);
+
+async function compare(what: string, shown: () => string[], told: () => string[]): Promise<void> {
+  await vi.waitFor(() => expect(shown()).toEqual(told()), SETTLING_MS).catch(() => {});
+  expect.soft(shown(), what).toEqual(told());
+}
+
+function listOf({ engine }: TestDevice): string[] {
+  return engine.QEPStore.getData("conversation", "conversationList")
+    .filter(({ operationType, lastMessage }) => operationType === 0 && lastMessage.lastTime > 0)
+    .map((model) => `${model.conversationID} ${model.unreadCount} ${model.getLastMessageText()}`)
+    .toSorted();
+}
+
+/** A message that failed is only where it was written. */
+function messagesOf({ messages }: TestDevice): string[] {
+  return messages
+    .filter(({ status }) => status === "success")
+    .map((message) => {
+      const reactions = message.reactionList
+        .filter(({ totalUserCount }) => totalUserCount > 0)
+        .map((reaction) => `, ${reaction.totalUserCount} ${reaction.reactedByMyself}`);
+      return textOf(message) + reactions.join("");
+    });
+}
