@@ -17,6 +17,7 @@ import messagesForSome from "./0016-messages-for-some.sql?raw";
 import toldReadPositions from "./0017-told-read-positions.sql?raw";
 import positionsAhead from "./0018-positions-ahead.sql?raw";
 import liveBans from "./0019-live-bans.sql?raw";
+import mutesOfFormerMembers from "./0020-mutes-of-former-members.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -39,4 +40,5 @@ export const migrations: readonly string[] = [
   toldReadPositions,
   positionsAhead,
   liveBans,
+  mutesOfFormerMembers,
 ];

@@ -181,6 +181,28 @@ describe("groups", () => {
     expect(say("dora", GroupId)).toBe(UNKNOWN_GROUP);
   });
 
+  it("keep somebody muted who leaves and comes back, until an owner or admin ends it", () => {
+    const GroupId = create("ChatRoom", "ben");
+    const mute = (ShutUpTime: number) =>
+      ask("anna", "group_open_http_svc.modify_group_member_info", {
+        GroupId,
+        Member_Account: "ben",
+        ShutUpTime,
+      });
+    const comeBack = () => {
+      ask("ben", "group_open_http_svc.quit_group", { GroupId });
+      ask("ben", "group_open_http_svc.apply_join_group", { GroupId });
+    };
+    mute(60);
+    comeBack();
+    comeBack();
+    expect(say("ben", GroupId)).toBe(SENDER_MUTED);
+
+    mute(0);
+    comeBack();
+    expect(say("ben", GroupId)).toBe(0);
+  });
+
   it("pass to a new owner, who alone may end them", () => {
     const GroupId = create("Public", "ben");
     const handOver = { GroupId, NewOwner_Account: "ben" };

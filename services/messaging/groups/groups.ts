@@ -102,6 +102,9 @@ export class Groups {
   private readonly writeMember: Statement;
   private readonly deleteGroup: Statement;
   private readonly deleteMember: Statement;
+  private readonly writeFormerMute: Statement;
+  private readonly takeFormerMute: Statement<{ endsAt: number }>;
+  private readonly removeEndedMutes: Statement;
 
   constructor(
     database: Database,
@@ -142,6 +145,15 @@ export class Groups {
     this.deleteGroup = database.prepare("DELETE FROM groups WHERE group_id = ?");
     this.deleteMember = database.prepare(
       "DELETE FROM group_members WHERE group_id = ? AND user_id = ?",
+    );
+    this.writeFormerMute = database.prepare(
+      "INSERT INTO former_mutes (group_id, user_id, ends_at) VALUES (?, ?, ?)",
+    );
+    this.takeFormerMute = database.prepare(
+      "DELETE FROM former_mutes WHERE group_id = ? AND user_id = ? RETURNING ends_at AS endsAt",
+    );
+    this.removeEndedMutes = database.prepare(
+      "DELETE FROM former_mutes WHERE ends_at <= unixepoch()",
     );
     database.onRollback(() => this.recentReceivers.clear());
   }
@@ -231,9 +243,17 @@ export class Groups {
     this.recentReceivers.delete(member.groupId);
   }
 
-  removeMember({ groupId, userId }: GroupMember): void {
+  /** A mute stays, for the case that the member comes back. */
+  removeMember({ groupId, userId, mutedUntil }: GroupMember): void {
     this.deleteMember.run(groupId, userId);
     this.recentReceivers.delete(groupId);
+    this.removeEndedMutes.run();
+    if (mutedUntil * 1000 > Date.now()) this.writeFormerMute.run(groupId, userId, mutedUntil);
+  }
+
+  /** Until when a new member is muted from before. */
+  takeMuteOf(groupId: string, userId: string): number {
+    return this.takeFormerMute.get(groupId, userId)?.endsAt ?? 0;
   }
 
   /** Its members have to go before. */

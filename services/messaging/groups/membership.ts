@@ -49,7 +49,7 @@ export class Membership {
       role,
       joinedAt: this.positions.now(),
       nameCard: "",
-      mutedUntil: 0,
+      mutedUntil: this.groups.takeMuteOf(groupId, userId),
       customFields: mergeFields("[]", customFields),
     });
     this.conversations.join(userId, ConversationKind.GROUP, groupId, chat);
