@@ -191,7 +191,7 @@ const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | st
   ],
   [
     ErrorCode.TOO_MANY_GROUPS,
-    { chinese: "加入的群组数量已达上限", english: "You are in too many groups" },
+    { chinese: "加入的群组数量已达上限", english: "That would be too many groups" },
   ],
   [
     ErrorCode.APPLICATION_NOT_FOUND,

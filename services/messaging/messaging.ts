@@ -95,7 +95,16 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
   const pinnedMessages = new PinnedMessages(database, profiles, groups, conversations, messages);
   const groupNews = new GroupNews(positions, profiles, groups, messages, pushes, liveRooms);
   const liveGroups = new LiveGroups(database, profiles, groups, liveRooms, groupNews, logIns);
-  const membership = new Membership(positions, profiles, conversations, groups, groupNews);
+  const membership = new Membership(
+    positions,
+    accounts,
+    profiles,
+    friendLists,
+    blacklist,
+    conversations,
+    groups,
+    groupNews,
+  );
   const applications = new GroupApplications(
     database,
     positions,

@@ -194,6 +194,13 @@ export class GroupApplications implements Topic {
 
   private accept(group: Group, { applicant, candidate }: Application, call: Call): void {
     if (this.groups.memberOf(group.groupId, candidate)) return;
+    // Meanwhile the candidate may have blocked who invited, cancelled the account, or joined many groups.
+    if (!this.membership.canBeInvited(candidate, applicant)) {
+      throw new Refusal(ErrorCode.APPLICATION_NOT_FOUND);
+    }
+    if (this.membership.isAtLimit(group, candidate, applicant)) {
+      throw new Refusal(ErrorCode.TOO_MANY_GROUPS);
+    }
     if (this.membership.isFull(group)) throw new Refusal(ErrorCode.GROUP_FULL);
 
     this.membership.add(group, candidate, GroupRole.GRP_MBR_ROLE_MEMBER);

@@ -170,7 +170,7 @@ export class GroupMembers implements Topic {
       throw new Refusal(ErrorCode.JOINING_DISABLED);
     }
     if (this.membership.isFull(group)) throw new Refusal(ErrorCode.GROUP_FULL);
-    if (this.membership.isAtLimit(group, call.userId)) {
+    if (this.membership.isAtLimit(group, call.userId, call.userId)) {
       throw new Refusal(ErrorCode.TOO_MANY_GROUPS);
     }
 
@@ -236,8 +236,8 @@ export class GroupMembers implements Topic {
 
   private inviteOne(group: Group, userId: string, needsApproval: boolean, call: Call): number {
     if (this.groups.memberOf(group.groupId, userId)) return AddMemberResult.ALREADY_MEMBER;
-    if (!this.membership.exists(userId)) return AddMemberResult.FAILED;
-    if (this.membership.isFull(group) || this.membership.isAtLimit(group, userId)) {
+    if (!this.membership.canBeInvited(userId, call.userId)) return AddMemberResult.FAILED;
+    if (this.membership.isFull(group) || this.membership.isAtLimit(group, userId, call.userId)) {
       return AddMemberResult.OVER_LIMIT;
     }
     if (needsApproval) {

@@ -179,7 +179,8 @@ export class GroupProfiles implements Topic {
   ) {}
 
   private create(request: CreateRequest, call: Call) {
-    const { Type: type, MemberList: firstMembers = [] } = request;
+    const { Type: type } = request;
+    const firstMembers = type === GroupType.GRP_AVCHATROOM ? [] : (request.MemberList ?? []);
     const now = this.positions.now();
     const defaults = DEFAULT_OPTIONS[type] ?? OPEN_TO_ALL;
     const maxMembers = type === GroupType.GRP_COMMUNITY ? MAX_COMMUNITY_MEMBERS : MAX_MEMBERS;
@@ -208,8 +209,9 @@ export class GroupProfiles implements Topic {
 
     const overLimit: string[] = [];
     for (const { Member_Account: userId, AppMemberDefinedData } of firstMembers) {
-      if (this.groups.memberOf(group.groupId, userId) || !this.membership.exists(userId)) continue;
-      if (this.membership.isAtLimit(group, userId)) {
+      if (this.groups.memberOf(group.groupId, userId)) continue;
+      if (!this.membership.canBeInvited(userId, call.userId)) continue;
+      if (this.membership.isAtLimit(group, userId, call.userId)) {
         overLimit.push(userId);
         continue;
       }

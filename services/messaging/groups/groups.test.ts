@@ -181,6 +181,56 @@ describe("groups", () => {
     expect(say("dora", GroupId)).toBe(UNKNOWN_GROUP);
   });
 
+  it("take nobody in who has blocked the inviter", () => {
+    const block = { From_Account: "ben", To_Account: ["anna"] };
+    const invite = (userId: string, GroupId: string) => {
+      const request = { GroupId, MemberList: [{ Member_Account: "ben" }] };
+      return ask(userId, "group_open_http_svc.add_group_member", request).answer.MemberList;
+    };
+    // Anna has invited him before he blocks her, and the owner agrees after it.
+    const ofCarl = create("Public", "carl");
+    const handOver = { GroupId: ofCarl, NewOwner_Account: "carl" };
+    const settings = { GroupId: ofCarl, InviteJoinOption: "NeedPermission" as const };
+    ask("anna", "group_open_http_svc.modify_group_base_info", settings);
+    ask("anna", "group_open_http_svc.change_group_owner", handOver);
+    expect(invite("anna", ofCarl)).toMatchObject([{ Result: 3 }]);
+    ask("ben", "sns.black_list_add", block);
+    const open = { StartTime: 0, Limit: 20, Handle_Account: "carl" };
+    const [invitation] = ask("carl", "group_open_http_svc.get_pendency", open).answer.PendencyList;
+    const agreement = {
+      GroupId: ofCarl,
+      HandleMsg: "Agree" as const,
+      Invited_Account: "ben",
+      MsgKey: invitation.AddTime,
+      Authentication: invitation.Authentication,
+    };
+    const decide = "group_open_http_svc.handle_invite_join_permission_group";
+    expect(ask("carl", decide, agreement).code).toBe(ErrorCode.APPLICATION_NOT_FOUND);
+
+    const ofAnna = create("Private", "ben", "dora");
+    expect(membersOf(ofAnna)).toEqual(["anna Owner", "dora Member"]);
+    expect(invite("anna", ofAnna)).toMatchObject([{ Result: 0 }]);
+    expect(invite("dora", ofAnna)).toMatchObject([{ Result: 1 }]);
+  });
+
+  it("of strangers fill half of somebody's places", () => {
+    messaging.database.change(() => {
+      for (let count = 0; count < 500; count++) create("Private", "ben");
+    });
+    const request = { Name: "Team", Type: "ChatRoom", MemberList: [{ Member_Account: "ben" }] };
+    const found = (userId: string) =>
+      ask(userId, "group_open_http_svc.create_group", request as never).answer;
+    expect(found("carl").OverJoinedGroupLimit_Account).toEqual(["ben"]);
+
+    const { GroupId } = found("dora");
+    expect(ask("ben", "group_open_http_svc.apply_join_group", { GroupId }).code).toBe(0);
+    const friend = { To_Account: "emil", AddSource: "AddSource_Type_Web" };
+    const allow = [{ tag: "Tag_Profile_IM_AllowType", value: "AllowType_Type_AllowAny" }];
+    ask("emil", "profile.portrait_set", { From_Account: "emil", ProfileItem: allow });
+    ask("ben", "sns.friend_add", { From_Account: "ben", AddFriendItem: [friend] });
+    expect(found("emil").OverJoinedGroupLimit_Account).toEqual([]);
+  });
+
   it("keep somebody muted who leaves and comes back, until an owner or admin ends it", () => {
     const GroupId = create("ChatRoom", "ben");
     const mute = (ShutUpTime: number) =>

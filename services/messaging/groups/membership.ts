@@ -6,8 +6,11 @@ import {
   GroupType,
   type KeyValue,
 } from "#messaging/protocol";
+import type { Accounts } from "../../accounts/accounts.ts";
 import type { Call } from "../call.ts";
 import type { Conversations } from "../conversations/conversations.ts";
+import type { Blacklist } from "../friends/blacklist.ts";
+import type { FriendLists } from "../friends/friend-lists.ts";
 import type { Positions } from "../positions.ts";
 import type { Profiles } from "../users/profiles.ts";
 import { mergeFields } from "./custom-fields.ts";
@@ -16,24 +19,36 @@ import type { Group, GroupMember, Groups } from "./groups.ts";
 
 /** So many ordinary groups, and as many communities, can one user be in. */
 const MAX_JOINED_GROUPS = 1000;
+/** Beyond these, only the user and friends may fill places: strangers could take all of them. */
+const MAX_GROUPS_BY_STRANGERS = MAX_JOINED_GROUPS / 2;
 
 /** Lets people into groups and out of them, with all that belongs to it. Call its methods within a change. */
 export class Membership {
   constructor(
     private readonly positions: Positions,
+    private readonly accounts: Accounts,
     private readonly profiles: Profiles,
+    private readonly friendLists: FriendLists,
+    private readonly blacklist: Blacklist,
     private readonly conversations: Conversations,
     private readonly groups: Groups,
     private readonly news: GroupNews,
   ) {}
 
-  exists(userId: string): boolean {
-    return this.profiles.briefOf(userId) !== undefined;
+  /** Whether there is such a user, who lets the inviter take him into groups. */
+  canBeInvited(userId: string, inviterId: string): boolean {
+    return (
+      this.profiles.briefOf(userId) !== undefined &&
+      !this.accounts.isCancelled(userId) &&
+      !this.blacklist.hasBlocked(userId, inviterId)
+    );
   }
 
-  isAtLimit({ type }: Group, userId: string): boolean {
-    const isCommunity = type === GroupType.GRP_COMMUNITY;
-    return this.groups.joinedCountOf(userId, isCommunity) >= MAX_JOINED_GROUPS;
+  /** Whoever joins by himself is his own inviter. */
+  isAtLimit({ type }: Group, userId: string, inviterId: string): boolean {
+    const isStranger = userId !== inviterId && !this.friendLists.has(userId, inviterId);
+    const limit = isStranger ? MAX_GROUPS_BY_STRANGERS : MAX_JOINED_GROUPS;
+    return this.groups.joinedCountOf(userId, type === GroupType.GRP_COMMUNITY) >= limit;
   }
 
   isFull({ groupId, maxMembers }: Group): boolean {
