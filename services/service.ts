@@ -85,6 +85,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
     permissions,
     profiles,
     async cancelAccount(userId) {
+      await messaging.departures.leaveAll(userId);
       const leaving = new Call({ userId, instanceId: NO_INSTANCE });
       const outcome = commands.run(
         "im_open_status.ws_set_custom_status",

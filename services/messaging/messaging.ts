@@ -11,6 +11,7 @@ import { ReadState } from "./conversations/read-state.ts";
 import { RemindTypes } from "./conversations/remind-types.ts";
 import { Deliveries } from "./deliveries.ts";
 import { GroupApplications } from "./groups/applications.ts";
+import { Departures } from "./groups/departures.ts";
 import { GroupAttributes } from "./groups/group-attributes.ts";
 import { GroupCounters } from "./groups/group-counters.ts";
 import { GroupMembers } from "./groups/group-members.ts";
@@ -66,6 +67,7 @@ export interface Messaging {
   readonly logIns: LogIns;
   readonly pushes: Pushes;
   readonly liveGroups: LiveGroups;
+  readonly departures: Departures;
   readonly files: StoredFiles;
   readonly uploads: Uploads;
   readonly commands: CommandTable;
@@ -105,6 +107,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     groups,
     groupNews,
   );
+  const departures = new Departures(database, pushes, groups, membership, groupNews, liveGroups);
   const applications = new GroupApplications(
     database,
     positions,
@@ -199,6 +202,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
       status,
       groups,
       membership,
+      departures,
       applications,
       groupNews,
       liveGroups,
@@ -237,6 +241,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     logIns,
     pushes,
     liveGroups,
+    departures,
     files,
     uploads,
     commands,

@@ -18,6 +18,7 @@ import toldReadPositions from "./0017-told-read-positions.sql?raw";
 import positionsAhead from "./0018-positions-ahead.sql?raw";
 import liveBans from "./0019-live-bans.sql?raw";
 import mutesOfFormerMembers from "./0020-mutes-of-former-members.sql?raw";
+import groupsWithoutOwner from "./0021-groups-without-owner.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -41,4 +42,5 @@ export const migrations: readonly string[] = [
   positionsAhead,
   liveBans,
   mutesOfFormerMembers,
+  groupsWithoutOwner,
 ];

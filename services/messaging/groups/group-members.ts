@@ -34,6 +34,7 @@ import {
 import type { OnlineStatus } from "../users/status.ts";
 import type { GroupApplications } from "./applications.ts";
 import { isFieldList, listFields, mergeFields } from "./custom-fields.ts";
+import type { Departures } from "./departures.ts";
 import type { GroupNews } from "./group-news.ts";
 import { canInvite, canManage, demand, isManager, isOwner } from "./group-rights.ts";
 import type { Group, GroupMember, Groups } from "./groups.ts";
@@ -151,6 +152,7 @@ export class GroupMembers implements Topic {
     private readonly status: OnlineStatus,
     private readonly groups: Groups,
     private readonly membership: Membership,
+    private readonly departures: Departures,
     private readonly applications: GroupApplications,
     private readonly news: GroupNews,
     private readonly liveGroups: LiveGroups,
@@ -185,7 +187,7 @@ export class GroupMembers implements Topic {
     return { Type, JoinedStatus: JoinStatus.JOIN_STATUS_SUCCESS };
   }
 
-  /** A private group passes to the member who is there longest; others keep their owner until there is a new one. */
+  /** Only private groups go on without their owner; others keep him until there is a new one. */
   private quit(groupId: string, call: Call): void {
     const { group, member } = this.groups.enter(groupId, call.userId);
     if (group.type === GroupType.GRP_AVCHATROOM) {
@@ -193,30 +195,8 @@ export class GroupMembers implements Topic {
       this.news.notify(call.userId, group, { ReportType: GroupNoticeType.QUIT }, call);
       return;
     }
-    if (isOwner(member)) {
-      demand(group.type === GroupType.GRP_WORK);
-      const successor = this.groups
-        .membersOf(groupId, { limit: 2 })
-        .find(({ userId }) => userId !== member.userId);
-      if (successor) this.membership.changeOwner(group, member, successor, call);
-    }
-
-    this.membership.remove(member);
-    this.news.notify(call.userId, group, { ReportType: GroupNoticeType.QUIT }, call);
-    const memberCount = this.groups.memberCountOf(groupId);
-    if (memberCount === 0) {
-      this.groups.remove(group);
-      return;
-    }
-    this.news.tell(
-      group,
-      {
-        OpType: GroupTipOperation.GRP_TIP_MBR_QUIT,
-        List_Account: [call.userId],
-        MemberNum: memberCount,
-      },
-      call,
-    );
+    demand(!isOwner(member) || group.type === GroupType.GRP_WORK);
+    this.departures.leave(group, member, call);
   }
 
   private invite(groupId: string, userIds: readonly string[], call: Call) {

@@ -103,3 +103,35 @@ test("a group that one has left can be taken off the conversation list", async (
   await ann.client.deleteConversation(conversationID);
   expect(await listed()).not.toContain(conversationID);
 });
+
+test("who cancels the account leaves all groups, and they go on without", async () => {
+  const password = "secret!";
+  const owner = await enterPerson(service, "olivia");
+  const live = { name: "Concert", type: "AVChatRoom" };
+  const concertID = (await owner.client.createGroup(live)).data.group.groupID;
+  await eve.client.joinGroup({ groupID: concertID });
+  const memberList = [ben, eve].map(({ userID }) => ({ userID }));
+  const { groupID } = (
+    await owner.client.createGroup({ name: "Orphans", type: "Public", memberList })
+  ).data.group;
+  await profileFor(owner, groupID);
+  await owner.client.setGroupMemberRole({ groupID, userID: eve.userID, role: "Admin" });
+  await owner.client.updateGroupProfile({ groupID, muteAllMembers: true });
+
+  const { data } = await service.post("/api/auth/login", { username: owner.userID, password });
+  await service.post("/api/auth/cancel", "", { Authorization: `Bearer ${data.token}` });
+  await owner.client.destroy();
+  expect(await profileFor(ben, groupID)).toMatchObject({ ownerID: eve.userID, memberCount: 2 });
+  await profileFor(eve, groupID);
+  await eve.client.updateGroupProfile({ groupID, muteAllMembers: false });
+  const payload = { text: "Free again" };
+  const message = { to: groupID, conversationType: "GROUP", payload };
+  await ben.client.sendMessage(ben.client.createTextMessage(message));
+
+  const userIDList = [owner.userID];
+  const invited = (await eve.client.addGroupMember({ groupID, userIDList })).data;
+  expect(invited.failureUserIDList).toEqual(userIDList);
+  await expect(eve.client.searchGroupByID(concertID)).rejects.toMatchObject({
+    code: ErrorCode.UNKNOWN_GROUP,
+  });
+});

@@ -96,6 +96,7 @@ export class Groups {
   private readonly countMembers: Statement<{ count: number }>;
   private readonly readMemberIds: Statement<{ userId: string }>;
   private readonly readReceivers: Statement<{ userId: string }>;
+  private readonly readAny: Statement<Group>;
   private readonly readJoined: Statement<Group>;
   private readonly countJoined: Statement<{ count: number }>;
   private readonly writeGroup: Statement;
@@ -128,6 +129,10 @@ export class Groups {
       `SELECT g.user_id AS userId FROM group_members g
        LEFT JOIN conversations c ON c.user_id = g.user_id AND c.kind = ${ConversationKind.GROUP} AND c.target = g.group_id
        WHERE g.group_id = ? AND c.remind_type IS NOT ${RemindTypeNumber.MSG_REMIND_DISCARD}`,
+    );
+
+    this.readAny = database.prepare(
+      `${selectGroups} JOIN group_members USING (group_id) WHERE user_id = ? LIMIT 1`,
     );
 
     // Live groups are joined for the length of a visit.
@@ -223,6 +228,11 @@ export class Groups {
   /** A member wants to get messages in another way than before. */
   handleRemindTypeChanged(groupId: string): void {
     this.recentReceivers.delete(groupId);
+  }
+
+  /** One of the groups that somebody is in or owns, of any type. */
+  anyOf(userId: string): Group | undefined {
+    return this.readAny.get(userId);
   }
 
   joinedBy(userId: string, { isCommunity, limit, offset }: JoinedPage): Group[] {

@@ -97,10 +97,11 @@ export class Membership {
     this.conversations.leave(member.userId, member.groupId);
   }
 
-  /** The old owner learns his new role from the news of the new one. */
+  /** The old owner learns his new role from the news of the new one, whom nobody could free from a mute. */
   changeOwner(group: Group, owner: GroupMember, successor: GroupMember, call: Call): void {
     this.groups.saveMember({ ...owner, role: GroupRole.GRP_MBR_ROLE_MEMBER });
-    this.groups.saveMember({ ...successor, role: GroupRole.GRP_MBR_ROLE_OWNER });
+    const role = GroupRole.GRP_MBR_ROLE_OWNER;
+    this.groups.saveMember({ ...successor, role, mutedUntil: 0 });
 
     const [operator, newOwner] = this.news.briefsOf(group.groupId, [
       owner.userId,

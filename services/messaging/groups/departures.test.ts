@@ -1,0 +1,51 @@
+import { ErrorCode } from "#messaging/protocol";
+import { expect, it } from "vitest";
+import { Accounts } from "../../accounts/accounts.ts";
+import { Database, IN_MEMORY } from "../../database/database.ts";
+import groupsWithoutOwner from "../../database/migrations/0021-groups-without-owner.sql?raw";
+import { migrations } from "../../database/migrations/index.ts";
+import { createMessaging } from "../messaging.ts";
+
+it("gives groups an owner whose last one cancelled the account and stayed", () => {
+  const database = new Database(IN_MEMORY);
+  const thisOne = migrations.indexOf(groupsWithoutOwner);
+  for (const migration of migrations.slice(0, thisOne)) database.execute(migration);
+  const members = [
+    ["with admin", "gone", "Owner", 1],
+    ["with admin", "anna", "Member", 2],
+    ["with admin", "ben", "Admin", 3],
+    ["without", "gone", "Owner", 1],
+    ["without", "ben", "Member", 3],
+    ["without", "anna", "Member", 2],
+    ["of one", "gone", "Owner", 1],
+    ["of others", "gone", "Admin", 1],
+    ["of others", "ben", "Owner", 3],
+    ["of others", "anna", "Admin", 2],
+  ] as const;
+  database.execute(`
+    INSERT INTO accounts (user_id, password_hash, created_at) VALUES ('gone', NULL, 1), ('ben', 'x', 1);
+    INSERT INTO users (user_id) VALUES ('gone'), ('anna'), ('ben');
+  `);
+  const addGroup = database.prepare(
+    "INSERT INTO groups (group_id, chat, type) VALUES (?, ?, 'Public')",
+  );
+  const addMember = database.prepare(
+    "INSERT INTO group_members (group_id, user_id, role, joined_at) VALUES (?, ?, ?, ?)",
+  );
+  const GroupIdList = [...new Set(members.map(([groupId]) => groupId))];
+  GroupIdList.forEach((groupId, index) => addGroup.run(groupId, index));
+  for (const member of members) addMember.run(...member);
+  for (const migration of migrations.slice(thisOne)) database.execute(migration);
+
+  const { commands } = createMessaging(database, new Accounts(database));
+  const caller = { userId: "anna", instanceId: 1 };
+  const info = commands.run("group_open_http_svc.get_group_public_info", { GroupIdList }, caller);
+  expect(info.answer).toMatchObject({
+    GroupInfo: [
+      { Owner_Account: "ben", MemberNum: 2 },
+      { Owner_Account: "anna", MemberNum: 2 },
+      { ErrorCode: ErrorCode.UNKNOWN_GROUP },
+      { Owner_Account: "ben", MemberNum: 2 },
+    ],
+  });
+});

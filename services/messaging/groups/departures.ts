@@ -1,0 +1,69 @@
+import { GroupNoticeType, GroupRole, GroupTipOperation, GroupType } from "#messaging/protocol";
+import type { Database } from "../../database/database.ts";
+import { Call, NO_INSTANCE } from "../call.ts";
+import type { Pushes } from "../pushes.ts";
+import type { GroupNews } from "./group-news.ts";
+import { isOwner } from "./group-rights.ts";
+import type { Group, GroupMember, Groups } from "./groups.ts";
+import type { LiveGroups } from "./live-groups.ts";
+import type { Membership } from "./membership.ts";
+
+/** Lets members go by themselves, and looks after what they leave behind. */
+export class Departures {
+  constructor(
+    private readonly database: Database,
+    private readonly pushes: Pushes,
+    private readonly groups: Groups,
+    private readonly membership: Membership,
+    private readonly news: GroupNews,
+    private readonly liveGroups: LiveGroups,
+  ) {}
+
+  /** For good, as when an account ends. */
+  async leaveAll(userId: string): Promise<void> {
+    for (;;) {
+      const group = this.groups.anyOf(userId);
+      if (!group) return;
+
+      const call = new Call({ userId, instanceId: NO_INSTANCE });
+      this.database.change(() => {
+        this.leave(group, this.groups.memberOf(group.groupId, userId)!, call);
+      });
+      this.pushes.send(call.pushes);
+      // A large group takes a moment. Everybody else gets on before the next one.
+      await this.database.saved();
+    }
+  }
+
+  /** An owner's group passes to a successor, and ends with its last member. Call it within a change. */
+  leave(group: Group, member: GroupMember, call: Call): void {
+    const successor = isOwner(member) && this.findSuccessor(group);
+    if (successor) this.membership.changeOwner(group, member, successor, call);
+
+    this.membership.remove(member);
+    this.news.notify(member.userId, group, { ReportType: GroupNoticeType.QUIT }, call);
+    const memberCount = this.groups.memberCountOf(group.groupId);
+    if (memberCount === 0) {
+      if (group.type === GroupType.GRP_AVCHATROOM) this.liveGroups.close(group, call);
+      this.groups.remove(group);
+      return;
+    }
+    this.news.tell(
+      group,
+      {
+        OpType: GroupTipOperation.GRP_TIP_MBR_QUIT,
+        List_Account: [member.userId],
+        MemberNum: memberCount,
+      },
+      call,
+    );
+  }
+
+  /** An admin, or else whoever is there longest. */
+  private findSuccessor({ groupId }: Group): GroupMember | undefined {
+    const { GRP_MBR_ROLE_ADMIN, GRP_MBR_ROLE_MEMBER } = GroupRole;
+    const [admin] = this.groups.membersOf(groupId, { roles: [GRP_MBR_ROLE_ADMIN], limit: 1 });
+    const [member] = this.groups.membersOf(groupId, { roles: [GRP_MBR_ROLE_MEMBER], limit: 1 });
+    return admin ?? member;
+  }
+}
