@@ -41,17 +41,28 @@ class FakeConnection {
   async setRemoteDescription(description: { sdp: string }) {
     this.remoteDescription = description;
     this.negotiations++;
-    expect(parse(description.sdp).media).toHaveLength(this.transceivers.length);
+    const { media } = parse(description.sdp);
+    const offered = parse(this.localDescription.sdp).media;
+    expect(media).toHaveLength(offered.length);
+    // As Firefox wants it.
+    const unused = offered.flatMap(({ direction }, index) =>
+      direction === "inactive" ? index : [],
+    );
+    expect(unused.map((index) => media[index].direction)).toEqual(unused.map(() => "inactive"));
     for (const transceiver of this.transceivers) {
       transceiver.currentDirection = transceiver.direction;
     }
   }
 
   private describe(): string {
-    const sections = this.transceivers.map(({ kind, mid }) =>
-      [`m=${kind} 9 RTP 108`, "a=rtpmap:108 H264/90000", "a=fmtp:108 a=1", `a=mid:${mid}`].join(
-        "\r\n",
-      ),
+    const sections = this.transceivers.map(({ kind, mid, direction }) =>
+      [
+        `m=${kind} 9 RTP 108`,
+        "a=rtpmap:108 H264/90000",
+        "a=fmtp:108 a=1",
+        `a=${direction}`,
+        `a=mid:${mid}`,
+      ].join("\r\n"),
     );
     return ["v=0", "s=-", "t=0 0", "a=group:BUNDLE 0", ...sections, ""].join("\r\n");
   }
@@ -80,6 +91,7 @@ function createSections() {
   let lastSsrc = 0;
   return {
     sections,
+    log,
     getConnection: () => connection,
     add: (userId: string) =>
       sections.addDownlink({
@@ -122,6 +134,24 @@ it("negotiates once for users who come together, and gives the places of those w
     attribute: "msid",
     value: "tiny-carla-11-aux tiny-carla-11-auxvideo",
   });
+});
+
+it("uses no section that is given up in the middle of a negotiation", async () => {
+  const { sections, log, getConnection, add } = createSections();
+  await add("anna");
+  const connection = getConnection();
+  const { createOffer } = connection;
+  let leaving: Promise<void> | undefined;
+  connection.createOffer = () => {
+    leaving ??= sections.removeDownlink("anna");
+    return createOffer.call(connection);
+  };
+
+  await add("ben");
+  await leaving;
+  expect(log.error).not.toHaveBeenCalled();
+  expect(connection.negotiations).toBe(3);
+  expect(listReceivers(sections, "ben")).toBe("receiver 7,receiver 8,receiver 9");
 });
 
 it("leaves somebody's sections alone when a user goes who had them on a lost connection", async () => {

@@ -393,14 +393,15 @@ export class MediaSections {
     if (!connection || !this.answer) return;
 
     if (this.startBitrate) describeStartBitrate(this.answer, this.startBitrate);
-    const answer = write(this.answer);
+    const answer = structuredClone(this.answer);
     let offer: RTCSessionDescriptionInit | undefined;
     try {
       offer = await connection.createOffer();
+      closeUnoffered(answer, offer.sdp);
       await this.setOffer(connection, offer);
-      await this.setAnswer(connection, answer);
+      await this.setAnswer(connection, write(answer));
     } catch (error) {
-      this.logFailure(connection, error, { offer: offer?.sdp, answer });
+      this.logFailure(connection, error, { offer: offer?.sdp, answer: write(answer) });
       throw error;
     }
   }
@@ -504,6 +505,13 @@ function describeStream(
 
 function findProfile(ability: ClientAbility | undefined, profile: string): CodecEntry | undefined {
   return ability?.video.codecs.find(({ fmtp }) => fmtp.includes(profile));
+}
+
+/** Some sections may have been given up since the answer was taken. Firefox refuses it when it still uses them. */
+function closeUnoffered(answer: SessionDescription, offer = ""): void {
+  for (const [index, { direction }] of parse(offer).media.entries()) {
+    if (direction === "inactive") answer.media[index].direction = direction;
+  }
 }
 
 function readDirections(sdp = ""): string {
