@@ -140,6 +140,23 @@ it("hands sound and pictures on under the receiver's numbers, pictures from a ke
   listener.close();
 });
 
+it("lists what somebody says to publish before telling what carries it", async () => {
+  const user = await createUser();
+  const { client: speaker } = await enter("early", user);
+  const state = { audio: true, bigVideo: false, smallVideo: false, auxVideo: false };
+  await speaker.ask("publish_state_change", { state, constraintConfig: {} });
+  await speaker.publish(state);
+  speaker.sendPacket({
+    ssrc: 10,
+    payloadType: SOUND_PAYLOAD,
+    sequence: 1,
+    timestamp: 1,
+    payload: Buffer.from("hello"),
+  });
+  await speaker.publisher(user.userID, SOUND_FLAG);
+  speaker.close();
+});
+
 it("lets a picture go on without a jump after its publisher's connection was built anew", async () => {
   const { speaker, listener } = await meet("rebuilt");
   sendPicture(speaker, 500, KEY_FRAME_START);

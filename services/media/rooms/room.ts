@@ -71,8 +71,9 @@ export class Room {
   setPublished(member: Member, state: PublishState): void {
     const flag = member.flag;
     for (const kind of MEDIA_KINDS) {
-      if (state[kind] && !member.state[kind]) this.forwarding.expect(member.sources[kind]);
       if (!state[kind]) member.arrived.delete(kind);
+      // Each time anew: what is expected before anything carries it gets lost.
+      else if (!member.arrived.has(kind)) this.forwarding.expect(member.sources[kind]);
     }
     member.state = state;
     this.showToWatchers(member);

@@ -333,7 +333,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
       timeout: { ms: timeout, createError: createTimeoutError },
       failOn: {
         [SignalChannelEvent.CLOSED]: () => createAbortError(command),
-        [SignalChannelEvent.ONLINE]: () => isLostWithLine && createTimeoutError(),
+        [SignalChannelEvent.ONLINE]: () => isLostWithLine && createLossError(command),
       },
     });
     if (addReceiveTime) response.data.receiveTime = Date.now();
@@ -651,6 +651,14 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
     if (state === ConnectionState.CONNECTED) this.emit(SignalChannelEvent.CONNECTED);
     if (state === ConnectionState.DISCONNECTED) this.emit(SignalChannelEvent.DISCONNECTED);
   }
+}
+
+/** There is no answer to wait for any more. */
+function createLossError(action: string): CoreRtcError {
+  return new CoreRtcError({
+    code: CoreErrorCode.API_CALL_TIMEOUT,
+    message: `${action} was lost with the connection`,
+  });
 }
 
 function createAbortError(action: string): CoreRtcError {
