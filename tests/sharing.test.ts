@@ -137,3 +137,39 @@ test("a microphone that is off stays off while a screen is shared with its sound
   await anna.page.evaluate(() => callPage.client.stopScreenShare());
   await expectToPerceive(VOICE, FACE);
 });
+
+test("a share that is stopped while it starts takes nothing else away", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await Promise.all([enter(anna, "office"), enter(ben, "office")]);
+  const expectToPerceive = (...wanted: unknown[]) =>
+    expect.poll(() => perceive(ben, anna), PATIENCE).toBe(wanted.join(" "));
+  await expectToPerceive(VOICE, FACE);
+
+  for (const delayMs of [0, 20, 100]) {
+    await anna.page.evaluate(async (delay) => {
+      await startShare(true);
+      await new Promise((resolve) => setTimeout(resolve, delay));
+      await callPage.client.stopScreenShare();
+    }, delayMs);
+    await anna.page.waitForTimeout(500);
+    await expectToPerceive(VOICE, FACE);
+  }
+  // A stop and a start that undo each other fall away.
+  await anna.page.evaluate(() =>
+    Promise.allSettled([
+      startShare(true),
+      callPage.client.stopScreenShare(),
+      startShare(true),
+      startShare(true),
+    ]),
+  );
+  await expectToPerceive(VOICE, FILM, FACE, SCREEN);
+  await anna.page.evaluate(() => callPage.client.stopScreenShare());
+
+  await service.pause();
+  await service.resume();
+  await expectToPerceive(VOICE, FACE);
+});
