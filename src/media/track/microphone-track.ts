@@ -158,6 +158,8 @@ export class LocalAudioTrack extends LocalTrack {
 
     const constraints = track.getConstraints();
     for (const key of changes) constraints[key] = this.profile[key] = processing[key]!;
+    // The microphone must not take the place of what the caller gave. Its next capture knows the wish.
+    if (this.isUseCustomSource) return;
     if (!environment.IS_FIREFOX && !environment.IS_SAFARI) {
       if (this.deviceId) await this.recapture(this.deviceId, true);
       return;
