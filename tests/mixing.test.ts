@@ -140,11 +140,32 @@ test("a camera, a screen, a picture and a text are sent as one, and follow mouse
   await dragWithFinger(anna, [640, 360], [1280, 720]);
   await expectToSee(ben, "other", "yellow", "yellow", "yellow", "magenta");
 
+  // Who leaves shows the camera in the next call, and so does who ends the mix.
+  const expectToSeeCamera = () =>
+    expect
+      .poll(async () => (await see(ben, "other"))?.slice(0, 2), { timeout: 30_000 })
+      .toEqual(["green", "green"]);
+  await anna.page.evaluate(async () => {
+    await cloudPage.cloud.exitRoom();
+    await cloudPage.call("studio");
+  });
+  await expectToSeeCamera();
   await anna.page.evaluate(async () => {
     const manager = cloudPage.cloud.getMediaMixingManager();
+    await cloudPage.cloud.stopLocalPreview();
+    await manager.startPublish();
     await manager.stopPublish();
-    await manager.destroy();
+    await manager.startPublish();
   });
+  await expectToSee(ben, "other", "yellow", "yellow", "yellow", "magenta");
+  await anna.page.evaluate(async () => {
+    const { cloud } = cloudPage;
+    await cloud.getMediaMixingManager().destroy();
+    await cloud.startLocalPreview("own");
+  });
+  await expectToSeeCamera();
+
+  await anna.page.evaluate(() => cloudPage.cloud.exitRoom());
   expect(await anna.page.evaluate(() => cloudPage.isCapturing())).toBe(false);
   expect(
     await anna.page.evaluate(() => cloudPage.told.filter(([name]) => name === "onError")),

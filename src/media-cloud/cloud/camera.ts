@@ -60,6 +60,7 @@ export class Camera {
 
   async stop(): Promise<void> {
     this.view = undefined;
+    this.otherTrack = undefined;
     await this.client.stopLocalVideo();
   }
 
@@ -105,7 +106,10 @@ export class Camera {
     await this.client.startLocalVideo(this.getOptions());
   }
 
-  async endOtherTrack(): Promise<void> {
+  /** With a track, only while that one is sent. */
+  async endOtherTrack(track = this.otherTrack): Promise<void> {
+    if (track !== this.otherTrack) return;
+
     this.otherTrack = undefined;
     await this.client.stopLocalVideo();
   }

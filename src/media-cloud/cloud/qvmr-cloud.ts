@@ -309,8 +309,8 @@ export class QVMRCloud extends EventEmitter<QVMRCloudEvents> {
     await this.camera.publishInstead(videoTrack);
   }
 
-  async _stopPublishVideoTrack(): Promise<void> {
-    await this.camera.endOtherTrack();
+  async _stopPublishVideoTrack(videoTrack?: MediaStreamTrack): Promise<void> {
+    await this.camera.endOtherTrack(videoTrack);
   }
 
   // The own microphone

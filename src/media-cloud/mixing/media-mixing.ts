@@ -134,11 +134,13 @@ export class MediaMixing {
 
   async destroy(): Promise<void> {
     await this.inTurn(async () => {
-      try {
-        await this.client.stopPlugin(MIXER);
-      } catch (error) {
-        this.cloud._logger.error("destroy and stopPlugin error:", error);
+      const { track, cloud, client } = this;
+      // Nobody shall look at what is left of it.
+      const ends = [track && cloud._stopPublishVideoTrack(track), client.stopPlugin(MIXER)];
+      for (const end of await Promise.allSettled(ends)) {
+        if (end.status === "rejected") cloud._logger.error("the mix can't end:", end.reason);
       }
+      this.track = null;
       this.designer?.destroy();
       this.designer = undefined;
     });
