@@ -258,6 +258,24 @@ test("what somebody shows, and what not, holds through every loss that it begins
   }
 });
 
+test("who is asked for a touch before there is sound isn't asked any more outside of the room", async ({
+  anna,
+  ben,
+}) => {
+  const question = ben.page.getByText("音视频播放被浏览器拦截");
+  // Browsers without a window are less strict.
+  await ben.page.evaluate(() => {
+    HTMLMediaElement.prototype.play = async () => {
+      throw new DOMException("The user didn't interact with the page", "NotAllowedError");
+    };
+  });
+  await enterAndPublish(anna, "lobby");
+  await ben.page.evaluate(() => callPage.enter("lobby"));
+  await expect(question).toBeVisible({ timeout: 20_000 });
+  await ben.page.evaluate(() => callPage.client.exitRoom());
+  await expect(question).toBeHidden();
+});
+
 test("people go on being heard when they change the microphone", async ({ anna, ben }) => {
   await enterAndPublish(anna, "stage");
   await enterAndPublish(ben, "stage");

@@ -3,6 +3,7 @@ import { isLangChinese } from "../../base/platform/system.ts";
 import { eventLogger } from "../../base/reports/event-log.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
 import { AUTOPLAY_HELP_PAGE } from "../../base/settings.ts";
+import type { Room } from "../../room/room.ts";
 import "./autoplay-dialog.css";
 
 const CLASS = "qvmr_autoplay";
@@ -109,6 +110,13 @@ export function closeAutoPlayDialog(): void {
 export function isAutoPlayDialogShown(): boolean {
   return dialog?.isShown === true;
 }
+
+const joinedRooms = new Set<Room>();
+innerEmitter.on(INNER_EVENT.JOIN_SUCCESS, ({ room }) => joinedRooms.add(room));
+innerEmitter.on(INNER_EVENT.LEAVE_SUCCESS, ({ room }) => {
+  joinedRooms.delete(room);
+  if (joinedRooms.size === 0) closeAutoPlayDialog();
+});
 
 function getTexts(): typeof ENGLISH {
   return isLangChinese() ? CHINESE : ENGLISH;
