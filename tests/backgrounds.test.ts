@@ -231,7 +231,19 @@ test("the person stays to be seen in front of a hidden room, however often the c
 }) => {
   const frames = await film(anna, ben, "stairs");
   const plain = await waitFor(frames, "wall", WALL);
-  await callPlugin(anna, "startPlugin", "VirtualBackground", { type: "color", color: "#0000ff" });
+  await anna.page.evaluate(async () => {
+    const { client } = callPage;
+    const background = { type: "color", color: "#0000ff" };
+    await client.startPlugin("VirtualBackground", background);
+    await client.stopPlugin("VirtualBackground");
+    const start = client.startPlugin("VirtualBackground", background);
+    for (let count = 0; count < 3; count++) {
+      await client.stopLocalVideo();
+      await client.startLocalVideo();
+    }
+    await start;
+  });
+  await waitFor(frames, "wall", BLUE);
   // The browser takes a drawing context from somebody when a page wants more than 16.
   await anna.page.evaluate(async () => {
     for (let count = 1; count <= 17; count++) {
