@@ -111,6 +111,28 @@ test("a video call rings, connects and ends, and leaves a clean store", async ()
   ]);
 });
 
+test("a poor network is told until it is good again", async () => {
+  await fake.tell("ON_CALL_RECEIVED", invitation);
+  await service.accept();
+  const report = (quality: number) =>
+    fake.tell("ON_USER_NETWORK_QUALITY_CHANGED", {
+      networkQualityList: [
+        { userId: "anna", quality },
+        { userId: "ben", quality: 6 },
+      ],
+    });
+  const note = { text: "The network is poor during your current call", duration: 0 };
+  for (const [quality, tip] of [
+    [3, ""],
+    [4, note],
+    [6, note],
+    [1, ""],
+  ] as const) {
+    await report(quality);
+    expect(state().callTips).toEqual(tip);
+  }
+});
+
 test("whoever is called sees who rings, answers and is heard", async () => {
   await fake.tell("ON_CALL_RECEIVED", invitation);
   expect(state()).toMatchObject({

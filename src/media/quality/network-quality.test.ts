@@ -103,6 +103,9 @@ it("rates what is sent by what the service counts", () => {
   expect(monitor.uplinkNetworkQuality).toBe(6);
   signalChannel.emit(SignalChannelEvent.STATE_CHANGED, { state: "CONNECTED" });
   expect(monitor.uplinkNetworkQuality).toBe(5);
+  // Nothing is counted any more.
+  vi.advanceTimersByTime(2100);
+  expect(monitor.uplinkNetworkQuality).toBe(6);
   monitor.stop();
 });
 
