@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, LaunchOptions, Locator, Page } from "@playwright/test";
 
-import { expect, openPerson, type Person, test as base } from "./fixtures.ts";
+import { expect, openPerson, type Person, type PersonOptions, test as base } from "./fixtures.ts";
 import type { LocalService } from "./service.ts";
 
 /** What each one's camera shows and the microphone hears, so that the others can tell who it is. */
@@ -50,25 +50,24 @@ export const test = base.extend<Callers, Browsers>({
     { scope: "worker", timeout: 60_000 },
   ],
   anna: async ({ browsers, service }, use) => {
-    const anna = await openPerson(browsers.Anna, service, "Anna", { initScript: watchMedia });
+    const anna = await openCaller(browsers.Anna, service, "Anna");
     await use(anna);
     await anna.page.context().close();
   },
   ben: async ({ browsers, service }, use) => {
-    const options = { hasPhone: true, initScript: watchMedia };
-    const ben = await openPerson(browsers.Ben, service, "Ben", options);
+    const ben = await openCaller(browsers.Ben, service, "Ben", { hasPhone: true });
     await use(ben);
     await ben.page.context().close();
   },
   carl: async ({ browsers, service }, use) => {
-    const carl = await openPerson(browsers.Carl, service, "Carl", { initScript: watchMedia });
+    const carl = await openCaller(browsers.Carl, service, "Carl");
     await use(carl);
     await carl.page.context().close();
   },
   dora: async ({ playwright, launchOptions, service }, use) => {
     const refusal = ["--use-fake-ui-for-media-stream=deny"];
     const browser = await playwright.chromium.launch(withArguments(launchOptions, refusal));
-    await use(await openPerson(browser, service, "Dora", { initScript: watchMedia }));
+    await use(await openCaller(browser, service, "Dora"));
     await browser.close();
   },
   emil: async ({ playwright, launchOptions, service }, use) => {
@@ -78,6 +77,16 @@ export const test = base.extend<Callers, Browsers>({
     await browser.close();
   },
 });
+
+/** Whose page is asked later what it has played and captured. */
+export function openCaller(
+  browser: Browser,
+  service: LocalService,
+  nickname: string,
+  options: Pick<PersonOptions, "address" | "hasPhone"> = {},
+): Promise<Person> {
+  return openPerson(browser, service, nickname, { ...options, initScript: watchMedia });
+}
 
 export function button({ page }: Person, name: string): Locator {
   return page.getByRole("button", { name, exact: true });

@@ -110,6 +110,8 @@ test("whoever hangs up without a network can call again as soon as it is back", 
   await press(ben, "接听");
   await expectToTalk(anna, ben);
   await anna.page.context().setOffline(true);
+  // From then on nothing is sent any more: Ben doesn't hear that it is over.
+  await expect(anna.page.getByText("网络异常")).toBeAttached(PATIENCE);
   await press(anna, "挂断");
   await expectToBeFree(anna);
   await anna.page.context().setOffline(false);

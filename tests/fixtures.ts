@@ -64,8 +64,10 @@ export function register(service: LocalService, nickname: string): Promise<{ use
   return service.post("/api/auth/register", { username, nickname, password: "correct horse" });
 }
 
-interface PersonOptions {
+export interface PersonOptions {
   readonly hasPhone?: boolean;
+  /** Where the page opens, when it isn't the service's own address. */
+  readonly address?: string;
   /** Runs in the page before everything else. */
   readonly initScript?: () => void;
 }
@@ -74,17 +76,17 @@ export async function openPerson(
   browser: Browser,
   service: LocalService,
   nickname: string,
-  { hasPhone = false, initScript = () => {} }: PersonOptions = {},
+  { hasPhone = false, address = service.address, initScript = () => {} }: PersonOptions = {},
 ): Promise<Person> {
   const session = await register(service, nickname);
   const context = await browser.newContext({
     ...(hasPhone && PHONE),
-    baseURL: service.address,
+    baseURL: address,
     storageState: {
       cookies: [],
       origins: [
         {
-          origin: service.address,
+          origin: address,
           localStorage: [{ name: SESSION_STORAGE_KEY, value: JSON.stringify(session) }],
         },
       ],
