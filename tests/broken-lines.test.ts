@@ -121,6 +121,7 @@ const DEEDS = [
 ];
 const LONGEST_PAUSE_MS = 1500;
 const LONGEST_CUT_MS = 12_000;
+const AT_ONCE = { timeout: 500 };
 
 function pick<Item>(items: readonly Item[]): Item {
   return items[Math.floor(Math.random() * items.length)];
@@ -149,7 +150,10 @@ async function tryToPress(person: Person, deed: string): Promise<void> {
     deed === ANOTHER_CHAT
       ? chats.nth(Math.floor(Math.random() * (await chats.count())))
       : button(person, deed).first();
-  await target.click({ timeout: 300 }).catch(() => {});
+  if ((await target.count()) === 0) return;
+  await target
+    .evaluate((element: HTMLElement) => element.click(), undefined, AT_ONCE)
+    .catch(() => {});
 }
 
 async function expectToTalk(one: Person, other: Person): Promise<void> {
