@@ -12,6 +12,8 @@ const answer = 42;
 \`\`\`
 `;
 
+const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"/>`;
+
 test("answers of robots read as written, their code can be copied, and markup in them does nothing", async ({
   anna: { page, userID },
   ben,
@@ -37,4 +39,36 @@ test("answers of robots read as written, their code can be copied, and markup in
   await expect(page.getByText("复制成功")).toBeVisible();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("const answer = 42;");
   expect(await page.title()).not.toBe("run");
+});
+
+test("pictures that a stranger's messages name are only loaded after a press", async ({
+  anna: { page, userID },
+  ben,
+  service,
+}) => {
+  const loaded: string[] = [];
+  await page.context().route("https://shop.example/**", (route) => {
+    loaded.push(new URL(route.request().url()).pathname);
+    return route.fulfill({ contentType: "image/svg+xml", body: PICTURE });
+  });
+  const order = { businessID: "order", title: "Shoes", imageUrl: "https://shop.example/shoes" };
+  const markup = `<table background="https://shop.example/table"><td>cell</td></table>`;
+  const chunks = `![A hat](https://shop.example/hat)\n\n${markup}`;
+  for (const data of [order, { chatbotPlugin: 2, chunks, isFinished: 1 }]) {
+    const MsgContent = { Data: JSON.stringify(data), Desc: "", Ext: "" };
+    const element = { MsgType: "KOVCustomElem", MsgContent };
+    await service.post("/test/send-element", { from: ben.userID, to: userID, element });
+  }
+  await page.getByRole("listitem").getByRole("button", { name: "Ben" }).click();
+
+  const list = page.getByRole("log");
+  const buttons = list.getByRole("button", { name: "显示图片" });
+  await expect(buttons).toHaveCount(2);
+  await expect(list.getByText("cell")).toBeVisible();
+  await buttons.first().click();
+  await expect(buttons).toHaveCount(1);
+  await expect.poll(() => loaded).toEqual(["/shoes"]);
+  await buttons.click();
+  await expect(list.getByRole("img", { name: "A hat" })).toHaveJSProperty("naturalWidth", 40);
+  expect(loaded.toSorted()).toEqual(["/hat", "/shoes", "/table"]);
 });

@@ -27,6 +27,7 @@ export const ownTexts = {
   "component.缩小": { zh_cn: "缩小", en: "Zoom out", zh_tw: "縮小" },
   "component.向左旋转": { zh_cn: "向左旋转", en: "Rotate left", zh_tw: "向左旋轉" },
   "component.向右旋转": { zh_cn: "向右旋转", en: "Rotate right", zh_tw: "向右旋轉" },
+  "QEPChat.显示图片": { zh_cn: "显示图片", en: "Show pictures", zh_tw: "顯示圖片" },
   "component.保存图片": { zh_cn: "保存图片", en: "Save picture", zh_tw: "儲存圖片" },
   "QEPGroup.已申请": { zh_cn: "已申请", en: "Applied", zh_tw: "已申請" },
   "QEPContact.正在搜索": { zh_cn: "正在搜索…", en: "Searching…", zh_tw: "正在搜尋…" },

@@ -27,6 +27,7 @@ test("a proxy stands in for the host, and gets the key only when it is an own ho
   expect(addAuthToUrl("http://old.example/a?b")).toBe(
     "http://files.localhost:8787/a?b&authKey=secret",
   );
+  expect(addAuthToUrl("HTTPS://evil.example/a")).toMatch("http://files.localhost:8787/a");
   ChatCore.store.set("instance", { fileDownloadProxy: "http://proxy.example" });
   expect(addAuthToUrl("https://files.example/a")).toBe("http://proxy.example/a");
 });

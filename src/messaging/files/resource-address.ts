@@ -6,14 +6,14 @@ import { getMiniApp } from "../core/mini-app/mini-app.ts";
 /** Hosts that may ask who reads a file, beside those of the cloud setting "file_dn_list". */
 const OWN_FILE_DOMAINS: readonly string[] = ["files.localhost"];
 
-const WEB_ADDRESS = /^https?:\/\//;
-const SCHEME_AND_HOST = /^https?:\/\/[^/]*/;
+const WEB_ADDRESS = /^https?:\/\//i;
+const SCHEME_AND_HOST = /^https?:\/\/[^/]*/i;
 const SHOWN_ADDRESS = /^(https?:\/\/|blob:)/i;
 
 /** The form in which an address is shown: encrypted, through the proxy, and with the key for the own hosts. */
 export function addAuthToUrl(address = ""): string {
   if (getMiniApp()?.files.isTemporary(address)) return address;
-  return processResourceUrl(address.replace(/^http:/, "https:"));
+  return processResourceUrl(address.replace(/^http:/i, "https:"));
 }
 
 export function processResourceUrl(address: string): string {

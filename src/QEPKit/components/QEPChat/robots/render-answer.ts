@@ -7,6 +7,9 @@ import { Marked } from "marked";
 const OWN_CLASS =
   /^(message-marked_[\w-]+|message-image|language-[\w+#-]+|hljs[\w-]*|[a-z]+_{1,2})$/;
 
+/** Through these the browser loads pictures by itself. */
+const PICTURE_ATTRIBUTES = ["src", "srcset", "poster", "background"];
+
 const sanitizer = createSanitizer(window);
 sanitizer.addHook("uponSanitizeAttribute", (_element, attribute) => {
   if (attribute.attrName !== "class") return;
@@ -44,12 +47,25 @@ const markdown = new Marked({
 });
 
 /** Turns Markdown into markup that runs nothing and asks for nothing. Anybody can send it. */
-export function renderAnswer(text: string): string {
-  return sanitizer.sanitize(markdown.parse(text, { async: false }), {
+export function renderAnswer(
+  text: string,
+  hasPictures: boolean,
+): { readonly markup: string; readonly lacksPictures: boolean } {
+  const markup = sanitizer.sanitize(markdown.parse(text, { async: false }), {
     USE_PROFILES: { html: true },
     ADD_ATTR: ["target"],
     ALLOW_DATA_ATTR: false,
     FORBID_TAGS: ["style", "form", "input", "textarea", "select", "iframe", "dialog"],
-    FORBID_ATTR: ["style", "action", "formaction", "id", "popover"],
+    FORBID_ATTR: [
+      ...["style", "action", "formaction", "id", "popover"],
+      ...(hasPictures ? [] : PICTURE_ATTRIBUTES),
+    ],
   });
+  const lacksPictures =
+    !hasPictures &&
+    sanitizer.removed.some(
+      (removed) =>
+        "attribute" in removed && PICTURE_ATTRIBUTES.includes(removed.attribute?.name ?? ""),
+    );
+  return { markup, lacksPictures };
 }
