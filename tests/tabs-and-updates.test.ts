@@ -1,3 +1,5 @@
+import type { Page } from "@playwright/test";
+
 import { expect, type Person, test } from "./fixtures.ts";
 import type { LocalService } from "./service.ts";
 
@@ -6,6 +8,14 @@ async function openChat(anna: Person, ben: Person, service: LocalService): Promi
   await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
   await anna.page.getByText("在吗").click();
   await expect(anna.page.getByRole("log")).toContainText("在吗");
+}
+
+/** As somebody who turns to another window, or comes back. */
+function look(page: Page, isThere: boolean): Promise<void> {
+  return page.evaluate((hasFocus) => {
+    document.hasFocus = () => hasFocus;
+    window.dispatchEvent(new Event(hasFocus ? "focus" : "blur"));
+  }, isThere);
 }
 
 test("what is written while a log-in is renewed goes out with the next one", async ({
@@ -63,18 +73,36 @@ test("a newer build brings back the open chat, what is written in it, and the la
 test("a message counts as read when its reader is back", async ({ anna, ben, service }) => {
   await openChat(anna, ben, service);
   const { page } = anna;
-  const look = (isThere: boolean) =>
-    page.evaluate((hasFocus) => {
-      document.hasFocus = () => hasFocus;
-      window.dispatchEvent(new Event(hasFocus ? "focus" : "blur"));
-    }, isThere);
-  await look(false);
+  await look(page, false);
   await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "还在吗" });
   const row = page.getByRole("button", { name: /还在吗/ });
   await expect(row).toContainText("1");
 
-  await look(true);
+  await look(page, true);
   await expect(row).not.toContainText(/^1/);
+});
+
+test("a sender is told that a message was read when its reader is back, and not before", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openChat(anna, ben, service);
+  await ben.page.getByText("在吗").tap();
+  await look(anna.page, false);
+  await ben.page.getByRole("textbox", { name: "请输入消息" }).tap();
+  await ben.page.keyboard.type("还在吗");
+  await ben.page.getByRole("button", { name: "发送", exact: true }).tap();
+  const sent = ben.page.getByRole("log").locator(".message-bubble").filter({ hasText: "还在吗" });
+  await expect(anna.page.getByRole("log")).toContainText("还在吗");
+
+  // What her page has told by now is there before this.
+  await anna.page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 500)));
+  await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "稍等" });
+  await expect(ben.page.getByRole("log")).toContainText("稍等");
+  await expect(sent).toContainText("未读");
+  await look(anna.page, true);
+  await expect(sent).toContainText("已读");
 });
 
 test("all tabs follow a log-out and the next log-in", async ({ anna, ben, service }) => {
