@@ -121,6 +121,11 @@ export class LiveGroups implements PollingManager {
       emptyAnswers: 0,
     });
     this.plugin.groupDataHandler.updateLocalGroup([record]);
+    // All that can be shown comes with the joining and the polling: the service keeps nothing that one could ask for.
+    const { messageHistory } = this.core.message;
+    const conversationID = `${TYPES.CONV_GROUP}${record.groupID}`;
+    messageHistory.forgetConversation(conversationID);
+    messageHistory.completedHistoryConversations.add(conversationID);
   }
 
   startMessageLongPolling({ group, longPollingKey, startSequence = 1 }: PollingStart) {
@@ -236,7 +241,9 @@ export class LiveGroups implements PollingManager {
   reset(groupID: string): void {
     this.joined.get(groupID)?.polling?.stop();
     this.joined.delete(groupID);
-    this.core.appStore.conversationStore.deleteConversation(`${TYPES.CONV_GROUP}${groupID}`);
+    const conversationID = `${TYPES.CONV_GROUP}${groupID}`;
+    this.core.appStore.conversationStore.deleteConversation(conversationID);
+    this.core.message.messageHistory.forgetConversation(conversationID);
     this.plugin.groupDataHandler.deleteLocalGroup(groupID);
     this.plugin.groupDataHandler.emitGroupListUpdate();
     this.broadcastSequence = FIRST_BROADCAST_SEQUENCE;

@@ -24,6 +24,9 @@ const KNOWN_SEQUENCES = 200;
 const KNOWN_MESSAGES = 100;
 const KNOWN_BROADCASTS = 1000;
 
+/** What was said last stays for whoever opens the chat again. */
+const HELD_MESSAGES = 200;
+
 /** So many messages in one answer mean that the page can't keep up. It is reported a few times. */
 const STACKED_MESSAGES = 100;
 const MAX_STACKED_REPORTS = 5;
@@ -52,11 +55,12 @@ export class LiveMessageParser {
       (item) => {
         // Whoever was sent away hears nothing of what came after.
         hasLeft ||= this.isFarewell(item);
-        const message = hasLeft ? undefined : this.readItem(groupID, item);
+        const message = hasLeft ? undefined : this.readItem(groupID, item, isHistory);
         if (message) messages.push(message);
       },
     );
 
+    this.hold(groupID, messages, isHistory);
     if (!isHistory && !hasLeft) this.showLastMessage(groupID, messages.at(-1));
     this.reportStacked(groupID, messages.length);
     emitMessages(messages);
@@ -91,11 +95,25 @@ export class LiveMessageParser {
     return this.liveGroups.endsStay(item.MsgBody.ReportType);
   }
 
-  private readItem(groupID: string, item: PolledItem): ChatMessage | undefined {
+  /** Nobody can ask the service for them later. */
+  private hold(groupID: string, messages: readonly ChatMessage[], isHistory: boolean): void {
+    const { messageDataHandler } = this.core.message;
+    const conversationID = `${TYPES.CONV_GROUP}${groupID}`;
+    const messageList = messages.filter((message) => message.conversationID === conversationID);
+    if (isHistory) messageDataHandler.prependLocalMessageList({ conversationID, messageList });
+    else for (const message of messageList) messageDataHandler.storeConversationMessage(message);
+
+    const held = messageDataHandler.getLocalMessageList(conversationID);
+    for (const message of held.slice(0, -HELD_MESSAGES)) {
+      messageDataHandler.deleteConversationMessage(message);
+    }
+  }
+
+  private readItem(groupID: string, item: PolledItem, isHistory: boolean): ChatMessage | undefined {
     switch (item.Event) {
       case PolledEvent.MESSAGE:
       case PolledEvent.BROADCAST:
-        return this.takeNew(groupID, createGroupMessage({ ...item, Event: undefined }));
+        return this.takeNew(groupID, createGroupMessage({ ...item, Event: undefined }), isHistory);
       case PolledEvent.TIP:
       case PolledEvent.ONLINE_TIP:
         return this.readTip(groupID, item);
@@ -136,13 +154,19 @@ export class LiveMessageParser {
   }
 
   /** The numbers of one group never repeat, those of several groups do. */
-  private takeNew(groupID: string, message: ChatMessage): ChatMessage | undefined {
+  private takeNew(
+    groupID: string,
+    message: ChatMessage,
+    isHistory = false,
+  ): ChatMessage | undefined {
     const isUnlimited = this.core.common.isUnlimitedAVChatRoom();
     if (!isUnlimited && !this.sequences.add(`${message.sequence} ${groupID}`)) return undefined;
     if (!this.messageIDs.add(message.ID)) return undefined;
 
+    // Whoever comes back finds the own words of before, too.
     const { messageDataHandler } = this.core.message;
-    return messageDataHandler.isMessageSentByCurrentInstance(message) ? undefined : message;
+    const isHeld = !isHistory && messageDataHandler.isMessageSentByCurrentInstance(message);
+    return isHeld ? undefined : message;
   }
 
   private updateOnlineCount(
@@ -165,14 +189,16 @@ export class LiveMessageParser {
     const { RevokeMsgList: revoked = [], RevokerInfo } = item.MsgBody;
     const revoker = RevokerInfo?.Revoker_Account ?? "";
     const revokeReason = RevokerInfo?.Reason ?? "";
-    const data = revoked.map(({ TinyId, MsgClientTime, Random, MsgSeq }) => ({
-      conversationID: `${TYPES.CONV_GROUP}${item.ToGroupId}`,
-      ID: `${TinyId}-${MsgClientTime}-${Random}`,
-      revoker,
-      revokeReason,
-      revokerInfo: { userID: revoker, nick: "", avatar: "" },
-      sequence: MsgSeq,
-    }));
+    const conversationID = `${TYPES.CONV_GROUP}${item.ToGroupId}`;
+    const revokerInfo = { userID: revoker, nick: "", avatar: "" };
+    const data = revoked.map(({ TinyId, MsgClientTime, Random, MsgSeq: sequence }) => {
+      const { messageDataHandler } = this.core.message;
+      const held = messageDataHandler.revokeMessage({ conversationID, sequence, revoker });
+      if (held) return Object.assign(held, { revokeReason, revokerInfo });
+
+      const ID = `${TinyId}-${MsgClientTime}-${Random}`;
+      return { conversationID, ID, revoker, revokeReason, revokerInfo, sequence };
+    });
     const name = EVENT.MESSAGE_REVOKED;
     if (data.length > 0) this.core.notificationCenter.emitOuterEvent(name, { name, data });
   }
