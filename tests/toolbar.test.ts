@@ -58,6 +58,30 @@ test("files, ratings and ready phrases go out with a press", async ({ anna, ben 
   await expect(field).toBeFocused();
 });
 
+test("a picture and a film that can't be used say so, and no torn picture stays", async ({
+  anna,
+  ben,
+}) => {
+  await openChat(anna, ben);
+  const { page } = anna;
+  for (const [name, fileName, mimeType] of [
+    ["图片", "船.jpg", "image/jpeg"],
+    ["视频", "船.xyz", "video/x-unknown"],
+  ] as const) {
+    const chooser = page.waitForEvent("filechooser");
+    await tool(page, name).click();
+    await (await chooser).setFiles({ name: fileName, mimeType, buffer: Buffer.from("向北") });
+    const reason = page.getByText(/格式/);
+    await expect(reason).toBeVisible();
+    await expect(reason).toBeHidden();
+  }
+  const picture = messages(page).getByRole("img", { name: "[图片]" });
+  expect(await picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(
+    0,
+  );
+  await expect(page.getByRole("button", { name: "发送失败" })).toHaveCount(2);
+});
+
 test("on a phone several emoji are chosen in a row, until the keyboard or the messages are wanted", async ({
   anna,
   ben,

@@ -1,5 +1,6 @@
 import { QEPStore, type ConversationModel } from "#chat-engine";
 
+import { showSendError } from "../sending/send-error-texts.ts";
 import { returnToNewestMessages } from "../sending/send-messages.ts";
 
 /** Sends what a tool offers to the open chat. The message in the list shows what becomes of it. */
@@ -13,6 +14,6 @@ export async function sendAtOnce(
   try {
     await send(conversation);
   } catch (error) {
-    console.warn("MessageInputToolbar: a message was not sent.", error);
+    showSendError(error);
   }
 }
