@@ -3,6 +3,7 @@ import { VERSION } from "./core/constants/internal-constants.ts";
 
 export { TYPES } from "./core/constants/public-types.ts";
 export { create, type CreateOptions } from "./create-client.ts";
+export { setErrorLanguage } from "./core/errors/error-text-lookup.ts";
 export { getMiniApp } from "./core/mini-app/mini-app.ts";
 export { runInMiniApp } from "./core/mini-app/run-in-mini-app.ts";
 export { offerAllUtilities } from "./core/utils/all-utilities.ts";

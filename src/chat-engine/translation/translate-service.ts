@@ -1,3 +1,4 @@
+import { setErrorLanguage } from "#messaging";
 import type { LanguageTable } from "#texts";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
@@ -59,11 +60,11 @@ export class QEPTranslateService extends EngineServiceBase {
     this.i18n ??= new TextLookup();
     this.i18n.init(languages, language);
     this.isLanguageChosen = true;
-    this.report(language);
+    this.tellOthers(language);
   }
 
   async changeLanguage(language: string): Promise<void> {
-    this.report(language);
+    this.tellOthers(language);
     await this.i18n?.changeLanguage(language);
   }
 
@@ -99,7 +100,8 @@ export class QEPTranslateService extends EngineServiceBase {
     return namespace ? namespace.forCallers + key.slice(namespace.inTable.length) : key;
   }
 
-  private report(language: string): void {
+  private tellOthers(language: string): void {
+    setErrorLanguage(language);
     const name = this.normalizeLanguageKey(language);
     this.getEngine().QEPReport.reportFeature(ReportedFeature.LANGUAGE, name);
   }

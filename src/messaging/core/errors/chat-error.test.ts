@@ -2,12 +2,14 @@ import { beforeEach, expect, test, vi } from "vitest";
 
 import { ChatCore } from "../client-hub.ts";
 import { ChatError, type ChatErrorOptions } from "./chat-error.ts";
+import { setErrorLanguage } from "./error-text-lookup.ts";
 import { toChatError } from "./operation-failure.ts";
 
 const texts = {
   "2025": "Already logging in",
   "2025_en": "$replacement1 is already logging in",
-  "10007": "不允许",
+  "10007_cn": "不允许",
+  "10007_en": "Not allowed",
 };
 
 beforeEach(() => {
@@ -42,4 +44,15 @@ test("a stored text in the site's language wins over that of the answer", () => 
     "$& is already logging in",
   );
   expect(new ChatError({ code: 1, errorMessage: "given" }).errorMessage).toBe("given");
+});
+
+test.each([
+  ["en", "Not allowed"],
+  ["zh_tw", "不允许"],
+])("a page in %s reads its own language, wherever the service is", (language, text) => {
+  setErrorLanguage(language);
+  for (const oversea of [true, false]) {
+    ChatCore.store.set("instance", { oversea });
+    expect(new ChatError({ code: 10007, message: "the answer's" }).errorMessage).toBe(text);
+  }
 });

@@ -15,7 +15,14 @@ interface ErrorTextQuery {
   readonly replacement2?: string;
 }
 
-/** The text for an error code in the language of the service's site, or an empty one. */
+let isPageChinese: boolean | undefined;
+
+/** The page's language, such as "en" or "zh_tw", holds for all its clients and goes before that of their site. */
+export function setErrorLanguage(language: string): void {
+  isPageChinese = language.startsWith("zh");
+}
+
+/** The text for an error code in the language of the page, else of the service's site. Empty when there is none. */
 export function getErrorMessage({ code, replacement1, replacement2 }: ErrorTextQuery = {}): string {
   const stored = ChatCore.store.getStorage(ERROR_TEXT_STORAGE_KEY);
   if (!code || !stored || typeof stored !== "string") return "";
@@ -24,7 +31,8 @@ export function getErrorMessage({ code, replacement1, replacement2 }: ErrorTextQ
     const texts = new Map(
       Object.entries((JSON.parse(stored) as StoredErrorTexts | null)?.errorMessage ?? {}),
     );
-    const text = texts.get(`${code}_${isInternational() ? "en" : "cn"}`) || texts.get(String(code));
+    const language = (isPageChinese ?? !isInternational()) ? "cn" : "en";
+    const text = texts.get(`${code}_${language}`) || texts.get(String(code));
     return fillIn(fillIn(text || "", "$replacement1", replacement1), "$replacement2", replacement2);
   } catch (error) {
     console.warn("Error parsing stored error messages:", error);
