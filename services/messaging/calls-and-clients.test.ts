@@ -1,6 +1,10 @@
+import { AsyncLocalStorage } from "node:async_hooks";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 
 import { TestService } from "../testing/test-service.ts";
+
+/** How many seconds the clock of whoever logs in within this is ahead of the service's. */
+const deviceClock = new AsyncLocalStorage<number>();
 
 let service: TestService;
 /** Ann and Ben, each at two devices. */
@@ -112,4 +116,24 @@ test("whoever loads the page anew while it rings hears the call again, until it 
   await annsPhone.client.invite({ userID: later.userID, data: "fourth call" });
   await vi.waitFor(() => expect(later.heard).toEqual(["newInvitationReceived fourth call"]));
   await Promise.all([reloaded, later].map(({ client }) => client.destroy()));
+});
+
+test("which calls ring goes by the service's clock, whatever the device's says", async () => {
+  const now = Date.now;
+  vi.spyOn(Date, "now").mockImplementation(() => now() + 1000 * (deviceClock.getStore() ?? 0));
+  const session = await service.register("dorothea");
+  const { userID } = session;
+  const caller = await logIn(await service.register("carleton"));
+  await caller.client.invite({ userID, data: "over", timeout: 1 });
+  // Whoever calls would tell that nobody has answered.
+  await caller.client.destroy();
+  await new Promise((resolve) => setTimeout(resolve, 2100));
+  await annsPhone.client.invite({ userID, data: "rings", timeout: 30 });
+
+  for (const seconds of [60, -300]) {
+    const { client, heard } = await deviceClock.run(seconds, () => logIn(session));
+    await vi.waitFor(() => expect(heard).toEqual(["newInvitationReceived rings"]));
+    await client.destroy();
+  }
+  vi.restoreAllMocks();
 });

@@ -26,7 +26,7 @@ export class SignalingOfflineRecovery {
 
     const isForUser = inviteeList.includes(this.core.common.getCurrentUserID());
     if (actionType === SignalingActionType.INVITE) {
-      if (isForUser && !hasExpired(signal, message)) this.add(signal, message);
+      if (isForUser && !this.hasExpired(signal, message)) this.add(signal, message);
       return;
     }
 
@@ -38,7 +38,7 @@ export class SignalingOfflineRecovery {
   /** Gives away what is still open, in the order of time. */
   take(): ChatMessage[] {
     const open = [...this.waiting.values()].filter(
-      ({ signal, signalingList: [invitation] }) => !hasExpired(signal, invitation),
+      ({ signal, signalingList: [invitation] }) => !this.hasExpired(signal, invitation),
     );
     this.waiting.clear();
     return open
@@ -52,13 +52,13 @@ export class SignalingOfflineRecovery {
     const [oldest] = this.waiting.keys();
     if (this.waiting.size > MAX_WAITING) this.waiting.delete(oldest);
   }
+
+  private hasExpired({ timeout }: ReceivedSignal, message: ChatMessage): boolean {
+    return timeout > 0 && ageOf(message, this.core) > timeout;
+  }
 }
 
-/** How long ago a message was sent, in seconds. */
-export function ageOf({ time }: ChatMessage): number {
-  return Date.now() / 1000 - time;
-}
-
-function hasExpired({ timeout }: ReceivedSignal, message: ChatMessage): boolean {
-  return timeout > 0 && ageOf(message) > timeout;
+/** How long ago a message was sent, in seconds. The device's clock may be wrong. */
+export function ageOf({ time }: ChatMessage, { timeManager }: PluginCore): number {
+  return timeManager.getServerTimeMs() / 1000 - time;
 }

@@ -180,7 +180,7 @@ export class SignalingReceiver {
     if (!this.store.hasSignaling(inviteID)) {
       this.store.saveSignaling(inviteID, { ...signal, data, signaling });
     }
-    const seconds = remainingTime(signal, signaling);
+    const seconds = this.remainingTime(signal, signaling);
     // What the user has sent from another device runs out there.
     if (seconds > 0 && inviter !== userID) {
       const hesitation = Math.random() * LONGEST_HESITATION_SECONDS;
@@ -189,15 +189,15 @@ export class SignalingReceiver {
     this.tell(NEW_INVITATION_RECEIVED, { inviteID, inviter, groupID, data, inviteeList });
   }
 
+  /** The whole time when the message seems older than that: the clocks may differ. */
+  private remainingTime({ timeout }: ReceivedSignal, message: ChatMessage): number {
+    const age = ageOf(message, this.core);
+    return age > 0 && timeout > age ? timeout - age : timeout;
+  }
+
   private tell<Name extends keyof SignalingNews>(name: Name, data: SignalingNews[Name]): void {
     this.core.notificationCenter.emitOuterEvent(name, { name, data } as EventContents[Name]);
   }
 }
 
 type SignalingNews = Pick<EventData, (typeof SignalingEvent)[keyof typeof SignalingEvent]>;
-
-/** The whole time when the message seems older than that: the clocks may differ. */
-function remainingTime({ timeout }: ReceivedSignal, message: ChatMessage): number {
-  const age = ageOf(message);
-  return age > 0 && timeout > age ? timeout - age : timeout;
-}
