@@ -142,6 +142,42 @@ test("members set and count together, and strangers don't", async () => {
   await expect(eve.client.getGroupMemberList({ groupID })).rejects.toMatchObject(unknown);
 });
 
+test("news of more groups than can be asked for one by one reach everybody too", async () => {
+  const memberList = [{ userID: eve.userID }];
+  const numbers = Array.from({ length: 25 }, (_, index) => index);
+  const namesFor = async () => {
+    const { groupList } = (await eve.client.getGroupList()).data;
+    return new Set(groupList.map(({ name, memberCount }) => `${name} of ${memberCount}`));
+  };
+  const groupIDs = await Promise.all(
+    numbers.map(async (number) => {
+      const options = { name: `Club ${number}`, type: "Public", memberList };
+      return (await ann.client.createGroup(options)).data.group.groupID;
+    }),
+  );
+  const clubs = numbers.map((number) => `Club ${number} of 2`);
+  await vi.waitFor(
+    async () => expect([...(await namesFor())]).toEqual(expect.arrayContaining(clubs)),
+    10_000,
+  );
+
+  const states: string[] = [];
+  eve.client.on("netStateChange", ({ data }) => states.push(data.state));
+  line.cut();
+  await vi.waitFor(() => expect(states.at(-1)).toBe("disconnected"));
+  for (const [number, groupID] of groupIDs.entries()) {
+    const renaming = { groupID, name: `Team ${number}` };
+    // The client changes only so many groups in a second.
+    await vi.waitFor(() => ann.client.updateGroupProfile(renaming), 5000);
+  }
+  line.mend();
+  const teams = numbers.map((number) => `Team ${number} of 2`);
+  await vi.waitFor(
+    async () => expect([...(await namesFor())]).toEqual(expect.arrayContaining(teams)),
+    10_000,
+  );
+}, 30_000);
+
 test("whoever was away learns what has become of the groups", async () => {
   const kept = await createGroup(ben, eve);
   const lost = await createGroup(ben, eve);

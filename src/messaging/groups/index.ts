@@ -35,8 +35,8 @@ export class GroupPlugin {
     this.registerLateOperations(core);
     this.groupAttribute.start();
     this.groupCounter.start();
-    new GroupTipsNotification(core, groups).start();
-    new GroupSystemNotification(core, groups, this.groupProfiles).start();
+    new GroupTipsNotification(core, groups, joinedGroups).start();
+    new GroupSystemNotification(core, groups, this.groupProfiles, joinedGroups).start();
 
     core.helper.registerValidateConfig(createGroupRules());
     // The first handler that takes a call runs, so the sub-plug-in's come behind those that step back for them.

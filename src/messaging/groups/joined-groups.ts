@@ -1,4 +1,6 @@
 import { answerWithLog } from "../core/api/logged-answer.ts";
+import { TYPES } from "../core/constants/public-types.ts";
+import { InnerEvent } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { safeStringify } from "../core/utils/safe-json.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
@@ -18,6 +20,9 @@ const GROUPS_PER_PAGE = 200;
 /** For accounts whose groups say so much of themselves that the service can't send as many at once. */
 const GROUPS_PER_SMALL_PAGE = 50;
 
+/** What comes in such a short while is fetched together. */
+const REFRESH_DELAY_MS = 1_000;
+
 /** Which groups a page is of: the ordinary ones unless something is said. */
 type GroupKind = Pick<JoinedGroupsRequest, "Type" | "SupportTopic">;
 const COMMUNITIES: GroupKind = { Type: GroupType.GRP_COMMUNITY };
@@ -28,7 +33,7 @@ interface GroupList {
   readonly isSyncCompleted: boolean;
 }
 
-/** Fetches the groups that the user has joined: once after each login, and again when that has failed. */
+/** Fetches the groups that the user has joined: after each login, when that has failed, and when there is much news. */
 export class JoinedGroups {
   private sync?: Promise<GroupProfile[]>;
   private isSyncCompleted = false;
@@ -63,10 +68,36 @@ export class JoinedGroups {
     return answerWithLog({ groupList, isSyncCompleted }, `return group count:${groupList.length}`);
   }
 
+  /** For news of more groups than the service can be asked for one by one. */
+  refreshSoon(): void {
+    this.core.taskScheduler.addOnceTask({
+      id: "joined-groups-refresh",
+      intervalMs: REFRESH_DELAY_MS,
+      callback: () => void this.refresh(),
+    });
+  }
+
   /** The next user has other groups. */
   reset(): void {
+    this.core.taskScheduler.removeTask("joined-groups-refresh");
     this.sync = undefined;
     this.isSyncCompleted = false;
+  }
+
+  private async refresh(): Promise<void> {
+    const { appStore, notificationCenter, ssoLog } = this.core;
+    try {
+      // What is under way may have been asked before the news came.
+      await Promise.allSettled([this.sync]);
+      for (const groupProfile of await this.syncGroupList()) {
+        const conversationID = `${TYPES.CONV_GROUP}${groupProfile.groupID}`;
+        const { conversationStore } = appStore;
+        conversationStore.updateConversation(conversationID, { groupProfile }, { emit: false });
+      }
+      notificationCenter.emitInnerEvent(InnerEvent.CONVERSATION_UPDATED);
+    } catch (error) {
+      ssoLog.warn("refreshGroupList", safeStringify(error));
+    }
   }
 
   /** Whoever asks while a sync is under way gets the result of that one. */
@@ -93,10 +124,14 @@ export class JoinedGroups {
     if (!isWanted()) return [];
 
     const joinedIDs = new Set(joined.map(({ groupID }) => groupID));
-    for (const { groupID } of before) {
-      if (!joinedIDs.has(groupID)) this.groups.deleteLocalGroup(groupID);
+    const leftIDs = new Set<string>();
+    for (const { groupID, type } of before) {
+      if (!this.groups.hasLocalGroup(groupID)) leftIDs.add(groupID);
+      // The service doesn't list live groups.
+      else if (!joinedIDs.has(groupID) && type !== TYPES.GRP_AVCHATROOM)
+        this.groups.deleteLocalGroup(groupID);
     }
-    this.groups.updateLocalGroup(joined);
+    this.groups.updateLocalGroup(joined.filter(({ groupID }) => !leftIDs.has(groupID)));
     this.isSyncCompleted = true;
     this.groups.emitGroupListUpdate();
     const groupList = this.groups.getLocalGroupList();

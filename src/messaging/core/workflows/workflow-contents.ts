@@ -32,6 +32,8 @@ interface StepResults {
   "history-message-recover": {
     readonly recoverRevokeNoticeGroupIDList: readonly string[];
     readonly groupTipList: readonly GroupMessageRecord[];
+    /** More has happened in the groups than was looked into. */
+    readonly areTipsMissing: boolean;
   };
   "handle-c2c-new-message": ReceivedMessages;
   "handle-group-new-message": ReceivedMessages;

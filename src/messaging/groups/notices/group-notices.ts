@@ -8,6 +8,7 @@ import { emitReceived, receiveMessages } from "../../messages/receiving/received
 import { payloadOf } from "../../payloads.ts";
 import { type GroupNoticeEntry, GroupNoticeType, GroupType } from "../../protocol/index.ts";
 import type { GroupProfiles } from "../group-profiles.ts";
+import type { JoinedGroups } from "../joined-groups.ts";
 import type { GroupDataHandler } from "../local-groups.ts";
 import { GroupSystemNoticeElement } from "./notice-element.ts";
 import { createNoticeMessage } from "./notice-message.ts";
@@ -21,6 +22,7 @@ export class GroupSystemNotification {
     private readonly core: PluginCore,
     private readonly groups: GroupDataHandler,
     private readonly profiles: GroupProfiles,
+    private readonly joinedGroups: JoinedGroups,
   ) {}
 
   start(): void {
@@ -96,7 +98,8 @@ export class GroupSystemNotification {
       await this.profiles.getGroupProfile({ groupID });
       this.groups.emitGroupListUpdate();
     } catch (error) {
-      // Whoever opens the group asks again.
+      // The client refuses to ask for many groups at once.
+      this.joinedGroups.refreshSoon();
       this.core.ssoLog.warn("getGroupProfile", `groupID:${groupID} ${String(error)}`);
     }
   }

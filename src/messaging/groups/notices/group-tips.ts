@@ -17,6 +17,7 @@ import {
   PushEvent,
 } from "../../protocol/index.ts";
 import type { GroupNews } from "../group-profile.ts";
+import type { JoinedGroups } from "../joined-groups.ts";
 import type { GroupDataHandler } from "../local-groups.ts";
 import { GroupTipElement } from "./tip-element.ts";
 
@@ -32,6 +33,7 @@ export class GroupTipsNotification {
   constructor(
     private readonly core: PluginCore,
     private readonly groups: GroupDataHandler,
+    private readonly joinedGroups: JoinedGroups,
   ) {}
 
   start(): void {
@@ -81,6 +83,7 @@ export class GroupTipsNotification {
   }: StepInput<"sync-server-info-after-re-online", "group-tips-recover">): void {
     const tips = result?.groupTipList.toSorted((one, other) => one.MsgSeq - other.MsgSeq);
     readRecords(tips, (tip) => this.updateGroup(createGroupMessage(tip)));
+    if (result?.areTipsMissing) this.joinedGroups.refreshSoon();
   }
 
   /** Changed attributes and counters come the same way and are no messages. */

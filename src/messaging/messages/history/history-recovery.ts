@@ -89,19 +89,21 @@ export class HistoryMessageRecovery {
     );
     const groupTipList: GroupMessageRecord[] = [];
     const unopened = this.takeUnopened(groups ?? []);
+    const lookedInto = unopened.slice(0, MAX_UNOPENED_GROUPS);
+    let areTipsMissing =
+      unopened.length > lookedInto.length ||
+      lookedInto.some(({ missedCount }) => missedCount > PAGE_SIZE);
     await Promise.all([
       this.recoverAll(
         groups,
         this._lastMessageSequenceMapOnDisconnect,
-        (conversationID, sequence, group) =>
-          this._recoverGroupHistory(
-            conversationID,
-            sequence,
-            newestSequenceOf(group),
-            groupTipList,
-          ),
+        (conversationID, sequence, group) => {
+          const newest = newestSequenceOf(group);
+          areTipsMissing ||= newest - sequence >= TOO_WIDE_GROUP_GAP;
+          return this._recoverGroupHistory(conversationID, sequence, newest, groupTipList);
+        },
       ),
-      ...unopened.map(({ conversationID, missedCount }) =>
+      ...lookedInto.map(({ conversationID, missedCount }) =>
         this.lookIntoUnopened(conversationID, missedCount, groupTipList),
       ),
     ]);
@@ -110,6 +112,7 @@ export class HistoryMessageRecovery {
         conversationID.slice(CONV_GROUP.length),
       ),
       groupTipList,
+      areTipsMissing,
     };
   }
 
@@ -135,6 +138,7 @@ export class HistoryMessageRecovery {
     this.lastSequencesOfUnopened = new Map();
   }
 
+  /** The latest first. */
   private takeUnopened(groups: readonly ConversationItem[]) {
     const known = this.lastSequencesOfUnopened;
     this.lastSequencesOfUnopened = new Map();
@@ -151,8 +155,7 @@ export class HistoryMessageRecovery {
         const time = (group.lastMessage || undefined)?.lastTime ?? 0;
         return missedCount > 0 ? [{ conversationID, missedCount, time }] : [];
       })
-      .toSorted((one, other) => other.time - one.time)
-      .slice(0, MAX_UNOPENED_GROUPS);
+      .toSorted((one, other) => other.time - one.time);
   }
 
   /** Tells what was missed and keeps none of it: the messages are fetched when the chat is opened. */
