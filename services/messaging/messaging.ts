@@ -166,6 +166,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
       conversations,
       messages,
       pinnedMessages,
+      mentions,
       liveGroups,
     ),
     pinnedMessages,

@@ -132,7 +132,7 @@ describe("group messages", () => {
     expect(conversationOf("carl")).toMatchObject({ UnreadMsgCount: 3 });
   });
 
-  it("tell the mentioned in pushes of their own, until they have seen it", () => {
+  it("tell the mentioned in pushes of their own, until they have seen it or it is taken back", () => {
     const { pushes } = say("anna", "@Ben @all", {
       GroupAtInfo: [{ GroupAtAllFlag: 0, GroupAt_Account: "ben" }, { GroupAtAllFlag: 1 }],
     });
@@ -149,6 +149,12 @@ describe("group messages", () => {
     ]);
     const notice = { GroupId: "team", MsgSeq: count, MsgRandom: count };
     messaging.ask("ben", "openim.deletemsg", { DelMsgList: [notice] });
+    expect(open()).toEqual([]);
+
+    const { MsgSeq } = say("anna", "@all", { GroupAtInfo: [{ GroupAtAllFlag: 1 }] }).answer;
+    expect(open()).toHaveLength(1);
+    const request = { GroupId: "team", MsgSeqList: [{ MsgSeq }] };
+    messaging.ask("anna", "group_open_http_svc.group_msg_recall", request);
     expect(open()).toEqual([]);
   });
 

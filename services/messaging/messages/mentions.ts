@@ -101,6 +101,11 @@ export class Mentions implements Topic {
     };
   }
 
+  /** Whoever was mentioned by a message that is gone needn't look for it. Call it within a change. */
+  handleRevoked(userId: string, groupId: string, { clientSequence, random }: StoredMessage): void {
+    this.remove.run(userId, groupId, clientSequence ?? 0, random);
+  }
+
   /** What came after a position and was not cleared, as the offline messages carry it. */
   openSince(userId: string, position: number): OpenMention[] {
     return this.readOpen.all(userId, position).map((mention) => ({

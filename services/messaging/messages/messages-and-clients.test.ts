@@ -139,6 +139,27 @@ test("members pin messages, and the owner takes one back", async () => {
   expect(await pinned()).toEqual([]);
 });
 
+test("a mention goes with its message, there or away", async () => {
+  const options = { name: "Band", type: "Public", memberList: [{ userID: ben.userID }] };
+  const { groupID } = (await ann.client.createGroup(options)).data.group;
+  const mentions = async () =>
+    (await conversationOf(ben, GROUP + groupID)).groupAtInfoList.map(({ from }) => from);
+  for (const isAway of [false, true]) {
+    const mention = ann.client.createTextAtMessage({
+      to: groupID,
+      conversationType: GROUP,
+      payload: { text: "Play!", atUserList: [ben.userID] },
+    });
+    const { message } = (await ann.client.sendMessage(mention)).data;
+    await vi.waitFor(async () => expect(await mentions()).toEqual([ann.userID]));
+
+    if (isAway) line.cut();
+    await ann.client.revokeMessage(message);
+    line.mend();
+    await vi.waitFor(async () => expect(await mentions()).toEqual([]), 15_000);
+  }
+}, 20_000);
+
 test("what can't be translated is refused with a text for people", async () => {
   const options = { sourceTextList: ["漢語"], sourceLanguage: "auto", targetLanguage: "zh" };
   expect((await ann.client.translateText(options)).data.translatedTextList).toEqual(["汉语"]);

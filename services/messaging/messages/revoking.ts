@@ -22,6 +22,7 @@ import {
   isWholeNumber,
 } from "../../requests/request-checks.ts";
 import type { Profiles } from "../users/profiles.ts";
+import type { Mentions } from "./mentions.ts";
 import { revokedPush, revokerOf } from "./message-records.ts";
 import type { PinnedMessages } from "./pinned-messages.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
@@ -69,6 +70,7 @@ export class MessageRevocation implements Topic {
     private readonly conversations: Conversations,
     private readonly messages: StoredMessages,
     private readonly pinnedMessages: PinnedMessages,
+    private readonly mentions: Mentions,
     private readonly liveGroups: LiveGroups,
   ) {}
 
@@ -119,6 +121,7 @@ export class MessageRevocation implements Topic {
     const item = this.revokedInGroup(group, this.messages.revoke(message, call.userId));
     for (const userId of this.messages.readersOf(message, groupId)) {
       if (userId !== call.userId) call.push(userId, item);
+      if (message.mentions) this.mentions.handleRevoked(userId, groupId, message);
     }
     call.pushToOwnOthers(item);
     this.pinnedMessages.handleRevoked(group, message, call);

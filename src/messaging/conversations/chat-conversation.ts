@@ -1,3 +1,5 @@
+import { remove } from "es-toolkit";
+
 import { ChatCore } from "../core/client-hub.ts";
 import { TYPES } from "../core/constants/public-types.ts";
 import { isCommunity } from "../core/shared/conversation-ids.ts";
@@ -136,6 +138,12 @@ export class ChatConversation {
     }
     known.__random ??= __random;
     known.__sequence ??= __sequence;
+  }
+
+  /** Answers whether the message has mentioned the user. */
+  forgetMention(sequence: number): boolean {
+    const isOfMessage = ({ messageSequence }: GroupAtInfo) => messageSequence === sequence;
+    return remove(this.groupAtInfoList, isOfMessage).length > 0;
   }
 
   clearGroupAtInfoList(): void {

@@ -123,8 +123,8 @@ export class ConversationStore {
   }
 
   /**
-   * A revoked message is unread no more, and the last one says who has revoked it. Answers whether the list shows
-   * any of this.
+   * A revoked message is unread no more and mentions nobody, and the last one says who has revoked it. Answers whether
+   * the list shows any of this.
    */
   showRevokedMessage(
     message: RevokedMessage,
@@ -136,7 +136,8 @@ export class ConversationStore {
     const isLast = conversation.isLastMessageRevoked(message);
     const isUnread = updateUnreadCount && this.isCountedAsUnread(message, conversation, isLast);
     this.revokedMessages.add(message);
-    const isChanged = (isUnread && conversation.reduceUnreadCount()) || isLast;
+    const wasMention = conversation.forgetMention(message.sequence);
+    const isChanged = (isUnread && conversation.reduceUnreadCount()) || isLast || wasMention;
     if (isLast) {
       conversation.setLastMessageRevoked(true);
       conversation.setLastMessageRevoker(message.revoker ?? "");
