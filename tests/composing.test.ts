@@ -115,6 +115,29 @@ test("a quote waits with the words for it while another chat is open", async ({
   await expect(preview).toBeHidden();
 });
 
+test("who reads English is told in English why a file can't be sent", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "Hello" });
+  await openChat(anna, "Ben");
+  await page.getByRole("button", { name: "简体中文" }).click();
+  await page.getByText("English").click();
+
+  await page.getByRole("textbox", { name: "Enter a message" }).click();
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([], "course.txt", { type: "text/plain" }));
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement?.dispatchEvent(event);
+  });
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("The file is empty")).toBeVisible();
+});
+
 async function openChat({ page }: Person, name: string) {
   await page.getByRole("button", { name }).locator("visible=true").first().click();
   await expect(page.getByRole("log").locator("[id^=qep-]").first()).toBeVisible();
