@@ -4,11 +4,16 @@ import { command, type Topic } from "./commands.ts";
 
 const ASK_AGAIN_AFTER_SECONDS = 3600;
 
+const SETTINGS = {
+  // Otherwise clients would count none while they are open, and the list counts them all the same.
+  support_unread_count_for_meeting: "1",
+};
+
 /** Answers the settings that the service gives its clients. */
 export class Configuration implements Topic {
   readonly commands = [
     command("im_sdk_config_mgr.fetch_config", {}, () => {
-      const settings = JSON.stringify({});
+      const settings = JSON.stringify(SETTINGS);
       return {
         int32_error_code: 0,
         str_error_message: "",

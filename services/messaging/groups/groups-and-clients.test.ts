@@ -104,6 +104,21 @@ test("a group that one has left can be taken off the conversation list", async (
   expect(await listed()).not.toContain(conversationID);
 });
 
+test("what is said in a meeting counts as unread, with the page open and after a reload", async () => {
+  const options = { name: "Meeting", type: "ChatRoom", memberList: [{ userID: ben.userID }] };
+  const { groupID } = (await ann.client.createGroup(options)).data.group;
+  const unreadCount = async () =>
+    (await ben.client.getConversationProfile(`GROUP${groupID}`)).data.conversation.unreadCount;
+  await vi.waitFor(async () => expect(await groupsOf(ben)).toContain("Meeting"));
+  const before = await unreadCount();
+  for (const count of [1, 2]) {
+    const payload = { text: `Item ${count}` };
+    const message = { to: groupID, conversationType: "GROUP", payload };
+    await ann.client.sendMessage(ann.client.createTextMessage(message));
+    await vi.waitFor(async () => expect(await unreadCount()).toBe(before + count));
+  }
+});
+
 test("who cancels the account leaves all groups, and they go on without", async () => {
   const password = "secret!";
   const owner = await enterPerson(service, "olivia");
