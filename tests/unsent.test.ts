@@ -33,6 +33,60 @@ test("what is written without a connection outlives its tab, and reaches the oth
   await expect(other.getByRole("button", { name: "发送失败" })).toHaveCount(0);
 });
 
+test("texts of a long outage are marked, and leave by themselves in their order when it ends", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await page.clock.install();
+  await page.reload();
+  await openChat(page, "Ben");
+  await service.pause();
+  await write(page, "我在隧道里");
+  await page.clock.fastForward(20_000);
+  await write(page, "一会儿见");
+  await page.clock.fastForward(15_000);
+  await expect(page.getByRole("button", { name: "发送失败" })).not.toHaveCount(0);
+  await expect(page.getByRole("img", { name: "有消息未发送" })).toBeVisible();
+
+  await service.resume();
+  for (const each of [page, ben.page]) {
+    await expect(texts(each)).toHaveText(["在吗", "我在隧道里", "一会儿见"]);
+  }
+  await expect(page.getByRole("button", { name: "发送失败" })).toHaveCount(0);
+  await expect(page.getByRole("img", { name: "有消息未发送" })).toHaveCount(0);
+});
+
+test("a text is there once though the page went before it heard that it was sent", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/create-group", { name: "船社", userIDs: [ben.userID, anna.userID] });
+  await page.evaluate(() => {
+    Storage.prototype.removeItem = () => {};
+  });
+  await write(page, "周六见");
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "我的群聊" }).click();
+  await page.getByRole("button", { name: "船社" }).click();
+  await page.getByRole("button", { name: "进入群聊" }).click();
+  await write(page, "八点");
+  await expect(page.getByRole("button", { name: "船社" })).toContainText("八点");
+  await page.reload();
+
+  const countKept = () =>
+    page.evaluate(() => Object.keys(localStorage).filter((key) => key.includes("unsent")).length);
+  await expect.poll(countKept).toBe(0);
+  await page.getByRole("button", { name: "船社" }).click();
+  await expect(texts(page)).toHaveText(["八点"]);
+  await openChat(page, "Ben");
+  await expect(texts(page)).toHaveText(["在吗", "周六见"]);
+  await expect(texts(ben.page)).toHaveText(["在吗", "周六见"]);
+});
+
 test("a refused text is marked in chat and list, also after a reload, until it is deleted", async ({
   anna,
   ben,
