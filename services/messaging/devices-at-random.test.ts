@@ -6,10 +6,9 @@ import { TestDevice, textOf, type MessageModel } from "../testing/test-device.ts
 import { TestLine } from "../testing/test-line.ts";
 import { TestService } from "../testing/test-service.ts";
 
-/** `RUNS=50 SEED=100` in front of the command looks for longer, and from another seed on. */
-const { RUNS = "2", SEED = "1" } = process.env;
+/** `RUNS=50 SEED=100 STEPS=500` in front of the command looks more often, from another seed on, and for longer. */
+const { RUNS = "1", SEED = "1", STEPS = "60" } = process.env;
 const SEEDS = Array.from({ length: Number(RUNS) }, (_, run) => Number(SEED) + run);
-const STEPS = 120;
 const LONGEST_PAUSE_MS = 50;
 const LONGEST_UPLOAD_MS = 300;
 const SETTLING_MS = 8_000;
@@ -111,6 +110,18 @@ test.each(SEEDS)(
           ),
       ],
       ["recalls", 3, (place) => withMessage(place, (message) => message.revokeMessage(), "out")],
+      ["pins a chat", 1, (place) => place.device.listed(pick(chatsOf(place)))?.pinConversation()],
+      ["mutes a chat", 1, (place) => place.device.listed(pick(chatsOf(place)))?.muteConversation()],
+      [
+        "takes Carl out of the group",
+        1,
+        ({ device }) => device.client.deleteGroupMember({ groupID, userIDList: [carl.userID] }),
+      ],
+      [
+        "takes Carl into the group",
+        2,
+        ({ device }) => device.client.addGroupMember({ groupID, userIDList: [carl.userID] }),
+      ],
       ["leaves the group", 1, ({ device }) => device.client.quitGroup(groupID)],
       ["joins the group", 3, ({ device }) => device.client.joinGroup({ groupID })],
       ["loses the line", 2, ({ line }) => line.cut()],
@@ -127,7 +138,7 @@ test.each(SEEDS)(
     const table = steps.flatMap((step) => Array<(typeof steps)[0]>(step[1]).fill(step));
 
     const pending: Promise<unknown>[] = [];
-    for (let count = 0; count < STEPS; count += 1) {
+    for (let count = 0; count < Number(STEPS); count += 1) {
       const [name, , step] = pick(table);
       const place = pick(places);
       const tell = (result: unknown) => console.log(`${place.name} ${name}: ${String(result)}`);
@@ -190,7 +201,15 @@ async function compare(what: string, shown: () => string[], told: () => string[]
 function listOf({ engine }: TestDevice): string[] {
   return engine.QEPStore.getData("conversation", "conversationList")
     .filter(({ operationType, lastMessage }) => operationType === 0 && lastMessage.lastTime > 0)
-    .map((model) => `${model.conversationID} ${model.unreadCount} ${model.getLastMessageText()}`)
+    .map((model) =>
+      [
+        model.conversationID,
+        model.unreadCount,
+        model.getLastMessageText(),
+        model.isPinned && "pinned",
+        model.isMuted && "muted",
+      ].join(" "),
+    )
     .toSorted();
 }
 

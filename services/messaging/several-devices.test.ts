@@ -195,3 +195,33 @@ test("what is written while a chat is cleared stays, and a cleared group names n
   for (const device of [ben, fresh]) expect(device.listed(group)!.getLastMessageText()).toBe("");
   await fresh.logOut();
 });
+
+test.each(["group", "one to one"])(
+  "a message of the time without a connection that is recalled is unread no more, %s",
+  async (kind) => {
+    const group = kind === "group" ? await makeGroup() : "";
+    const toBen = group || `C2C${ben.userID}`;
+    const toAnn = group || `C2C${ann.userID}`;
+    await ann.open(toBen);
+    await ann.say(toBen, "first");
+    // It holds no messages yet.
+    const fresh = await TestDevice.logIn(benSession, line.port);
+    await vi.waitFor(() => expect(fresh.listed(toAnn)).toBeDefined());
+    line.cut();
+    await ann.say(toBen, "recalled");
+    const recalled = ann.messages.at(-1)!;
+    await ann.say(toBen, "last");
+    line.mend();
+    await vi.waitFor(
+      () => expect(fresh.listed(toAnn)!.getLastMessageText()).toMatch("last"),
+      WHEN_BACK_MS,
+    );
+    const { unreadCount } = benToo.listed(toAnn)!;
+    await isListed(fresh, toAnn, { unreadCount });
+    await recalled.revokeMessage();
+    await isListed(benToo, toAnn, { unreadCount: unreadCount - 1 });
+    await isListed(fresh, toAnn, { unreadCount: unreadCount - 1 });
+    await fresh.logOut();
+  },
+  20_000,
+);

@@ -73,7 +73,7 @@ export class ChatConversation {
     this.draftText = item.draftText || "";
     this.userProfile = item.userProfile;
     this.groupProfile = item.groupProfile;
-    this._countedSequence = (item.groupProfile?.nextMessageSeq ?? 1) - 1;
+    this._countedSequence = item._countedSequence ?? 0;
     this.completeProfile();
   }
 

@@ -81,6 +81,7 @@ function parseGroup(record: GroupConversationRecord): ConversationItem {
       lastMessage: {},
     },
     unreadCount: Math.max(unreadCount - ignoredCount, 0),
+    _countedSequence: (readNumber(record.GroupNextMsgSeq) ?? 1) - 1,
   };
 }
 

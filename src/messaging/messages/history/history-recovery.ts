@@ -158,7 +158,7 @@ export class HistoryMessageRecovery {
       .toSorted((one, other) => other.time - one.time);
   }
 
-  /** Tells what was missed and keeps none of it: the messages are fetched when the chat is opened. */
+  /** Tells what was missed, which may be recalled later. The chat's own messages are fetched when it is opened. */
   private async lookIntoUnopened(
     conversationID: string,
     missedCount: number,
@@ -171,6 +171,7 @@ export class HistoryMessageRecovery {
       if (!page) return;
 
       groupTipList.push(...page.serverGroupTipList);
+      messageDataHandler.storeSparseMessageList(page.messageList);
       emitReceived(
         page.messageList.filter(
           (message) =>

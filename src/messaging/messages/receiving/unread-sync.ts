@@ -230,6 +230,8 @@ class UnreadMessageSync {
       const added = isContinued
         ? messageDataHandler.insertMissedMessages({ conversationID, messageList })
         : messageList.filter((message) => !messageDataHandler.isInMessageList(message));
+      // Should one be recalled, it is known to be unread.
+      if (!isContinued) messageDataHandler.storeSparseMessageList(added);
       const { conversationStore } = this.core.appStore;
       const shownTime =
         conversationStore.getConversation(conversationID)?.lastMessage.lastTime ?? 0;
