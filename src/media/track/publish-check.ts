@@ -36,7 +36,7 @@ export class PublishCheck {
   run(room: Room): Promise<void> {
     const { track } = this;
     return new Promise((resolve, reject) => {
-      if (track.hasFlag || track.muted) resolve();
+      if (track.hasFlag || track.isOff) resolve();
       else if (track.isPublishing) this.waitForFlag(room, resolve, reject);
       else {
         reject(createAbortion());
