@@ -1,6 +1,6 @@
 import { expect, test } from "./fixtures.ts";
 
-test("everything is in reach on a small laptop and in half a window", async ({
+test("everything is in reach on a small laptop, in half a window and at double size", async ({
   anna,
   ben,
   service,
@@ -12,6 +12,7 @@ test("everything is in reach on a small laptop and in half a window", async ({
   for (const [width, height] of [
     [1366, 600],
     [800, 480],
+    [640, 480],
   ]) {
     await page.setViewportSize({ width, height });
     await page.getByRole("textbox", { name: "请输入消息" }).click();
@@ -20,6 +21,11 @@ test("everything is in reach on a small laptop and in half a window", async ({
       ratio: 1,
     });
   }
+  await page.getByRole("button", { name: "搜索", exact: true }).click();
+  const editor = await page.getByRole("textbox", { name: "请输入消息" }).boundingBox();
+  expect(editor?.width).toBeGreaterThan(250);
+  await page.keyboard.press("Escape");
+
   await page.getByRole("button", { name: "设置" }).click();
   await page.getByRole("button", { name: "编辑资料" }).click();
   await expect(page.getByRole("button", { name: "保存" })).toBeInViewport({ ratio: 1 });
