@@ -123,9 +123,9 @@ test("who reads English is told in English why a file can't be sent", async ({
   const { page } = anna;
   await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
   await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "Hello" });
-  await openChat(anna, "Ben");
   await page.getByRole("button", { name: "简体中文" }).click();
   await page.getByText("English").click();
+  await openChat(anna, "Ben");
 
   await page.getByRole("textbox", { name: "Enter a message" }).click();
   await page.evaluate(() => {

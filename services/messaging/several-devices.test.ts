@@ -225,3 +225,26 @@ test.each(["group", "one to one"])(
   },
   20_000,
 );
+
+test("the owner of a live group finds it after a reload, enters it by opening it, and ends it", async () => {
+  const { data } = await ann.client.createGroup({ name: "Concert", type: "AVChatRoom" });
+  const { groupID } = data.group;
+  const reloaded = await TestDevice.logIn(annSession, service.port);
+  const groupIDs = () =>
+    reloaded.engine.QEPStore.getData("group", "groupList").map((group) => group.groupID);
+  await vi.waitFor(() => expect(groupIDs()).toContain(groupID));
+
+  const concert = `GROUP${groupID}`;
+  await reloaded.open(concert);
+  await ben.client.joinGroup({ groupID });
+  await ben.say(concert, "When does it begin?");
+  await vi.waitFor(() => expect(reloaded.texts).toContain("When does it begin?"));
+  await reloaded.say(concert, "At eight");
+
+  const other = await reloaded.client.createGroup({ name: "Rehearsal", type: "AVChatRoom" });
+  await reloaded.client.joinGroup({ groupID: other.data.group.groupID });
+  await vi.waitFor(() => expect(groupIDs()).toContain(groupID));
+  await reloaded.client.dismissGroup(groupID);
+  await vi.waitFor(() => expect(groupIDs()).not.toContain(groupID));
+  await reloaded.logOut();
+}, 20_000);

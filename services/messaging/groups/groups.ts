@@ -135,9 +135,9 @@ export class Groups {
       `${selectGroups} JOIN group_members USING (group_id) WHERE user_id = ? LIMIT 1`,
     );
 
-    // Live groups are joined for the length of a visit.
+    // Of live groups only the owner is a member here; others join them for the length of a visit.
     const joined = `FROM group_members m JOIN groups g USING (group_id)
-      WHERE m.user_id = ? AND (g.type = '${GroupType.GRP_COMMUNITY}') = ? AND g.type <> '${GroupType.GRP_AVCHATROOM}'`;
+      WHERE m.user_id = ? AND (g.type = '${GroupType.GRP_COMMUNITY}') = ?`;
     this.readJoined = database.prepare(
       `SELECT ${selected(GROUP_COLUMNS, "g")} ${joined} ORDER BY m.joined_at, m.group_id LIMIT ? OFFSET ?`,
     );

@@ -99,6 +99,8 @@ export class QEPConversationService extends ClientAccess {
       return EngineErrorCode.CONV_ID_SAME;
     }
 
+    const groupID = this.findLiveGroupToEnter(conversationID);
+    if (groupID) await this.client.joinGroup({ groupID });
     const model = await this.getConversationModel(conversationID);
     if (!model) {
       console.warn(`${step} target conversation is not exist, conversationID:${conversationID}`);
@@ -113,6 +115,18 @@ export class QEPConversationService extends ClientAccess {
     this.store.update("conversation", "currentConversation", model);
     this.markCurrentRead();
     return model;
+  }
+
+  /** A live group is a chat for those who have entered it. Its owner has it among the groups all the same. */
+  private findLiveGroupToEnter(conversationID: string): string | undefined {
+    if (this.findConversation(conversationID)) return undefined;
+
+    return this.store
+      .getData("group", "groupList")
+      .find(
+        ({ groupID, type }) =>
+          type === TYPES.GRP_AVCHATROOM && conversationID === `${TYPES.CONV_GROUP}${groupID}`,
+      )?.groupID;
   }
 
   /** Asks the service for a conversation that is not in the list. */

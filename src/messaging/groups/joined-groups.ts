@@ -127,7 +127,7 @@ export class JoinedGroups {
     const leftIDs = new Set<string>();
     for (const { groupID, type } of before) {
       if (!this.groups.hasLocalGroup(groupID)) leftIDs.add(groupID);
-      // The service doesn't list live groups.
+      // The service lists no live groups but the user's own.
       else if (!joinedIDs.has(groupID) && type !== TYPES.GRP_AVCHATROOM)
         this.groups.deleteLocalGroup(groupID);
     }

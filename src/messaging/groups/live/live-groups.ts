@@ -100,7 +100,8 @@ export class LiveGroups implements PollingManager {
     if (!present) return;
 
     // An owner stays the owner, though he looks elsewhere.
-    if (present.selfInfo?.role !== TYPES.GRP_MBR_ROLE_OWNER) {
+    const isOwner = present.selfInfo?.role === TYPES.GRP_MBR_ROLE_OWNER;
+    if (!isOwner) {
       try {
         await this.core.apiMap.quitGroup(present.groupID);
       } catch (error) {
@@ -108,6 +109,7 @@ export class LiveGroups implements PollingManager {
       }
     }
     this.reset(present.groupID);
+    if (isOwner) this.plugin.groupDataHandler.updateLocalGroup([present]);
   }
 
   /** Lists the group; its messages come once they are polled for. */
