@@ -76,6 +76,22 @@ test("stickers, places, quotes and forwards arrive as they were sent", async () 
   ]);
 });
 
+test("a text that was written piece by piece is whole when it is forwarded", async () => {
+  const chunks = [
+    { index: 1, markdown: "Hello " },
+    { index: 2, markdown: "Eve", isLast: true },
+  ];
+  const answer = { to: ben.userID, conversationType: C2C, payload: { chunks } };
+  await ann.client.callExperimentalAPI("sendStreamMessage", answer);
+  const whole = { markdown: "Hello Eve", isStreamEnded: true };
+  await vi.waitFor(() => expect(ben.received.at(-1)?.payload).toMatchObject(whole));
+
+  const original = ben.received.at(-1)!;
+  const forward = { to: eve.userID, conversationType: C2C, payload: original };
+  await ben.client.sendMessage(ben.client.createForwardMessage(forward));
+  await vi.waitFor(() => expect(eve.received.at(-1)?.payload).toMatchObject(whole));
+});
+
 test("a message that is taken back is gone for the other, there or away", async () => {
   const heard = hearRevoked(ben);
   const first = await write(ann, ben.userID, C2C);

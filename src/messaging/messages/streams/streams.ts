@@ -12,17 +12,16 @@ export function installStreams(core: PluginCore): void {
   message.messageFactory.registerElementClass(TYPES.MSG_STREAM, StreamElement);
 
   const follow = createFollowing(core);
-  notificationCenter.subscribeOuterEvent(EVENT.MESSAGE_RECEIVED, ({ data }) =>
-    data.filter(isStream).forEach(follow),
-  );
-  notificationCenter.subscribeInnerEvent(InnerEvent.HISTORY_MESSAGE_FETCHED, (messages) => {
-    for (const fetched of messages.filter(isStream)) {
-      // The service gives a message its text when nothing more comes.
-      const content = fetched.payload as StreamContent;
+  const take = (messages: readonly ChatMessage[]) => {
+    for (const message of messages.filter(isStream)) {
+      // The service gives a message its text when nothing more comes, and a forwarded one has it from the start.
+      const content = message.payload as StreamContent;
       if (content.markdown || content.binaryData.length > 0) content.isStreamEnded = true;
-      else follow(fetched);
+      else follow(message);
     }
-  });
+  };
+  notificationCenter.subscribeOuterEvent(EVENT.MESSAGE_RECEIVED, ({ data }) => take(data));
+  notificationCenter.subscribeInnerEvent(InnerEvent.HISTORY_MESSAGE_FETCHED, take);
 
   helper.registerExperimentalAPI("sendStreamMessage", {
     sendStreamMessage: async (options: StreamMessageOptions) => {
