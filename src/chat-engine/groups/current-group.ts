@@ -35,6 +35,8 @@ const MEMBER_CHANGES: readonly number[] = [
 /** The group that the open chat or the group screens show, with its members, attributes and counters. */
 export class CurrentGroup extends ClientAccess {
   private readonly loadedGroups = new Map<string, LoadedGroup>();
+  /** How many of the listed members have left so far. */
+  private leftCount = 0;
 
   /** The next user sees nothing that the last one has loaded. */
   forgetLoaded(): void {
@@ -82,9 +84,13 @@ export class CurrentGroup extends ClientAccess {
   /** Without an offset it is the page after the last one. */
   async loadMembers(options: MemberPageOptions): ReturnType<ChatInstance["getGroupMemberList"]> {
     const { groupID, offset = this.store.getData("group", "offset") } = options;
+    const leftBefore = this.leftCount;
     const answer = await this.client.getGroupMemberList({ ...options, offset });
     if (this.isCurrent(groupID)) {
-      const nextOffset = answer.data.offset;
+      let nextOffset = answer.data.offset;
+      const left = this.isPagedByNumber ? this.leftCount - leftBefore : 0;
+      // Those who left meanwhile may have moved others out of this page: it is asked for again.
+      if (left > 0) nextOffset = Math.max((offset || nextOffset) - left, 0);
       this.updateMemberList(answer.data.memberList);
       this.store.update("group", "offset", nextOffset);
       if (nextOffset === 0) this.store.update("group", "isCompleted", true);
@@ -118,6 +124,18 @@ export class CurrentGroup extends ClientAccess {
     const members = this.store.getData("group", "currentGroupMemberList");
     const others = members.filter(({ userID }) => !userIDs.includes(userID));
     this.store.update("group", "currentGroupMemberList", others);
+
+    const left = members.length - others.length;
+    const offset = this.store.getData("group", "offset");
+    this.leftCount += left;
+    // All behind them have moved up.
+    if (this.isPagedByNumber) this.store.update("group", "offset", Math.max(offset - left, 0));
+  }
+
+  /** Live groups and communities name the next page by a mark of their own. */
+  private get isPagedByNumber(): boolean {
+    const { type = "" } = this.store.getData("group", "currentGroup");
+    return type !== TYPES.GRP_AVCHATROOM && type !== TYPES.GRP_COMMUNITY;
   }
 
   private get groupID(): string {

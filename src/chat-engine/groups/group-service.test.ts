@@ -101,6 +101,37 @@ test("members come, change and go with the tips of the open group", async () => 
   await vi.waitFor(() => expect(memberIDs()).toEqual(["bob", "gus"]));
 });
 
+test("nobody is left out of the list when others leave between its pages or during one", async () => {
+  let members = ["ann", "bob", "cem", "dan", "eve", "fay", "gus", "hal"];
+  const page = (offset: number) => {
+    const memberList = members.slice(offset, offset + 2).map((userID) => ({ userID }));
+    return { memberList, offset: offset + 2 < members.length ? offset + 2 : 0 };
+  };
+  const leave = (userID: string) => {
+    members = members.filter((member) => member !== userID);
+    tellTip("choir", TYPES.GRP_TIP_MBR_QUIT, userID);
+  };
+  const answerPages = () =>
+    fake.answer("getGroupMemberList", ({ offset }: { offset: number }) => page(offset));
+  answerPages();
+  await service.switchGroup("choir");
+  leave("ann");
+  await service.getGroupMemberList({ groupID: "choir" });
+  expect(memberIDs()).toEqual(["bob", "cem", "dan"]);
+
+  const waiting = fake.hold("getGroupMemberList");
+  const loading = service.getGroupMemberList({ groupID: "choir" });
+  leave("cem");
+  waiting[0].resolve(page(3));
+  await loading;
+  fake.resume("getGroupMemberList");
+  answerPages();
+  while (!store.getData("group", "isCompleted")) {
+    await service.getGroupMemberList({ groupID: "choir" });
+  }
+  expect(memberIDs().toSorted()).toEqual(members);
+});
+
 test("the old and the new owner of the open group are listed as what they are now", async () => {
   await service.switchGroup("choir");
   const [bob] = store.getData("group", "currentGroupMemberList");
