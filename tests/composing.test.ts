@@ -134,6 +134,7 @@ test("who reads English is told in English why a file can't be sent", async ({
     const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
     document.activeElement?.dispatchEvent(event);
   });
+  await expect(page.getByAltText("course.txt")).toBeVisible();
   await page.keyboard.press("Enter");
   await expect(page.getByText("The file is empty")).toBeVisible();
 });
