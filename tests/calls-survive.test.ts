@@ -52,6 +52,7 @@ const ACCIDENTS_TO_OUTLIVE: Record<string, Accident> = {
     await page.getByRole("button", { name: "简体中文" }).click();
     await page.getByText("English").click();
     await expect(page.getByRole("button", { name: "Settings" })).toBeVisible();
+    await expect(page.getByRole("button", { name: "Hang up" })).toBeVisible();
   },
 };
 

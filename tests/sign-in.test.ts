@@ -76,10 +76,36 @@ test("whoever chooses another language finds it at home and on the way out", asy
   await page.keyboard.press("Enter");
 
   await expect(page.getByText("Welcome")).toBeVisible();
+  await page.reload();
+  await expect(page.getByText("Welcome")).toBeVisible();
   await expect(page.locator("html")).toHaveAttribute("lang", "en");
   await page.getByRole("button", { name: "Settings" }).click();
   await page.getByRole("button", { name: "Logout" }).click();
   await expect(page.getByRole("button", { name: "log in" })).toBeVisible();
+});
+
+test("whoever reads no Chinese finds another language before the log-in, and on a phone in the settings", async ({
+  page,
+  ben,
+}) => {
+  await page.goto("/#/register");
+  await page.getByRole("textbox", { name: "请输入用户名" }).fill("maria");
+  await page.getByRole("textbox", { name: "请输入昵称" }).click();
+  await chooseLanguage(page, "简体中文", "English");
+  await expect(page.locator("[aria-invalid=true]")).toHaveCount(0);
+  await expect(page.getByRole("textbox", { name: "Please enter your username" })).toHaveValue(
+    "maria",
+  );
+  await page.getByRole("link", { name: "Log in" }).click();
+  await expect(page.getByRole("button", { name: "log in" })).toBeVisible();
+
+  await ben.page.getByRole("button", { name: "个人中心" }).click();
+  await ben.page.getByRole("button", { name: "Language" }).click();
+  await ben.page.getByRole("dialog").getByRole("button", { name: "English" }).click();
+  await expect(ben.page.getByRole("button", { name: "Language English" })).toBeVisible();
+  await ben.page.getByRole("button", { name: "Logout" }).click();
+  await chooseLanguage(ben.page, "English", "繁體中文");
+  await expect(ben.page.getByRole("button", { name: "登錄" })).toBeVisible();
 });
 
 test("on a phone the tabs lead to the profile", async ({ ben }) => {
@@ -88,6 +114,11 @@ test("on a phone the tabs lead to the profile", async ({ ben }) => {
   await expect(ben.page.getByText("Ben", { exact: true })).toBeVisible();
   await expect(ben.page).toHaveURL(/\?h5=1#\/home$/);
 });
+
+async function chooseLanguage(page: Page, present: string, wanted: string): Promise<void> {
+  await page.getByRole("button", { name: present }).click();
+  await page.getByRole("menuitemradio", { name: wanted }).click();
+}
 
 async function logIn(page: Page, username: string, password: string): Promise<void> {
   await page.getByRole("textbox", { name: "请输入用户名" }).fill(username);

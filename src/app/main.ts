@@ -4,7 +4,7 @@ import { followStoredSession } from "./account/follow-session.ts";
 import { resumeSession } from "./account/sign-in.ts";
 import { app } from "./app.ts";
 import { loadAppTable } from "./languages/app-texts.ts";
-import { startLanguage } from "./languages/start-language.ts";
+import { pageLanguage } from "./languages/page-language.ts";
 import { listenNativeOpenConversation } from "./native/open-conversation.ts";
 import { router } from "./router.ts";
 import { installUpdateCheck } from "./updates/update-check.ts";
@@ -19,7 +19,7 @@ listenNativeOpenConversation();
 app.use(router);
 try {
   // Nothing is drawn before it is known which screen it is, and that screen is there.
-  await Promise.all([router.isReady(), loadAppTable(startLanguage)]);
+  await Promise.all([router.isReady(), loadAppTable(pageLanguage.value)]);
   app.mount("#app");
 } catch (error) {
   console.error("The first screen could not be loaded; the page tries again.", error);

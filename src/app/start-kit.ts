@@ -3,7 +3,6 @@ import { kitComponents, QEPChatKit } from "#QEPKit";
 
 import { app } from "./app.ts";
 import { startCalls } from "./calls/start-calls.ts";
-import { startLanguage } from "./languages/start-language.ts";
 import { startTranslations } from "./languages/translations.ts";
 import { settings } from "./settings.ts";
 
@@ -12,5 +11,5 @@ export async function startKit(): Promise<void> {
   Object.assign(mapService, settings.mapService);
   QEPChatKit.components(kitComponents, app);
   startCalls();
-  await startTranslations(startLanguage);
+  await startTranslations();
 }

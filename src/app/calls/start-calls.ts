@@ -1,16 +1,31 @@
-import { startCallKit } from "#call-kit";
+import { type CallKitLanguage, startCallKit } from "#call-kit";
 import { showToast, ToastType } from "#QEPKit";
-import { type Component, h, nextTick } from "vue";
+import { type Component, h, nextTick, watch } from "vue";
 
+import type { AppLanguage } from "../languages/app-texts.ts";
+import { chosenLanguage } from "../languages/page-language.ts";
 import { translate } from "../languages/translate.ts";
 import { provideCallEnd } from "../messaging-login/index.ts";
 import { callSeat } from "./call-seat.ts";
+
+const callLanguages: Record<AppLanguage, CallKitLanguage> = {
+  zh: "zh-cn",
+  zh_tw: "zh-cn",
+  en: "en",
+};
 
 /** From now on the user can call and be called. What calls need is loaded when the page has time. */
 export function startCalls(): void {
   const leaveCalls = startCallKit(showCallKit, tellNotReady);
 
-  async function showCallKit(callKit: Component): Promise<void> {
+  async function showCallKit(
+    callKit: Component,
+    setLanguage: (language: CallKitLanguage) => void,
+  ): Promise<void> {
+    // Calls speak the browser's language until the user has chosen one.
+    watch(chosenLanguage, (language) => language && setLanguage(callLanguages[language]), {
+      immediate: true,
+    });
     const [{ default: CallPlace }, { callView }] = await Promise.all([
       import("./CallPlace.vue"),
       import("./call-view.ts"),

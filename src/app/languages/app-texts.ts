@@ -12,6 +12,13 @@ const tableLoaders = {
 
 export type AppLanguage = keyof typeof tableLoaders;
 
+/** As their speakers write them, whatever language is in use. */
+export const languageNames: Readonly<Record<AppLanguage, string>> = {
+  zh: "简体中文",
+  en: "English",
+  zh_tw: "繁體中文",
+};
+
 const tables = new Map<AppLanguage, AppTable>([["zh", zh_cn]]);
 
 export function isAppLanguage(value: unknown): value is AppLanguage {
@@ -24,10 +31,7 @@ export async function loadAppTable(language: AppLanguage): Promise<AppTable> {
   return table;
 }
 
-/**
- * A text of the login screens, which do not wait for the translation service. Other languages than
- * Chinese can only be chosen at home, so their tables are there by now.
- */
+/** A text of the login screens, which do not wait for the translation service. A language's table comes before its choice. */
 export function loginText(language: AppLanguage, text: LoginText): string {
   return (tables.get(language) ?? zh_cn).Login[text];
 }

@@ -105,6 +105,7 @@ export const en: AppTable = {
     显示在线状态: "Display online status",
     开启: "on",
     关闭: "off",
+    语言: "Language",
     翻译语言: "Translate language",
     zh: "中文",
     en: "English",

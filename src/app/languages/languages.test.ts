@@ -3,21 +3,22 @@ import { expect, test } from "vitest";
 
 import { loadAppTable, loginText } from "./app-texts.ts";
 import * as textKeys from "./text-keys.ts";
-import { changeLanguage, mergeLanguages, startTranslations } from "./translations.ts";
+import { chooseLanguage } from "./page-language.ts";
+import { mergeLanguages, startTranslations } from "./translations.ts";
 
 test("one table holds the texts of app and kit in the chosen language", async () => {
   const translations = QEPTranslateService.getInstance();
-  await startTranslations("zh");
+  await startTranslations();
   expect(translations.t("Home.随时随地")).toBe("随时随地，即“登”即“测”，快试试吧！");
 
-  await changeLanguage("en");
+  await chooseLanguage("en");
   expect(translations.t("Profile.退出登录")).toBe("Logout");
   expect(translations.t("QEPChat.撤回")).toBe("Recall");
   for (const key of Object.values(textKeys)) {
     expect(translations.t(`Home.${key}`)).not.toMatch(/\p{Script=Han}/u);
   }
 
-  await changeLanguage("zh_tw");
+  await chooseLanguage("zh_tw");
   expect(translations.t("Profile.昵称")).toBe("暱稱");
 });
 

@@ -1,4 +1,15 @@
-import { type AppLanguage, loginText, type LoginText } from "./app-texts.ts";
+import { LatestCall } from "#common";
+import { computed, shallowRef } from "vue";
+
+import {
+  type AppLanguage,
+  isAppLanguage,
+  loadAppTable,
+  loginText,
+  type LoginText,
+} from "./app-texts.ts";
+
+const STORAGE_KEY = "zorvik_language";
 
 const languageTags: Readonly<Record<AppLanguage, string>> = {
   zh: "zh-CN",
@@ -6,20 +17,54 @@ const languageTags: Readonly<Record<AppLanguage, string>> = {
   zh_tw: "zh-TW",
 };
 
-let current: AppLanguage = "zh";
+/** What the user has chosen in this browser; nothing until then. */
+export const chosenLanguage = shallowRef(readChoice());
+export const pageLanguage = computed<AppLanguage>(() => chosenLanguage.value ?? "zh");
 
-/** The root screen tells which language the page speaks. */
-export function setPageLanguage(language: AppLanguage): void {
-  current = language;
-  document.documentElement.lang = languageTags[language];
+const choices = new LatestCall();
+let changeScreenTexts: ((language: AppLanguage) => Promise<void>) | undefined;
+
+/** The screens behind the log-in have texts of their own, which must be there before the language changes. */
+export function provideScreenTexts(change: (language: AppLanguage) => Promise<void>): void {
+  changeScreenTexts = change;
+}
+
+/** The page speaks the language as soon as its texts are there. */
+export async function chooseLanguage(language: AppLanguage): Promise<void> {
+  const isLatest = choices.begin();
+  try {
+    await loadAppTable(language);
+    if (changeScreenTexts) await changeScreenTexts(language);
+  } catch (error) {
+    console.warn(`The texts for "${language}" could not be loaded; the language stays.`, error);
+    return;
+  }
+  if (!isLatest()) return;
+
+  chosenLanguage.value = language;
+  try {
+    localStorage.setItem(STORAGE_KEY, language);
+  } catch (error) {
+    console.warn("The language holds until the page is loaded anew.", error);
+  }
 }
 
 /** As services are told it. */
 export function getPageLanguageTag(): string {
-  return languageTags[current];
+  return languageTags[pageLanguage.value];
 }
 
 /** A text that comes from no screen, such as that of a lost network. */
 export function pageText(text: LoginText): string {
-  return loginText(current, text);
+  return loginText(pageLanguage.value, text);
+}
+
+function readChoice(): AppLanguage | undefined {
+  try {
+    const language = localStorage.getItem(STORAGE_KEY);
+    return isAppLanguage(language) ? language : undefined;
+  } catch {
+    // A browser that keeps nothing knows of no choice.
+    return undefined;
+  }
 }

@@ -1,21 +1,31 @@
-import { QEPTranslateService, TextLookup } from "#chat-engine";
+import { KitConstants, QEPCore, QEPTranslateService, TextLookup } from "#chat-engine";
 import { QEPChatKit } from "#QEPKit";
 import { loadKitTexts, type LanguageTable } from "#texts";
 
 import { loadAppTable, type AppLanguage } from "./app-texts.ts";
+import { pageLanguage, provideScreenTexts } from "./page-language.ts";
 import { zh_cn } from "./zh_cn.ts";
 
 type LanguageTables = Readonly<Record<string, LanguageTable>>;
 
-/** Gives the screens behind the login their first texts. */
-export async function startTranslations(language: AppLanguage): Promise<void> {
+const { EVENT, EVENT_SUB_KEY } = KitConstants.QEPTranslate;
+
+/** Gives the screens behind the login their texts, which then follow the page's language. */
+export async function startTranslations(): Promise<void> {
+  const language = pageLanguage.value;
   const lookup = new TextLookup((chosen) => loadTables(chosen as AppLanguage));
   QEPChatKit.init(await loadTables(language), language, lookup);
+  provideScreenTexts(changeLanguage);
+  // Somebody may have chosen another one at the log-in meanwhile.
+  if (pageLanguage.value !== language) await changeLanguage(pageLanguage.value);
 }
 
 /** Ends when every text is there. Screens show them once they are drawn anew. */
-export function changeLanguage(language: AppLanguage): Promise<void> {
-  return QEPTranslateService.getInstance().changeLanguage(language);
+async function changeLanguage(language: AppLanguage): Promise<void> {
+  await QEPTranslateService.getInstance().changeLanguage(language);
+  QEPCore.getInstance().notifyEvent(EVENT.LANGUAGE_CHANGED, EVENT_SUB_KEY.CHANGE_SUCCESS, {
+    language,
+  });
 }
 
 /** Joins the tables of app and kit language by language. Of two entries with one key the kit's holds. */

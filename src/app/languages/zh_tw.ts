@@ -102,6 +102,7 @@ export const zh_tw: AppTable = {
     显示在线状态: "顯示在線狀態",
     开启: "開啟",
     关闭: "關閉",
+    语言: "語言 / Language",
     翻译语言: "翻譯語言",
     zh: "中文",
     en: "English",

@@ -1,3 +1,4 @@
+import { LatestCall } from "#common";
 import type { LanguageTable } from "#texts";
 
 /** By language code. */
@@ -16,6 +17,7 @@ export class TextLookup implements I18nInstance {
   private languages: LanguageTables = {};
   /** Those of the chosen language, then the Chinese ones, which are complete. */
   private tablesInUse: readonly (LanguageTable | undefined)[] = [];
+  private readonly choices = new LatestCall();
 
   /** Tables can come when their language is chosen. */
   constructor(private readonly loadTables?: (language: string) => Promise<LanguageTables>) {}
@@ -26,9 +28,10 @@ export class TextLookup implements I18nInstance {
   }
 
   async changeLanguage(language: string): Promise<void> {
+    const isLatest = this.choices.begin();
     const isKnown = this.languages[language] !== undefined;
     const loaded = isKnown ? undefined : await this.loadTables?.(language);
-    this.init({ ...this.languages, ...loaded }, language);
+    if (isLatest()) this.init({ ...this.languages, ...loaded }, language);
   }
 
   t(key: string): string {

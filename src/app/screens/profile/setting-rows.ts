@@ -10,7 +10,7 @@ type ProfileText = keyof AppTable["Profile"];
 /** A setting with a fixed set of choices. */
 export interface SettingRow {
   readonly value: string;
-  readonly label: ProfileText;
+  readonly label: string;
   readonly children: readonly SettingChoice[];
   /** The value of the choice in force; empty while it is not known. */
   readonly selectedChild: string;
@@ -19,21 +19,26 @@ export interface SettingRow {
 
 interface SettingChoice {
   readonly value: string;
-  readonly label: ProfileText;
+  readonly label: string;
+}
+
+interface ChoiceText {
+  readonly value: string;
+  readonly text: ProfileText;
 }
 
 const { TYPES } = QEPChatEngine.getInstance();
 
-const allowTypes: readonly SettingChoice[] = [
-  { value: TYPES.ALLOW_TYPE_ALLOW_ANY, label: "同意任何用户加好友" },
-  { value: TYPES.ALLOW_TYPE_NEED_CONFIRM, label: "需要验证" },
-  { value: TYPES.ALLOW_TYPE_DENY_ANY, label: "拒绝任何人加好友" },
+const allowTypes: readonly ChoiceText[] = [
+  { value: TYPES.ALLOW_TYPE_ALLOW_ANY, text: "同意任何用户加好友" },
+  { value: TYPES.ALLOW_TYPE_NEED_CONFIRM, text: "需要验证" },
+  { value: TYPES.ALLOW_TYPE_DENY_ANY, text: "拒绝任何人加好友" },
 ];
 const receiptSwitch = onAndOff("userLevelReadReceiptOpen", "userLevelReadReceiptClose");
 const statusSwitch = onAndOff("userLevelOnlineStatusOpen", "userLevelOnlineStatusClose");
 const translationLanguages = (["zh", "en", "jp", "kr"] as const).map((code) => ({
   value: code,
-  label: code,
+  text: code,
 }));
 
 /** What the user has chosen is kept in the chat's state, so the rows only follow it. */
@@ -46,23 +51,23 @@ export function useSettingRows(): ComputedRef<readonly SettingRow[]> {
   return computed(() => [
     {
       value: "allowType",
-      label: "加我为好友时",
-      children: allowTypes,
+      label: say("加我为好友时"),
+      children: allowTypes.map(sayChoice),
       selectedChild: userProfile.value.allowType ?? "",
       choose: updateAllowType,
     },
     {
       value: "displayMessageReadReceipt",
-      label: "消息阅读状态",
-      children: receiptSwitch,
+      label: say("消息阅读状态"),
+      children: receiptSwitch.map(sayChoice),
       selectedChild: receiptSwitch[areReceiptsShown.value ? 0 : 1].value,
       choose: (value) =>
         QEPUserService.getInstance().switchMessageReadStatus(value === receiptSwitch[0].value),
     },
     {
       value: "displayOnlineStatus",
-      label: "显示在线状态",
-      children: statusSwitch,
+      label: say("显示在线状态"),
+      children: statusSwitch.map(sayChoice),
       selectedChild: statusSwitch[isStatusShown.value ? 0 : 1].value,
       choose: (value) =>
         QEPUserService.getInstance().switchUserStatus({
@@ -71,18 +76,26 @@ export function useSettingRows(): ComputedRef<readonly SettingRow[]> {
     },
     {
       value: "translateLanguage",
-      label: "翻译语言",
-      children: translationLanguages,
+      label: say("翻译语言"),
+      children: translationLanguages.map(sayChoice),
       selectedChild: targetLanguage.value,
       choose: (value) => QEPChatService.getInstance().setTranslationLanguage(value),
     },
   ]);
 }
 
-function onAndOff(on: string, off: string): readonly [SettingChoice, SettingChoice] {
+function say(text: ProfileText): string {
+  return translate(`Profile.${text}`);
+}
+
+function sayChoice({ value, text }: ChoiceText): SettingChoice {
+  return { value, label: say(text) };
+}
+
+function onAndOff(on: string, off: string): readonly [ChoiceText, ChoiceText] {
   return [
-    { value: on, label: "开启" },
-    { value: off, label: "关闭" },
+    { value: on, text: "开启" },
+    { value: off, text: "关闭" },
   ];
 }
 
