@@ -14,4 +14,9 @@ export class EngineServiceBase {
 
     return engine;
   }
+
+  /** In milliseconds, for the age of what others have sent: the device's clock may be wrong. */
+  protected getServerTime(): number {
+    return this.getEngine().chat?.getServerTime() ?? Date.now();
+  }
 }

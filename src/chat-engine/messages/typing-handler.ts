@@ -41,7 +41,7 @@ export class TypingHandler extends ClientAccess {
 
     const list = this.store.getData("chat", "messageList");
     const received = list.findLast(({ flow }) => flow === "in");
-    if (!received || Date.now() - received.time * 1000 > TYPING_TIME_MS) return;
+    if (!received || this.getServerTime() - received.time * 1000 > TYPING_TIME_MS) return;
 
     this.typingTo = conversationID.slice(TYPES.CONV_C2C.length);
     void this.sendTypingMessage(isStart, this.typingTo);

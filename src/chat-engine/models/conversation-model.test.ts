@@ -1,4 +1,4 @@
-import { TYPES, type ChatConversation } from "#messaging";
+import { TYPES, type ChatConversation, type ChatInstance } from "#messaging";
 import { loadKitTexts } from "#texts";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 
@@ -42,6 +42,14 @@ test("names and pictures come from the profile that the conversation has", () =>
   expect(model({ userProfile: { userID: "bob", nick: "" } }).getShowName()).toBe("bob");
   expect(group({ groupProfile }).getShowName()).toBe("team");
   expect(model({ type: CONV_SYSTEM }).getShowName()).toBe("系统通知");
+});
+
+test("how old the last message is goes by the service's clock", () => {
+  const getServerTime = () => Date.now() - 300_000;
+  engine.chat = { getServerTime } as ChatInstance;
+  const lastMessage = sampleLastMessage({ lastTime: Math.floor(getServerTime() / 1000) });
+  expect(model({ lastMessage }).getLastMessageTime()).toBe("刚刚");
+  engine.chat = undefined;
 });
 
 describe("the last message reads", () => {

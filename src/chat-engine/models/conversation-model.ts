@@ -156,7 +156,8 @@ export class ConversationModel extends EngineServiceBase {
   }
 
   getLastMessageTime(): string {
-    return relativeTime(this.lastMessage?.lastTime ?? 0, (key) => this.t(key));
+    const { lastTime = 0 } = this.lastMessage ?? {};
+    return relativeTime(lastTime, this.getServerTime(), (key) => this.t(key));
   }
 
   /** The line below the conversation's name: a draft, else why the group is lost, else the last message. */

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 
 import { relativeTime } from "./relative-time.ts";
 
@@ -6,10 +6,9 @@ const MINUTE = 60;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-afterEach(() => vi.useRealTimers());
-
 test.each([
   [-1, ""],
+  [-0.5, "刚刚"],
   [0, "刚刚"],
   [MINUTE, " 1 分钟前"],
   [59.5 * MINUTE, " 59 分钟前"],
@@ -19,12 +18,10 @@ test.each([
   [34.5 * DAY, " 4 周前"],
   [35 * DAY, "2024-02-04"],
 ])("%i seconds ago reads %j", (age, expected) => {
-  const now = new Date(2024, 2, 10, 12);
-  vi.useFakeTimers({ now });
-
-  expect(relativeTime(now.getTime() / 1000 - age, (key) => key.slice(5))).toBe(expected);
+  const now = new Date(2024, 2, 10, 12).getTime();
+  expect(relativeTime(now / 1000 - age, now, (key) => key.slice(5))).toBe(expected);
 });
 
 test("without a time there is nothing to tell", () => {
-  expect(relativeTime(0, String)).toBe("");
+  expect(relativeTime(0, Date.now(), String)).toBe("");
 });

@@ -14,9 +14,14 @@ const units: readonly { length: number; most: number; name: TextKey }[] = [
 ];
 
 /** How long ago something was, such as " 5 分钟前". After four weeks the date stands in its place. */
-export function relativeTime(seconds: number, translate: (key: TextKey) => string): string {
-  const age = Date.now() - seconds * 1000;
-  if (!(seconds > 0) || age < 0) return "";
+export function relativeTime(
+  seconds: number,
+  now: number,
+  translate: (key: TextKey) => string,
+): string {
+  const age = now - seconds * 1000;
+  // The service tells its time in whole seconds.
+  if (!(seconds > 0) || age <= -1000) return "";
 
   for (const { length, most, name } of units) {
     const count = Math.trunc(age / length);

@@ -122,7 +122,7 @@ export class GroupMemberChanges {
       throw refuse("setGroupMemberMuteTime", GROUP_ERROR_CODE.CANNOT_MUTE_ONESELF);
     }
 
-    const muteUntil = Math.floor(Date.now() / 1000 + muteTime);
+    const muteUntil = this.core.timeManager.getServerTimeSeconds() + muteTime;
     return this.modify("setGroupMemberMuteTime", options, { ShutUpTime: muteTime }, { muteUntil });
   }
 

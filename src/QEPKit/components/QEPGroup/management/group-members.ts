@@ -15,7 +15,7 @@ export interface MemberGroups {
 }
 
 export function groupMembers(members: readonly GroupMemberProfile[]): MemberGroups {
-  const now = Date.now();
+  const now = QEPChatEngine.getInstance().chat?.getServerTime() ?? Date.now();
   return {
     admin: members.filter(({ role }) => role === GRP_MBR_ROLE_ADMIN),
     member: members.filter(({ role }) => role === GRP_MBR_ROLE_MEMBER),
