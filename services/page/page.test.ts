@@ -25,3 +25,11 @@ it("still has the parts of the build before for pages that are open", async () =
   expect(await read("/assets/menu-2.js")).toBe("undefined");
   await rm(parent, { recursive: true });
 });
+
+it("explains errors of calls wherever they refer to", async () => {
+  const page = new PageFiles("src/app/public");
+  for (const path of ["en/index.html", "en/QVMR.html", "zh-cn/"]) {
+    const request = { method: "GET", path: `/qvmr/webrtc/doc/${path}`, headers: {} } as WebRequest;
+    expect(String((await page.answer(request))?.body)).toContain("5301 DEVICE_NOT_FOUND_ERROR");
+  }
+});

@@ -28,6 +28,10 @@ const HASHED_FOLDER = "/assets/";
 
 const PAGE = "/index.html";
 
+/** Errors and the log of calls name many pages below this address; one explains them all. */
+const CALL_HELP_FOLDER = "/qvmr/webrtc/doc/";
+const CALL_HELP_PAGE = "/pages/call-errors.html";
+
 /** Beside the texts of the page the build leaves compressed ones, the smallest first here. */
 const COMPRESSED_FORMS = [
   { encoding: "br", extension: ".br" },
@@ -108,6 +112,7 @@ function fileOf(path: string): string | undefined {
 
   // A path that begins at the root can't climb above it.
   const file = normalize(`/${decoded}`).replaceAll(sep, "/");
+  if (file.startsWith(CALL_HELP_FOLDER)) return CALL_HELP_PAGE;
   return extname(file) ? file : PAGE;
 }
 

@@ -7,7 +7,7 @@ const PAGE_ORIGIN = globalThis.location?.origin ?? "http://localhost";
 export const BASE_HOST = PAGE_HOST;
 export const SECOND_HOST = PAGE_HOST;
 export const THIRD_HOST = PAGE_HOST;
-export const BASE_DOC_URL = `https://${BASE_HOST}/qvmr/webrtc/doc`;
+export const BASE_DOC_URL = `${PAGE_ORIGIN}/qvmr/webrtc/doc`;
 export const DOC_URL = `${BASE_DOC_URL}/zh-cn/`;
 /** Explains to people why their browser plays no sound at first. */
 export const AUTOPLAY_HELP_PAGE = {

@@ -1,5 +1,7 @@
+import { readFile } from "node:fs/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { ErrorCodeDictionary } from "./error-codes.ts";
 import { composeErrorMessage } from "./error-message.ts";
 
 const INFO = { CAMERA_NOT_FOUND: "没有检测到摄像头" };
@@ -17,7 +19,7 @@ afterEach(() => void vi.unstubAllGlobals());
 
 test("a message names the page that explains it", () => {
   expect(composeErrorMessage({ key: "JOIN_ROOM_TIMEOUT" })).toMatch(
-    /^join room timeout\. \nRefer to: https:\/\/.+\/doc\/en\/index\.html\n$/,
+    /^join room timeout\. \nRefer to: http:\/\/localhost\/qvmr\/webrtc\/doc\/en\/index\.html\n$/,
   );
   const link = { className: "QVMR", fnName: "switchRole" };
   expect(composeErrorMessage({ key: "JOIN_ROOM_TIMEOUT", link })).toMatch(
@@ -49,4 +51,13 @@ test("who reads Chinese gets the help that the page has stored", () => {
   read.mockClear();
   composeErrorMessage({ key: "CAMERA_NOT_FOUND" });
   expect(read).not.toHaveBeenCalled();
+});
+
+test("the page that errors refer to explains every code", async () => {
+  const page = await readFile("src/app/public/pages/call-errors.html", "utf8");
+  const explained = [...page.matchAll(/<dt id="(\d+)">\1 (\w+)<\/dt>/g)].map(
+    ([, code, name]) => `${code} ${name}`,
+  );
+  const codes = Object.entries(ErrorCodeDictionary).filter(([name]) => Number.isNaN(Number(name)));
+  expect(explained).toEqual(codes.map(([name, code]) => `${code} ${name}`));
 });
