@@ -1,4 +1,5 @@
 import { isSelectedCandidatePair } from "../../base/candidate-pairs.ts";
+import { setNetworkTypeFromWebRTC } from "../../base/platform/network-type.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 
 /** Browsers tell more of a candidate than the standard's type holds. */
@@ -8,12 +9,13 @@ interface CandidateStats {
   ip?: string;
   address?: string;
   port: number;
+  /** Chromium alone tells it. */
   networkType?: string;
   relayProtocol?: string;
   url?: string;
 }
 
-/** Says between which addresses the media travel. */
+/** Says between which addresses the media travel. Reports then name the network, which browsers at desktops tell nowhere else. */
 export async function logSelectedCandidate(
   connection: RTCPeerConnection,
   log: ScopedLogger,
@@ -27,6 +29,7 @@ export async function logSelectedCandidate(
   const local = stats.get(pair.localCandidateId) as CandidateStats | undefined;
   const remote = stats.get(pair.remoteCandidateId) as CandidateStats | undefined;
   if (local) {
+    if (local.networkType) setNetworkTypeFromWebRTC(local.networkType);
     const relay = local.relayProtocol
       ? `relayProtocol:${local.relayProtocol} url: ${local.url}`
       : "";
