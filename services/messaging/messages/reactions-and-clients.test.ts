@@ -1,6 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 
-import { TestClient } from "../../testing/test-client.ts";
 import {
   type ChatMessage,
   enterPerson,
@@ -142,31 +141,27 @@ test("a long history is forwarded as one message", async () => {
   });
 });
 
-test("the answer of a robot grows while it is read", async () => {
-  const session = await service.register("robot");
-  const robot = await TestClient.connect(service.port);
-  await robot.logIn(session as { userID: string; userSig: string });
-  const named = { From_Account: session.userID, To_Account: ben.userID };
-  const MsgContent = { Chunks: [{ Index: 1, Markdown: "Let me " }] };
-  const { StreamMsgID } = await robot.ask("stream_msg.send_c2c_stream_msg", {
-    ...named,
-    MsgSeq: 1,
-    MsgRandom: 1,
-    MsgClientTime: 1_700_000_000,
-    MsgBody: [{ MsgType: "KOVStreamElem", MsgContent }],
+test("a text grows while it is read", async () => {
+  const write = (operation: string, options: object) =>
+    ann.client.callExperimentalAPI(operation, { to: ben.userID, ...options });
+  const { StreamMsgID: streamMessageID } = (await write("createStreamMessage", {
+    chunks: [{ index: 1, markdown: "Let " }],
+  })) as { StreamMsgID: string };
+  await write("sendStreamMessage", {
+    conversationType: "C2C",
+    payload: { streamMessageID, chunks: [{ index: 2, markdown: "me " }] },
   });
   const copy = await vi.waitFor(() => {
-    const message = ben.received.find(({ from }) => from === session.userID);
-    expect(message?.payload).toMatchObject({ markdown: "Let me " });
+    const message = ben.received.find(({ type }) => type === "KOVStreamElem");
+    expect(message?.payload).toMatchObject({ markdown: "Let me ", isStreamEnded: false });
     return message!;
   });
 
-  const Chunks = [{ Index: 2, Markdown: "think.", IsLast: true }];
-  await robot.ask("StreamMsg.AppendStreamHttp", { ...named, StreamMsgID, Chunks });
+  const end = { index: 3, markdown: "think.", isLast: true };
+  await write("appendStreamChunks", { streamMessageID, chunks: [end] });
   const whole = { markdown: "Let me think.", isStreamEnded: true };
   await vi.waitFor(() => expect(copy.payload).toMatchObject(whole));
-  const conversationID = `C2C${session.userID}`;
+  const conversationID = `C2C${ann.userID}`;
   const { data } = await ben.client.getMessageListHopping({ conversationID });
   expect(data.messageList.at(-1)?.payload).toMatchObject(whole);
-  robot.close();
 });

@@ -3,6 +3,7 @@ import { TYPES } from "../../core/constants/public-types.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import { safeStringify } from "../../core/utils/safe-json.ts";
 import type { StreamChunk, StreamContent } from "../../payloads.ts";
+import type { CreateStreamAnswer, CreateStreamRequest } from "../../protocol/index.ts";
 import type { ChatMessage, MessageOptions } from "../chat-message.ts";
 import type { SendMessageOptions, SentMessage } from "../message-requests.ts";
 import { StreamElement } from "./stream-element.ts";
@@ -14,9 +15,26 @@ export type StreamMessageOptions = SendMessageOptions &
     readonly chunks: StreamChunk[];
   }>;
 
+interface NewChunks {
+  /** Who reads the text: a user's ID, or a group's. */
+  readonly to: string;
+  readonly chunks: readonly (StreamChunk & {
+    /** Another name for `isLast`. */
+    readonly isStreamEnd?: boolean;
+  })[];
+}
+
 /** Sends messages whose text is still being written. */
 export class StreamMessageSender {
   constructor(private readonly core: PluginCore) {}
+
+  /** Makes a stream that a message can carry later. */
+  async createStreamMessage(options: NewChunks): Promise<CreateStreamAnswer> {
+    return this.core.common.buildAndSendPacket({
+      servcmd: "StreamMsg.CreateStreamHttp",
+      data: this.describe(options),
+    });
+  }
 
   /** Resolves with nothing when the service has made no stream. */
   async sendStreamMessage(options: StreamMessageOptions): Promise<ChatMessage | undefined> {
@@ -40,6 +58,27 @@ export class StreamMessageSender {
       ssoLog.error("sendStreamMessage.error", safeStringify(error));
       throw error;
     }
+  }
+
+  /** Goes on with a text. Its last chunk says so. */
+  async appendStreamChunks(options: NewChunks & { streamMessageID: string }): Promise<unknown> {
+    return this.core.common.buildAndSendPacket({
+      servcmd: "StreamMsg.AppendStreamHttp",
+      data: { ...this.describe(options), StreamMsgID: options.streamMessageID },
+    });
+  }
+
+  private describe({ to, chunks }: NewChunks): CreateStreamRequest {
+    return {
+      From_Account: this.core.common.getCurrentUserID(),
+      To_Account: to,
+      Chunks: chunks.map(({ eventType, index, markdown, isLast, isStreamEnd }) => ({
+        EventType: eventType,
+        Index: index,
+        Markdown: markdown,
+        IsLast: isStreamEnd ?? isLast ?? false,
+      })),
+    };
   }
 
   private async request(

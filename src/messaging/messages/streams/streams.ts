@@ -5,7 +5,6 @@ import type { StreamContent } from "../../payloads.ts";
 import type { ChatMessage } from "../chat-message.ts";
 import { StreamElement } from "./stream-element.ts";
 import type { StreamMessageReceiver } from "./stream-receiver.ts";
-import type { StreamMessageOptions } from "./stream-sender.ts";
 
 export function installStreams(core: PluginCore): void {
   const { helper, message, notificationCenter } = core;
@@ -23,12 +22,14 @@ export function installStreams(core: PluginCore): void {
   notificationCenter.subscribeOuterEvent(EVENT.MESSAGE_RECEIVED, ({ data }) => take(data));
   notificationCenter.subscribeInnerEvent(InnerEvent.HISTORY_MESSAGE_FETCHED, take);
 
-  helper.registerExperimentalAPI("sendStreamMessage", {
-    sendStreamMessage: async (options: StreamMessageOptions) => {
-      const { StreamMessageSender } = await import("./stream-sender.ts");
-      return new StreamMessageSender(core).sendStreamMessage(options);
-    },
-  });
+  for (const name of ["createStreamMessage", "sendStreamMessage", "appendStreamChunks"] as const) {
+    helper.registerExperimentalAPI(name, {
+      [name]: async (options: never) => {
+        const { StreamMessageSender } = await import("./stream-sender.ts");
+        return new StreamMessageSender(core)[name](options);
+      },
+    });
+  }
 }
 
 /** The receiver comes with the first text that is still being written, and stays: it knows all of them. */
