@@ -1,23 +1,45 @@
+import { partition } from "es-toolkit";
+
 import { answerWithLog } from "../core/api/logged-answer.ts";
 import { TYPES } from "../core/constants/public-types.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
+import { isCommunity } from "../core/shared/conversation-ids.ts";
 import type {
+  GroupProfileAnswer,
   GroupProfileRecord,
+  GroupProfileRequest,
   OwnMembership as OwnMembershipRecord,
 } from "../protocol/index.ts";
-import type { ChatResponse, GroupProfile, OwnMembership } from "../records.ts";
+import type { ChatResponse, FailedRequest, GroupProfile, OwnMembership } from "../records.ts";
 import { fromWireCustomFields } from "./custom-fields.ts";
 import { createGroupProfile, type GroupNews } from "./group-profile.ts";
 import { readGroupRecord } from "./group-records.ts";
 import type { GroupDataHandler } from "./local-groups.ts";
 import { GROUP_BASE_INFO_FILTER, MEMBER_INFO_FILTER } from "./requested-fields.ts";
 
+/** Of ordinary groups, and of communities, in one request. */
+export const MAX_GROUPS_AT_ONCE = 50;
+
 interface GroupProfileOptions {
   readonly groupID: string;
   /** The keys of the custom fields that are wanted. */
   readonly groupCustomFieldFilter?: readonly string[];
+}
+
+interface GroupProfilesOptions {
+  readonly groupIDList: readonly string[];
+  readonly responseFilter: GroupProfileRequest["ResponseFilter"];
+}
+
+interface FetchedGroups {
+  readonly successGroupList: GroupNews[];
+  readonly failureGroupList: {
+    readonly code?: number;
+    readonly message?: string;
+    readonly data: { readonly groupID: string };
+  }[];
 }
 
 /** Fetches what a group is now, and what the user is in it. */
@@ -29,39 +51,79 @@ export class GroupProfiles {
     core.helper.registerApi({ apiName: "getGroupProfile", context: this });
   }
 
-  async getGroupProfile(
-    options: GroupProfileOptions,
-  ): Promise<ChatResponse<{ group: GroupProfile }>> {
-    const { groupID } = options;
+  async getGroupProfile({
+    groupID,
+    groupCustomFieldFilter,
+  }: GroupProfileOptions): Promise<ChatResponse<{ group: GroupProfile }>> {
     try {
-      const group = this.keep(await this.fetchGroup(options));
-      if (!group.isSupportTopic) this.groups.updateConversationGroupProfile(groupID);
+      const [group] = await this.refresh([groupID], groupCustomFieldFilter);
       return answerWithLog({ group }, `groupID:${groupID}`);
     } catch (error) {
       throw toChatError("getGroupProfile", error);
     }
   }
 
-  private async fetchGroup({
-    groupID,
-    groupCustomFieldFilter,
-  }: GroupProfileOptions): Promise<GroupNews> {
-    const { GroupInfo: [record] = [] } = await this.core.common.buildAndSendPacket({
-      servcmd: "group_open_http_svc.get_group_self_member_info",
-      data: {
-        GroupIdList: [groupID],
-        ResponseFilter: {
-          GroupBaseInfoFilter: GROUP_BASE_INFO_FILTER,
-          AppDefinedDataFilter_Group: groupCustomFieldFilter,
-          MemberInfoFilter: MEMBER_INFO_FILTER,
-        },
+  /** Brings the records of groups up to date. Fails when the service doesn't tell all of them. */
+  async refresh(
+    groupIDList: readonly string[],
+    customFields?: readonly string[],
+  ): Promise<GroupProfile[]> {
+    const { successGroupList, failureGroupList } = await this.getGroupProfileAdvance({
+      groupIDList,
+      responseFilter: {
+        GroupBaseInfoFilter: GROUP_BASE_INFO_FILTER,
+        AppDefinedDataFilter_Group: customFields,
+        MemberInfoFilter: MEMBER_INFO_FILTER,
       },
     });
-    if (!record || record.ErrorCode) {
-      const message = record?.ErrorInfo ?? `The service says nothing of the group ${groupID}`;
-      throw new ChatError({ code: record?.ErrorCode, message });
-    }
-    return readGroupProfile(record as GroupProfileRecord);
+    const groups = successGroupList.map((news) => this.keep(news));
+    for (const { groupID, isSupportTopic } of groups)
+      if (!isSupportTopic) this.groups.updateConversationGroupProfile(groupID);
+    if (groups.length === groupIDList.length) return groups;
+
+    const [{ code, message } = {}] = failureGroupList;
+    throw new ChatError({
+      code,
+      message: message ?? `The service doesn't say all of the groups ${groupIDList.join(",")}`,
+    });
+  }
+
+  /**
+   * Of up to `MAX_GROUPS_AT_ONCE` ordinary groups, and of as many communities, which another service knows. If that one
+   * can't be reached, the others are told all the same.
+   */
+  async getGroupProfileAdvance(options: GroupProfilesOptions): Promise<FetchedGroups> {
+    const [communityIDs, ordinaryIDs] = partition(options.groupIDList, (groupID) =>
+      isCommunity({ groupID }),
+    ).map((groupIDs) => groupIDs.slice(0, MAX_GROUPS_AT_ONCE));
+    const records = await Promise.all([
+      this.fetchRecords(ordinaryIDs, options),
+      this.fetchRecords(communityIDs, options).catch(({ errorCode, errorInfo }: FailedRequest) =>
+        communityIDs.map((GroupId) => ({ GroupId, ErrorCode: errorCode, ErrorInfo: errorInfo })),
+      ),
+    ]);
+    const [refused, told] = partition(records.flat(), ({ ErrorCode }) => Boolean(ErrorCode));
+    return {
+      successGroupList: told.map((record) => readGroupProfile(record as GroupProfileRecord)),
+      failureGroupList: refused.map(({ GroupId, ErrorCode, ErrorInfo }) => ({
+        code: ErrorCode,
+        message: ErrorInfo,
+        data: { groupID: GroupId },
+      })),
+    };
+  }
+
+  private async fetchRecords(
+    GroupIdList: string[],
+    { responseFilter: ResponseFilter }: GroupProfilesOptions,
+  ): Promise<GroupProfileAnswer["GroupInfo"]> {
+    if (GroupIdList.length === 0) return [];
+
+    const { GroupInfo = [] } = await this.core.common.buildAndSendPacket({
+      servcmd: "group_open_http_svc.get_group_self_member_info",
+      data: { GroupIdList, ResponseFilter },
+    });
+    return GroupInfo;
   }
 
   /** Anybody may look at a live group. That doesn't make him a member. */

@@ -192,3 +192,18 @@ test("notices add groups and take them away", async () => {
   const { data } = await client.getConversationProfile("GROUPchoir");
   expect(data.conversation.unreadCount).toBe(0);
 });
+
+test("whoever comes into many groups at once asks for all of them together", async () => {
+  const clubs = Array.from({ length: 40 }, (_, index) => `club ${index}`);
+  const community = "@HDX#_town";
+  server.answer(PROFILE, ({ body }) => ({ GroupInfo: (body.GroupIdList as string[]).map(joined) }));
+  server.answer(`million_${PROFILE}`, { GroupInfo: [joined(community)] });
+  for (const groupID of [...clubs, community]) tell(5, entry({ ReportType: 7 }, groupID));
+
+  await vi.waitFor(async () => {
+    const { groupList } = (await client.getGroupList()).data;
+    const names = ["choir", ...clubs, community].map((groupID) => `The ${groupID}`);
+    expect(groupList.map(({ name }) => name)).toEqual(names);
+  });
+  expect(server.requestsOf(PROFILE).length).toBeLessThan(5);
+});
