@@ -8,5 +8,6 @@ export { ErrorCode, ErrorCodeDictionary } from "./base/errors/error-codes.ts";
 export { RtcError } from "./base/errors/public-error.ts";
 export { deepClone } from "./base/object-copies.ts";
 export * as browserSupport from "./base/platform/detection.ts";
+export { OWN_PLUGINS } from "./plugins/own-plugins.ts";
 export type { MixerOptions, MixItems } from "./plugins/video-mixer/mixer-options.ts";
 export type { MixerResult } from "./plugins/video-mixer/mixer-plugin.ts";

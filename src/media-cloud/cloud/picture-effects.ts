@@ -1,4 +1,4 @@
-import type { QVMR } from "#media";
+import { OWN_PLUGINS, type QVMR } from "#media";
 
 import { ignoreAbort, startOrUpdate } from "./failures.ts";
 
@@ -30,6 +30,14 @@ export class PictureEffects {
     private readonly handleBackgroundError: (error: unknown) => void,
   ) {}
 
+  installBackground(assetsPath?: string): Promise<void> {
+    return this.install(BACKGROUND_PLUGIN, assetsPath);
+  }
+
+  installBeauty(assetsPath?: string): Promise<void> {
+    return this.install(BEAUTY_PLUGIN, assetsPath);
+  }
+
   async setBackground(params: BackgroundParams): Promise<void> {
     if (!params.enable) await this.stop(BACKGROUND_PLUGIN);
     else if (this.running.has(BACKGROUND_PLUGIN)) await this.updateBackground(params);
@@ -60,6 +68,11 @@ export class PictureEffects {
   /** The next call begins with the plain picture. */
   async end(): Promise<void> {
     await Promise.all([...this.running].map((plugin) => this.stop(plugin)));
+  }
+
+  private async install(name: string, assetsPath?: string): Promise<void> {
+    const plugin = await OWN_PLUGINS.get(name)!();
+    this.client.use({ plugin, assetsPath });
   }
 
   private async startBackground(params: BackgroundParams): Promise<void> {

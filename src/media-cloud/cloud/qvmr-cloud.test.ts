@@ -309,6 +309,18 @@ test("an effect that gives up can be started again; levels have a range", async 
   );
 });
 
+test("effects can be loaded early, for calls and for the test of the camera", async () => {
+  const { cloud, room, test: testClient } = createCloud();
+  await cloud.useVirtualBackground("/effects");
+  await cloud.useBeautyStyle();
+  const installed = ["VirtualBackground", "BasicBeauty"].map((Name, index) => [
+    "use",
+    { plugin: expect.objectContaining({ Name }), assetsPath: index === 0 ? "/effects" : undefined },
+  ]);
+  expect(room.calls).toEqual(installed);
+  expect(testClient.calls).toEqual(installed);
+});
+
 test("an effect that still loads when the call ends is not in the next one", async () => {
   const { cloud, room } = createCloud();
   const loads: (() => void)[] = [];

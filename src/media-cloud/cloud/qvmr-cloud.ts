@@ -508,6 +508,17 @@ export class QVMRCloud extends EventEmitter<QVMRCloudEvents> {
 
   // Effects
 
+  /** Effects load when they begin. This loads one before, with its own files from `path` if that is given. */
+  async useVirtualBackground(path?: string): Promise<void> {
+    await this.effects.installBackground(path);
+    await this.testEffects.installBackground(path);
+  }
+
+  async useBeautyStyle(path?: string): Promise<void> {
+    await this.effects.installBeauty(path);
+    await this.testEffects.installBeauty(path);
+  }
+
   async setVirtualBackground(params: BackgroundParams): Promise<void> {
     await this.effects.setBackground(params);
   }
@@ -652,6 +663,8 @@ wrapCalls(QVMRCloud.prototype, {
   startMicDeviceTest: "told and thrown",
   stopMicDeviceTest: "thrown",
 
+  useVirtualBackground: "thrown",
+  useBeautyStyle: "thrown",
   setVirtualBackground: "thrown",
   setTestVirtualBackground: "thrown",
   setBeautyStyle: "thrown",
