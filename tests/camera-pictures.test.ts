@@ -1,3 +1,5 @@
+import { readFile } from "node:fs/promises";
+
 import type { LocalVideoOptions } from "../src/media/client/call-options.ts";
 import type { CallPage } from "./call-page/call-page.ts";
 import { expect, type Person } from "./fixtures.ts";
@@ -165,6 +167,39 @@ test("others see the camera mirrored, turned, marked or hidden, and never a gap 
   expect(isCaptured).toBe(true);
 });
 
+test("a plug-in from elsewhere sends a picture of its own, and records how the sound comes about", async ({
+  anna,
+  ben,
+}) => {
+  for (const { page } of [anna, ben]) await page.evaluate(() => callPage.enter("masks"));
+  await film(anna);
+  await expect.poll(() => see(ben, anna), { timeout: 20_000 }).toEqual(SCENE);
+
+  await anna.page.evaluate(async () => {
+    const context = document.createElement("canvas").getContext("2d")!;
+    setInterval(() => {
+      context.fillStyle = "yellow";
+      context.fillRect(0, 0, 300, 150);
+    }, 50);
+    const [track] = context.canvas.captureStream().getVideoTracks();
+    await callPage.client.room.videoManager.enableAr(track);
+  });
+  await expect.poll(() => see(ben, anna)).toEqual(["yellow yellow", "yellow yellow"]);
+  await anna.page.evaluate(() => callPage.client.room.videoManager.disableAr());
+  await expect.poll(() => see(ben, anna)).toEqual(SCENE);
+
+  const download = anna.page.waitForEvent("download");
+  await anna.page.evaluate(async () => {
+    await callPage.client.startLocalAudio();
+    const save = await callPage.client.room.audioManager.dump(1);
+    save?.();
+  });
+  const file = await download;
+  expect(file.suggestedFilename()).toBe("mic.pcm");
+  // Half a second at least.
+  expect((await readFile(await file.path())).length).toBeGreaterThan(100_000);
+});
+
 for (const smallMode of ["canvas", "api"] as const) {
   test(`who wants the small picture sees the same in it, made by "${smallMode}"`, async ({
     anna,
@@ -216,7 +251,7 @@ test("a camera and a picture are sent as one, and each can change or go", async 
   await film(anna);
   const mix = await anna.page.evaluateHandle(async (picture) => {
     const { client } = callPage;
-    const { mixTrack, camera } = await callPage.createMix();
+    const { mixTrack, camera } = callPage.createMix();
     const scene = client.getVideoTrack()!;
     await camera.capture({ customSource: scene.clone() });
     mixTrack.resizeMixCanvas(640, 480);
@@ -256,7 +291,7 @@ test("a mix keeps the pace that it was given, also when a screen moves after a w
   anna: { page },
 }) => {
   const pictures = await page.evaluate(async () => {
-    const { mixTrack, camera } = await callPage.createMix();
+    const { mixTrack, camera } = callPage.createMix();
     const canvas = Object.assign(document.createElement("canvas"), { width: 320, height: 240 });
     const surface = canvas.getContext("2d")!;
     const [customSource] = canvas.captureStream().getVideoTracks();

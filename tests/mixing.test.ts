@@ -17,7 +17,7 @@ const { kCamera, kScreen, kImage, kText } = QVMRMediaSourceType;
 const YELLOW_PICTURE = `data:image/svg+xml,${encodeURIComponent(
   '<svg xmlns="http://www.w3.org/2000/svg" width="640" height="360"><path fill="yellow" d="M0 0h640v360H0z"/></svg>',
 )}`;
-const FILES_OF_MIXING = /media-mixing|mixer-plugin|mix-track/;
+const FILES_OF_MIXING = /media-mixing|mixer-plugin/;
 
 /** A quarter of the mix, which has 1280 by 720 pixels. */
 function quarter(left: number, top: number, zOrder: number): QVMRMediaSource["layout"] {

@@ -1,6 +1,7 @@
 /** A page that can only call. Browser tests drive its media client through `callPage.client`. */
 import { VideoCodecPipelineType } from "../../src/media/base/enums.ts";
 import { QVMR } from "../../src/media/index.ts";
+import { createPluginCore } from "../../src/media/plugins/plugin-core.ts";
 import { decodeSEIFrame, encodeSEIFrame } from "../../src/media/plugins/sei/frame-messages.ts";
 import type { Downlink } from "../../src/media/room/transport/downlink.ts";
 import { LocalVideoTrack } from "../../src/media/track/camera-track.ts";
@@ -19,8 +20,8 @@ export interface CallPage {
   publish(): Promise<void>;
   /** Lets messages travel inside pictures. To be called before the room is entered. */
   carryMessages(): void;
-  /** A picture composed of others, and a camera for it. */
-  createMix(): Promise<{ mixTrack: LocalMixVideoTrack; camera: LocalVideoTrack }>;
+  /** A picture composed of others, as plug-ins make it, and a camera for it. */
+  createMix(): { mixTrack: LocalMixVideoTrack; camera: LocalVideoTrack };
   /** Has somebody's picture decoded as a plug-in does it. Answers once there is something to see. */
   decode(userId: string, fallback: string): Promise<DecodeDowngrade>;
   /** By user ID: how much has been heard and seen so far. */
@@ -58,8 +59,9 @@ const callPage: CallPage = {
     videoManager.addEncodeProcessor({ processor: encodeSEIFrame as FrameProcessor, type });
     videoManager.addDecodeProcessor({ processor: decodeSEIFrame as FrameProcessor, type });
   },
-  async createMix() {
-    const { LocalMixVideoTrack: MixTrack } = await import("../../src/media/track/mix-track.ts");
+  createMix() {
+    const core = createPluginCore(client, undefined, () => {});
+    const MixTrack = core.LocalMixVideoTrack as typeof LocalMixVideoTrack;
     const { videoManager } = client.room;
     return { mixTrack: new MixTrack(videoManager), camera: new LocalVideoTrack(videoManager) };
   },

@@ -12,6 +12,7 @@ import { createAudioNode } from "../track/audio/audio-source.ts";
 import { startGetPCM } from "../track/audio/pcm-tap.ts";
 import { LocalVideoTrack } from "../track/camera-track.ts";
 import { deviceDetector, getDevices } from "../track/devices.ts";
+import { LocalMixVideoTrack } from "../track/mix-track.ts";
 import { AudioPlayer } from "../track/players/audio-player.ts";
 import { showAutoPlayDialog } from "../track/players/autoplay-dialog.ts";
 import { LocalScreenTrack } from "../track/screen-track.ts";
@@ -43,8 +44,7 @@ export function createPluginCore(
     QVMR: client.constructor,
     LocalVideoTrack,
     LocalScreenTrack,
-    /** Brings much that draws, which calls without a mix do without. */
-    loadLocalMixVideoTrack,
+    LocalMixVideoTrack,
     room,
     // An empty one means the page's own files too.
     assetsPath: assetsPath || ownAssetsPath,
@@ -66,11 +66,6 @@ export function createPluginCore(
     createAudioNode,
     validateSourceNode: () => validateSourceNode(room),
   };
-}
-
-async function loadLocalMixVideoTrack() {
-  const { LocalMixVideoTrack } = await import("../track/mix-track.ts");
-  return LocalMixVideoTrack;
 }
 
 /** Loads what finds people in pictures, once for the page. */

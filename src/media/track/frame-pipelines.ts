@@ -1,3 +1,4 @@
+import { Emitter, type EventTable } from "../base/emitter.ts";
 import type { Room } from "../room/room.ts";
 import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
 
@@ -14,12 +15,16 @@ interface PipelineEntry {
 }
 
 /** What plug-ins do to encoded frames on their way out and in. */
-export class FramePipelines {
+export class FramePipelines<
+  Events extends EventTable<Events> = Record<never, never>,
+> extends Emitter<Events> {
   /** By pipeline type; a removed processor leaves its place empty. */
   readonly encodePipeline: (FrameProcessor | undefined)[] = [];
   readonly decodePipeline: (FrameProcessor | undefined)[] = [];
 
-  constructor(protected readonly room: Room) {}
+  constructor(protected readonly room: Room) {
+    super();
+  }
 
   addEncodeProcessor(entry: PipelineEntry): void {
     this.add(this.encodePipeline, entry);

@@ -206,14 +206,14 @@ export class LocalAudioTrack extends LocalTrack {
   }
 
   /** Lets a plug-in's node work on the sound, or none any more. */
-  setEffect(place: EffectPlace, node?: AudioNode): void {
+  setEffect(place: EffectPlace, node?: AudioNode, exit?: AudioNode): void {
     if (!node && !this.pipeline.getEffect(place)) return;
     if (node && place === "denoiser") {
       if (!this.canDenoise()) return;
       countChainUse(ChainUse.DENOISER);
     }
 
-    this.pipeline.setEffect(place, node);
+    this.pipeline.setEffect(place, node, exit);
     this.switchPlatformProcessing(place, !node);
   }
 

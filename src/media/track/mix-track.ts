@@ -5,6 +5,7 @@ import { defaultBigVideoProfile, type VideoProfile } from "../base/profiles.ts";
 import type { LocalVideoTrack } from "./camera-track.ts";
 import { RecaptureMode } from "./capture-recovery.ts";
 import { deviceDetector, type DeviceRecord } from "./devices.ts";
+import { logDrawing } from "./graph/drawing-log.ts";
 import type { ImageSourceNode } from "./graph/image-source.ts";
 import { MixGraph, type MixSource } from "./graph/mix-graph.ts";
 import type { MixLayout } from "./graph/mix-node.ts";
@@ -48,6 +49,7 @@ export class LocalMixVideoTrack extends LocalTrack {
   private readonly images = new Map<string, MixSource<ImageSourceNode>>();
   private readonly videos = new Map<string, MixSource<ImageSourceNode>>();
   private hasFixedPace = false;
+  private endDetails: (() => void) | undefined;
 
   constructor(manager: VideoManager, mediaType: number = MediaType.BIG_VIDEO) {
     super({ mediaType, manager, PlayerClass: VideoPlayer });
@@ -93,6 +95,12 @@ export class LocalMixVideoTrack extends LocalTrack {
     setTimeout(() => {
       if (context.available) destination.start(context.frameRate);
     }, PACE_CHANGE_MS);
+  }
+
+  /** Writes to the log how the mix is drawn, every so many milliseconds. */
+  enablePrintDetail(interval?: number): void {
+    this.endDetails?.();
+    this.endDetails = logDrawing(this.log, this.graph, interval);
   }
 
   addCameraSource(id: string, track: LocalVideoTrack, layout: MixLayout): void {
@@ -238,7 +246,7 @@ export class LocalMixVideoTrack extends LocalTrack {
 
   /** Cameras take time to open, and files to load: by then the mix may be over. */
   private refuseUnfit(sources: ReadonlyMap<string, unknown>, kind: string, id: string): void {
-    if (!this.graph.context.available)
+    if (!this.graph.isAvailable)
       throw new Error(`the mix has ended before its ${kind}Source ${id} was there`);
     if (sources.has(id))
       throw new Error(`There is already a ${kind}Source with the same ID: ${id}`);

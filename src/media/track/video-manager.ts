@@ -1,15 +1,15 @@
-import { SMALL_MODE, TIMER_TYPE, type SmallMode } from "../base/enums.ts";
+import { SMALL_MODE, type SmallMode } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { turnSize } from "../base/pictures.ts";
 import { environment } from "../base/platform/environment.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
-import { TaskTimer } from "../base/task-timer.ts";
 import type { Room } from "../room/room.ts";
 import type { LocalVideoTrack } from "./camera-track.ts";
 import { VideoDecodeContext, type VideoDecodeOptions } from "./decoding/video-decode-context.ts";
 import { FramePipelines } from "./frame-pipelines.ts";
 import type { CameraGraph, CameraLook, CapturedPicture } from "./graph/camera-graph.ts";
+import { logDrawing } from "./graph/drawing-log.ts";
 import { EffectSettings } from "./graph/effect-settings.ts";
 import type {
   BeautyParams,
@@ -24,14 +24,17 @@ import type { Track } from "./track.ts";
 
 export type RenderMode = "auto" | "2d" | "webgl";
 
-const DETAILS_INTERVAL_MS = 2000;
+interface VideoManagerEvents {
+  /** Whoever changes the camera's picture elsewhere may have another one to begin with. */
+  "output-track-changed": [];
+}
 
 /**
  * Decides what a room's pictures look like when they go out or are shown. The camera's picture goes
  * out as it was captured until there is something to draw: what draws is loaded only then. Whatever
  * is switched on or off, the old picture is sent until the new one is there.
  */
-export class VideoManager extends FramePipelines {
+export class VideoManager extends FramePipelines<VideoManagerEvents> {
   private readonly log: ScopedLogger;
   private readonly effects = new EffectSettings();
   private camera: LocalVideoTrack | undefined;
@@ -46,6 +49,8 @@ export class VideoManager extends FramePipelines {
   private graph: CameraGraph | undefined;
   private effectFailure: unknown;
   private smallStream: SmallStream | undefined;
+  /** Made outside from the camera's picture, and sent in its place. */
+  private arTrack: MediaStreamTrack | undefined;
   private running: Promise<void> | undefined;
   private upcoming: Promise<void> | undefined;
 
@@ -211,6 +216,18 @@ export class VideoManager extends FramePipelines {
     this.refresh();
   }
 
+  /** Sends the track of an effect from elsewhere in place of the camera's. Settles once others see it. */
+  async enableAr(track: MediaStreamTrack): Promise<void> {
+    this.arTrack = track;
+    await this.update();
+  }
+
+  async disableAr(): Promise<void> {
+    this.arTrack?.stop();
+    this.arTrack = undefined;
+    await this.update();
+  }
+
   /** For plug-ins that decode what the browser can't. */
   createDecodeContext(options: VideoDecodeOptions): VideoDecodeContext {
     return new VideoDecodeContext(options);
@@ -304,17 +321,8 @@ export class VideoManager extends FramePipelines {
       if (graph !== present) graph.close();
       throw error;
     }
-    if (graph !== present) this.logDetails(graph);
+    if (graph !== present) logDrawing(this.log, graph);
     return graph;
-  }
-
-  /** Tells how fast pictures are drawn, for as long as they are. */
-  private logDetails(graph: CameraGraph): void {
-    const log = () => {
-      if (graph.isAvailable) this.log.debug("drawing", graph.getInfo());
-      else TaskTimer.clearTask(taskId);
-    };
-    const taskId = TaskTimer.run(TIMER_TYPE.INTERVAL, log, { delay: DETAILS_INTERVAL_MS });
   }
 
   private async createPlainGraph(camera: LocalVideoTrack, look: CameraLook): Promise<CameraGraph> {
@@ -338,10 +346,12 @@ export class VideoManager extends FramePipelines {
     // It may have gone meanwhile, and what it left behind is closed next.
     if (camera !== this.camera) return;
 
-    const { canvas, videoTrack = look.camera.track } = this.graph ?? {};
-    this.log.info("set main output", videoTrack.label);
+    if (this.arTrack) this.emit("output-track-changed");
+    const { canvas, videoTrack } = this.arTrack ? { videoTrack: this.arTrack } : (this.graph ?? {});
+    const output = videoTrack ?? look.camera.track;
+    this.log.info("set main output", output.label);
     if (environment.IS_SAFARI) camera.player.setCanvas(canvas ?? null);
-    camera.setOutputMediaStreamTrack(videoTrack);
+    camera.setOutputMediaStreamTrack(output);
     await camera.replacement;
     try {
       await this.showSmallStream(camera, look);
@@ -359,7 +369,7 @@ export class VideoManager extends FramePipelines {
 
     const { SmallStream } = await import("./graph/small-stream.ts");
     this.smallStream ??= new SmallStream(this.log, small);
-    await this.smallStream.show(this.graph?.canvas ?? camera.track, small);
+    await this.smallStream.show(this.arTrack ?? this.graph?.canvas ?? camera.track, small);
   }
 
   private closeSmallStream(): void {

@@ -78,7 +78,7 @@ export class AudioPipeline {
 }
 
 /** Where plug-ins work on own sound, in the order in which it passes them. */
-const EFFECT_PLACES = ["aec", "denoiser"] as const;
+const EFFECT_PLACES = ["aec", "denoiser", "voiceChanger"] as const;
 export type EffectPlace = (typeof EFFECT_PLACES)[number];
 
 /** From a microphone, a shared screen or music to the mix. */
@@ -107,11 +107,11 @@ export class LocalAudioPipeline extends AudioPipeline {
     return this.effects.get(place)?.node;
   }
 
-  /** Without a node, the sound passes the place by. */
-  setEffect(place: EffectPlace, node?: AudioNode): void {
+  /** Without a node, the sound passes the place by. It leaves from `exit` when there are several nodes. */
+  setEffect(place: EffectPlace, node?: AudioNode, exit?: AudioNode): void {
     const slot = this.effects.get(place)!;
-    if (slot.node !== node) slot.deleteNode();
-    if (node) slot.setNode(node);
+    if (slot.node !== node || slot.node2 !== exit) slot.deleteNode();
+    if (node) slot.setNode(node, exit);
   }
 
   /** Without nodes, the echo canceller hears nothing but the microphone. */

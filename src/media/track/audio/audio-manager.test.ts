@@ -19,8 +19,7 @@ vi.mock(import("./audio-context.ts"), async (importOriginal) => ({
 beforeEach(stubAudioNodes);
 
 test("lets remote voices reach only what takes them out again, also those that come later", async () => {
-  const room = { getLogger: () => loggerManager.createLogger({ id: "room" }) } as Room;
-  const manager = new AudioManager(room);
+  const manager = createManager();
   const microphone = new LocalAudioTrack(manager);
   const screen = Object.assign(new LocalAudioTrack(manager), { isScreen: true });
   await manager.changeInput(microphone);
@@ -42,3 +41,21 @@ test("lets remote voices reach only what takes them out again, also those that c
   manager.removeAudioProcessor(undefined, canceller);
   expect([getConnections(anna), getConnections(ben)]).toEqual([[], []]);
 });
+
+test("a voice changer works on every microphone, from its first node to its last", async () => {
+  const manager = createManager();
+  const [voice, entry, exit] = ["voice", "entry", "exit"].map(createFakeNode);
+  manager.addVoiceChanger(entry, exit);
+  const microphone = new LocalAudioTrack(manager);
+  await manager.changeInput(microphone);
+  microphone.pipeline.source.setNode(voice);
+  microphone.pipeline.destination.setNode(createFakeNode("mix"));
+  expect([voice, exit].map(getConnections)).toEqual([["entry 0"], ["mix 0"]]);
+
+  manager.removeVoiceChanger();
+  expect(getConnections(voice)).toEqual(["mix 0"]);
+});
+
+function createManager(): AudioManager {
+  return new AudioManager({ getLogger: () => loggerManager.createLogger({ id: "room" }) } as Room);
+}

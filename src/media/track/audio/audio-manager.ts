@@ -7,6 +7,7 @@ import type { Track } from "../track.ts";
 import { AudioMixDestination, type EffectPlace } from "./audio-chains.ts";
 import { requireAudioContext } from "./audio-context.ts";
 import { PcmFrameWriter, startGetPCM, type PcmFrame } from "./pcm-tap.ts";
+import { dumpSound, type SoundDump } from "./sound-dump.ts";
 
 export type AudioReference = MediaStreamTrack | HTMLAudioElement | AudioNode;
 
@@ -55,7 +56,8 @@ export class AudioManager extends FramePipelines {
   private readonly log: ScopedLogger;
   private microphoneTrack: LocalAudioTrack | undefined;
   private screenAudioTrack: LocalAudioTrack | undefined;
-  private readonly microphoneEffects = new Map<EffectPlace, AudioNode>();
+  /** The first node of each, and the last one when there are several. */
+  private readonly microphoneEffects = new Map<EffectPlace, [AudioNode, AudioNode?]>();
   private audioProcessor: AudioProcessor | undefined;
   private readonly audioReferences = new Map<string, AudioReference>();
   private outputSwitch: Promise<void> | undefined;
@@ -91,7 +93,7 @@ export class AudioManager extends FramePipelines {
       this.screenAudioTrack = track;
     } else {
       this.microphoneTrack = track;
-      for (const [place, node] of this.microphoneEffects) track.setEffect(place, node);
+      for (const [place, nodes] of this.microphoneEffects) track.setEffect(place, ...nodes);
     }
     this.startProcessing(track);
     track.on("stateChanged", this.chooseMixInputs, this);
@@ -136,14 +138,23 @@ export class AudioManager extends FramePipelines {
   }
 
   removeDenoiser(node: AudioNode): void {
-    if (this.microphoneEffects.get("denoiser") === node) this.setEffect("denoiser");
+    if (this.microphoneEffects.get("denoiser")?.[0] === node) this.setEffect("denoiser");
+  }
+
+  /** The sound enters the first node and leaves the second one. */
+  addVoiceChanger(node: AudioNode, node2: AudioNode): void {
+    this.setEffect("voiceChanger", node, node2);
+  }
+
+  removeVoiceChanger(): void {
+    this.setEffect("voiceChanger");
   }
 
   /** Lets a node work on the microphone's sound, or none any more. */
-  setEffect(place: EffectPlace, node?: AudioNode): void {
-    if (node) this.microphoneEffects.set(place, node);
+  setEffect(place: EffectPlace, node?: AudioNode, exit?: AudioNode): void {
+    if (node) this.microphoneEffects.set(place, [node, exit]);
     else this.microphoneEffects.delete(place);
-    this.microphoneTrack?.setEffect(place, node);
+    this.microphoneTrack?.setEffect(place, node, exit);
   }
 
   /** Names what the microphone and the shared screen must not send back. */
@@ -195,6 +206,25 @@ export class AudioManager extends FramePipelines {
       .then((stream) => stream.pipeTo(sink, { signal: controller.signal }))
       .catch((reason: unknown) => this.log.warn("stop getPCM reason:", reason));
     return controller;
+  }
+
+  /**
+   * Records the microphone's sound where it comes in, behind the noise suppressor and as it is sent. Wait for it, or ask it
+   * to `download` what is there so far.
+   */
+  dump(seconds: number): SoundDump | undefined {
+    if (!this.microphoneTrack) return undefined;
+
+    const { pipeline } = this.microphoneTrack;
+    const places = {
+      mic: pipeline.source.node,
+      "mic-processed": pipeline.getEffect("denoiser"),
+      mix:
+        this.mix.isMixing && pipeline.stream
+          ? requireAudioContext().createMediaStreamSource(pipeline.stream)
+          : undefined,
+    };
+    return dumpSound(places, seconds, this.log);
   }
 
   handleLocalTrackStarted({ room, userId }: UserAudioEvent): void {

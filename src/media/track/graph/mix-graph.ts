@@ -4,7 +4,7 @@ import { MixNode, type MixLayout } from "./mix-node.ts";
 import type { FillMode } from "./object-fit.ts";
 import type { TrackDestinationNode } from "./track-destination.ts";
 import { TransformNode } from "./transform-node.ts";
-import type { VideoNode } from "./video-node.ts";
+import type { NodeInfo, VideoNode } from "./video-node.ts";
 
 export interface MixSource<Node extends VideoNode = VideoNode> {
   node: Node;
@@ -25,6 +25,14 @@ export class MixGraph {
     this.context.create();
     this.destination = this.context.createVideoTrackDestination({ name: "mainDestination2d" });
     this.mix = new MixNode(this.context, logger, { matchInputSize: false });
+  }
+
+  get isAvailable(): boolean {
+    return this.context.available;
+  }
+
+  getInfo(): NodeInfo {
+    return this.destination.getInfo();
   }
 
   /** From here on there are frames. */

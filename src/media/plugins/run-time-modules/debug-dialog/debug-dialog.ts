@@ -1,4 +1,5 @@
 import type { ScopedLogger } from "../../../base/reports/logger.ts";
+import { saveFile } from "../../../base/save-file.ts";
 import type { RemoteVideoTrack } from "../../../track/remote-video-track.ts";
 import type { DebugDialog, FrameDump } from "../../debug/dialog-contract.ts";
 import type { PluginCore } from "../../plugin.ts";
@@ -151,7 +152,7 @@ class QVMRDebugDialog implements DebugDialog {
       this.status.textContent = "No complete picture came";
       return;
     }
-    save(file.content, `${stream.key}.${file.extension}`);
+    saveFile(file.content, `${stream.key}.${file.extension}`);
     this.status.textContent = `Saved ${file.frameCount} frames`;
   }
 }
@@ -177,10 +178,4 @@ async function encodeKeyFrame(sender: RTCRtpSender): Promise<void> {
   const parameters = sender.getParameters();
   const encodingOptions = parameters.encodings.map(() => ({ keyFrame: true }));
   await sender.setParameters(parameters, { encodingOptions } as RTCSetParameterOptions);
-}
-
-function save(content: Blob, fileName: string): void {
-  const address = URL.createObjectURL(content);
-  Object.assign(document.createElement("a"), { href: address, download: fileName }).click();
-  URL.revokeObjectURL(address);
 }
