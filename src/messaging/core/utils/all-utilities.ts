@@ -22,7 +22,7 @@ import { isObject } from "./value-kinds.ts";
  * application whose plug-ins look for them calls this before `use`. Pages that don't call it don't load it.
  */
 export function offerAllUtilities(): void {
-  Object.assign(utils, describeBrowser(), describeMiniApp(), {
+  Object.assign(utils, describeBrowser(), describeMiniApp(), describeNativeApp(), {
     base16EncodeBinaryString,
     generatePromise,
     isArrayOrObject: isObject,
@@ -87,6 +87,23 @@ function describeMiniApp() {
     IN_UNI_NATIVE_APP: isNativeApp,
     MINI_APP_NAMESPACE: api,
     isUniIOSApp: () => isNativeApp && system?.platform?.toLowerCase() === "ios",
+  };
+}
+
+/** Beside `IN_UNI_NATIVE_APP`. */
+function describeNativeApp() {
+  const { navigator, androidBridge, webkit } = globalThis as {
+    navigator?: { product?: string };
+    androidBridge?: object;
+    webkit?: { messageHandlers?: { bridge?: object } };
+  };
+  return {
+    /** The screens are made of the system's own parts, and there is no page. */
+    IN_NATIVE_COMPONENT_APP: navigator?.product === "ReactNative",
+    /** A page in the shell of an app, which gives it one of these bridges. */
+    IN_NATIVE_SHELL_APP: Boolean(androidBridge ?? webkit?.messageHandlers?.bridge),
+    /** We have no framework of our own for native apps. Plug-ins that ask get an answer. */
+    IN_OWN_NATIVE_APP: false,
   };
 }
 

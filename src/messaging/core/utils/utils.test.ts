@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 
 import { offerAllUtilities } from "./all-utilities.ts";
 import { utils } from "./index.ts";
@@ -57,6 +57,13 @@ test("an application's plug-ins get all utilities and flags if it asks for them"
   const offered = utils as Record<string, unknown> & typeof utils;
   expect(offered).toMatchObject({ IN_MINI_APP: false, IN_NODE: false, IS_SAFARI: false });
   expect(Object.keys(offered).length).toBeGreaterThanOrEqual(55);
+  expect(offered).toMatchObject({ IN_NATIVE_COMPONENT_APP: false, IN_NATIVE_SHELL_APP: false });
+  vi.stubGlobal("navigator", { product: "ReactNative" });
+  vi.stubGlobal("androidBridge", {});
+  offerAllUtilities();
+  expect(offered).toMatchObject({ IN_NATIVE_COMPONENT_APP: true, IN_NATIVE_SHELL_APP: true });
+  vi.unstubAllGlobals();
+
   const encode = offered.base16EncodeBinaryString as (text: string) => string;
   expect([encode(""), encode("\u0001A")]).toEqual(["", "0141"]);
 });
