@@ -25,7 +25,7 @@ const topOf = async (page: Page, text: string) =>
 
 async function openChat(page: Page, address: string): Promise<void> {
   await page.goto(address);
-  await expect(list(page).getByText("60. 路上有点堵")).toBeVisible();
+  await expect(list(page).locator(".message-li").first()).toBeVisible();
 }
 
 async function scrollUp(page: Page, distance: number): Promise<void> {
@@ -105,18 +105,84 @@ test("whoever reads older messages is told of new ones and left in peace, until 
   expect(await distanceFromEnd(page)).toBeLessThanOrEqual(1);
 });
 
-test("a jump to a message that is not loaded shows it, and the way back leads to the newest", async ({
+test("a jump leads to an old message at once, clear of the edges, and marks it while it is seen", async ({
+  page,
+  chatPage,
+}) => {
+  await openChat(page, `${chatPage}?messages=400&page=400`);
+  const messages = await page.evaluate(async () => {
+    const { chat } = window;
+    const log = document.querySelector("[role=log]")!;
+    const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+    const EDGE_PX = 48;
+    const seen = [];
+    for (const index of [4, 395, 200]) {
+      chat.jumpTo(chat.history[index]);
+      await nextFrame();
+      await nextFrame();
+      const item = document.getElementById(`qep-${chat.history[index].ID}`)!;
+      const [view, box] = [log.getBoundingClientRect(), item.getBoundingClientRect()];
+      seen.push({
+        isClear: box.top - view.top > EDGE_PX && view.bottom - box.bottom > EDGE_PX,
+        isMarked: item.querySelector(".content-blinking") !== null,
+      });
+    }
+    return seen;
+  });
+  expect(messages).toEqual(Array(3).fill({ isClear: true, isMarked: true }));
+});
+
+test("after a jump to a message that is not loaded, the way back leads to the newest", async ({
   page,
   chatPage,
 }) => {
   await openChat(page, chatPage);
-
   await page.evaluate(() => window.chat.jumpTo(window.chat.history[4]));
   await expect(list(page).getByText("5. ok", { exact: true })).toBeInViewport();
 
   await page.getByRole("button", { name: "回到最新位置" }).click();
   await expect(list(page).getByText("60. 路上有点堵")).toBeInViewport();
   expect(await distanceFromEnd(page)).toBeLessThanOrEqual(1);
+});
+
+test("whoever reads on from an old message comes to the newest, and new ones show again", async ({
+  page,
+  chatPage,
+}) => {
+  await openChat(page, `${chatPage}?messages=100`);
+  await page.evaluate(() => window.chat.jumpTo(window.chat.history[4]));
+  await expect(list(page).getByText("5. ok", { exact: true })).toBeInViewport();
+  await page.evaluate(() => window.chat.receive("While you were reading"));
+
+  // Step by step, so that a view which moves by itself is noticed.
+  const jumps = await list(page).evaluate(async (log) => {
+    const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+    const found: string[] = [];
+    const deadline = performance.now() + 20_000;
+    while (!log.textContent!.includes("While you") && performance.now() < deadline) {
+      const middle = log.getBoundingClientRect().top + log.clientHeight / 2;
+      const message = document.elementFromPoint(600, middle)!.closest(".message-li")!;
+      const step = Math.min(150, log.scrollHeight - log.clientHeight - log.scrollTop);
+      const expected = message.getBoundingClientRect().top - step;
+      log.scrollTop += step;
+      await nextFrame();
+      await nextFrame();
+      const shift = message.getBoundingClientRect().top - expected;
+      if (Math.abs(shift) > 1) found.push(`${message.textContent} by ${shift}`);
+    }
+    return found;
+  });
+  expect(jumps).toEqual([]);
+  const numbers = await list(page).evaluate((log) =>
+    [...log.querySelectorAll(".message-li")].map((item) => /(\d+)\. /.exec(item.textContent!)?.[1]),
+  );
+  expect(numbers.filter(Boolean).map(Number)).toEqual(Array.from({ length: 96 }, (_, i) => i + 5));
+
+  await list(page).hover();
+  await page.mouse.wheel(0, 5000);
+  await expect(page.getByRole("button", { name: "回到最新位置" })).toBeHidden();
+  await page.evaluate(() => window.chat.receive("Welcome back"));
+  await expect(list(page).getByText("Welcome back")).toBeInViewport();
 });
 
 test("a message counts as read when the user has seen it, however long it is", async ({

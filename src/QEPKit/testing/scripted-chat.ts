@@ -59,10 +59,14 @@ export class ScriptedChat extends FakeChatClient {
         isCompleted: start === 0,
       };
     });
-    this.answer("getMessageListHopping", ({ sequence }: { sequence: number }) => {
-      const start = this.history.findIndex((message) => message.sequence >= sequence);
-      const messageList = start < 0 ? [] : this.history.slice(start, start + pageSize);
-      return { messageList, isCompleted: false };
+    this.answer("getMessageListHopping", (options: { sequence: number; direction?: 0 | 1 }) => {
+      const isNewer = options.direction === 1;
+      const found = this.history.findIndex(({ sequence }) => sequence >= options.sequence);
+      const start = isNewer ? found : Math.max(found + 1 - pageSize, 0);
+      const end = isNewer ? start + pageSize : found + 1;
+      const next = this.history[isNewer ? end : start - 1];
+      const messageList = this.history.slice(start, end);
+      return { messageList, isCompleted: !next, nextMessageSeq: next?.sequence ?? "" };
     });
     this.answer("findMessage", (ID: string) => this.history.find((message) => message.ID === ID));
   }

@@ -157,10 +157,10 @@ export class QEPConversationService extends ClientAccess {
 
     const shown = this.store.getData("conversation", "currentConversation");
     this.store.update("conversation", "currentConversation", model);
-    // After a new login the client learns only now what has come in the meantime. At the target of a jump
+    // After a new login the client learns only now what has come in the meantime. Around the target of a jump
     // the user does not see it yet.
     const hasNews = model !== shown && model.unreadCount > 0;
-    if (hasNews && !this.store.getData("chat", "messageSource")) this.markCurrentRead();
+    if (hasNews && !this.store.getData("chat", "hasNewer")) this.markCurrentRead();
   }
 
   /** For all that comes into the open conversation, unless the app has chosen to say itself what is read. */

@@ -311,7 +311,7 @@ describe("a jump", () => {
 
     fake.answer("getMessageListHopping", ({ direction }: { direction?: number }) =>
       direction === 1
-        ? { messageList: [target, newer], isCompleted: true, nextMessageTime: "" }
+        ? { messageList: [target, newer], isCompleted: false, nextMessageTime: 61 }
         : { messageList: [older], isCompleted: true, nextMessageTime: "" },
     );
     waiting[1].resolve(page([newest], "next"));
@@ -331,13 +331,35 @@ describe("a jump", () => {
     expect(shownIDs()).toEqual([newest.ID]);
   });
 
+  test("goes on to the newest message, and then the chat does, with what came in the meantime", async () => {
+    const [newer, newest, missed, live] = [60, 90, 95, 99].map((time) => sampleMessage({ time }));
+    fake.answer("getMessageListHopping", ({ time }: { time: number }) =>
+      time === 50
+        ? { messageList: [target, newer], isCompleted: false, nextMessageTime: 90 }
+        : { messageList: [newest], isCompleted: true, nextMessageTime: "" },
+    );
+    store.update("chat", "messageSource", target);
+    await settle();
+    expect(store.getData("chat", "hasNewer")).toBe(true);
+    fake.emit(EVENT.MESSAGE_RECEIVED, [missed]);
+    expect(shownIDs()).toEqual([target.ID, newer.ID]);
+
+    fake.answer("getMessageList", page([newest, missed], "next"));
+    await chat.getNewerMessages();
+    await settle();
+    fake.emit(EVENT.MESSAGE_RECEIVED, [live]);
+    expect(shownIDs()).toEqual([target, newer, newest, missed, live].map(({ ID }) => ID));
+    expect(store.getData("chat", "hasNewer")).toBe(false);
+    expect(store.getData("chat", "messageSource")).toBeUndefined();
+  });
+
   test("mixes in no newest page when a screen asks for more before the target is there", async () => {
     const older = sampleMessage({ time: 40 });
     const waiting = fake.hold("getMessageListHopping");
     store.update("chat", "messageSource", target);
     const more = chat.getMessageList();
     waiting[1].resolve({ messageList: [older], isCompleted: false, nextMessageTime: 40 });
-    waiting[0].resolve({ messageList: [target], isCompleted: true });
+    waiting[0].resolve({ messageList: [target], isCompleted: false, nextMessageTime: 51 });
     await more;
     await settle();
     expect(shownIDs()).toEqual([older.ID, target.ID]);
@@ -348,12 +370,15 @@ describe("a jump", () => {
     ]);
   });
 
-  test("to a listed message, or to another conversation's, loads nothing", async () => {
+  test("to a listed message, or to another conversation's, loads nothing, and the chat goes on", async () => {
     fake.emit(EVENT.MESSAGE_RECEIVED, [target]);
     store.update("chat", "messageSource", target);
     store.update("chat", "messageSource", { ...target, ID: "else", conversationID: "C2Ceve" });
     await settle();
     expect(fake.callsOf("getMessageListHopping")).toEqual([]);
+
+    fake.emit(EVENT.MESSAGE_RECEIVED, [sampleMessage({ time: 60 })]);
+    expect(shownIDs()).toHaveLength(2);
   });
 
   test("that fails leads back to the newest messages", async () => {

@@ -81,6 +81,11 @@ export class QEPChatService extends ClientAccess {
     return this.pages.getMessageList(options);
   }
 
+  /** The next newer page, where the list ends before the newest message. */
+  getNewerMessages(): Promise<void> {
+    return this.pages.getNewerMessages();
+  }
+
   forgetUser(): void {
     this.sending.forgetUser();
     this.reactions.forgetUser();

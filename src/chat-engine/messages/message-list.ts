@@ -30,7 +30,7 @@ export class MessageList extends ClientAccess {
   /** Messages of other conversations are left out. Watchers are told each time. */
   update(messages: readonly ListEntry[], change: MessageListChange): void {
     const isAtTheEnd = CHANGES_AT_THE_END.includes(change);
-    if (isAtTheEnd && this.store.getData("chat", "messageSource")) return;
+    if (isAtTheEnd && this.store.getData("chat", "hasNewer")) return;
 
     const shown = messages.filter((message) => this.isShown(message));
     if (shown.length === 0 || change === "edit") this.refresh(shown);

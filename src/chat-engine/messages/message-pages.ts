@@ -17,6 +17,7 @@ import type { MessageSending } from "./send-message.ts";
 import type { TypingHandler } from "./typing-handler.ts";
 
 type HoppingOptions = Parameters<ChatInstance["getMessageListHopping"]>[0];
+type HoppingPage = Awaited<ReturnType<ChatInstance["getMessageListHopping"]>>["data"];
 type PagePosition = Pick<HoppingOptions, "sequence" | "time">;
 
 export interface PageOptions {
@@ -37,9 +38,12 @@ export class MessagePages extends ClientAccess {
   /** Each time the list begins anew. An answer to a question from an earlier run comes too late. */
   private readonly runs = new LatestCall();
   private newestPage: "unasked" | "loading" | "loaded" | "outdated" | "failed" = "unasked";
-  private isJumping = false;
+  /** A jump waits for the newest page, which may bring its target. */
+  private awaitedTarget: JumpTarget | undefined;
   /** Where the older messages begin when the list does not reach up from the newest page without a gap. */
   private positionInFront: PagePosition | undefined;
+  /** Where newer messages begin when the list ends before the newest one. */
+  private positionBehind: PagePosition | undefined;
   private conversationID = "";
 
   constructor(
@@ -85,10 +89,29 @@ export class MessagePages extends ClientAccess {
     return answer;
   }
 
+  /** The next newer page at the target of a jump. When the newest message is there, the jump has ended. */
+  async getNewerMessages(): Promise<void> {
+    if (!this.positionBehind) return;
+
+    const isSameRun = this.runs.join();
+    const { data } = await this.client.getMessageListHopping({
+      conversationID: this.conversationID,
+      ...this.positionBehind,
+      direction: NEWER_MESSAGES,
+    });
+    if (!isSameRun()) return;
+
+    this.messageList.update(data.messageList, "unshift");
+    this.loadReactionsAndReaders(data.messageList);
+    const next = nextPosition(data);
+    if (next) this.setPositionBehind(next);
+    else this.endJump();
+  }
+
   /** With a new login the client begins without messages. The list stays, and gets those that it has missed. */
   async catchUp(): Promise<void> {
-    // At the target of a jump it holds no newest messages.
-    if (!this.conversationID || this.isJumping) return;
+    // Around the target of a jump it holds no newest messages.
+    if (!this.conversationID || this.positionBehind) return;
 
     if (this.newestPage === "loaded") this.newestPage = "outdated";
     if (this.newestPage !== "loading") await this.loadNewestPage();
@@ -106,6 +129,16 @@ export class MessagePages extends ClientAccess {
     this.runs.cancel();
     this.newestPage = "unasked";
     this.positionInFront = undefined;
+    this.awaitedTarget = undefined;
+    this.setPositionBehind(undefined);
+  }
+
+  private setPositionBehind(position: PagePosition | undefined): void {
+    this.positionBehind = position;
+    const hasNewer = position !== undefined;
+    if (this.store.getData("chat", "hasNewer") !== hasNewer) {
+      this.store.update("chat", "hasNewer", hasNewer);
+    }
   }
 
   private readonly handleConversationOpened = (conversationID: string): void => {
@@ -115,10 +148,9 @@ export class MessagePages extends ClientAccess {
     this.conversationID = conversationID;
     this.typingHandler.clearTypingStatus();
     this.typingHandler.sendTypingEnd();
+    this.startRun();
     // Watchers aren't told: the screens still need the quote and the draft of the conversation that they leave.
     this.store.reset("chat");
-    this.startRun();
-    this.isJumping = false;
     if (!conversationID) return;
 
     // The last conversation's messages must not stay on screen.
@@ -130,18 +162,26 @@ export class MessagePages extends ClientAccess {
     const conversationID = this.store.getData("conversation", "currentConversationID");
     if (!conversationID || (target && target.conversationID !== conversationID)) return;
 
-    const wasJumping = this.isJumping;
-    this.isJumping = target !== undefined;
+    this.awaitedTarget = undefined;
     if (target) {
       // A page on its way may bring the target, and looks for it when it comes.
-      if (this.newestPage !== "loading") void this.loadTarget(target);
-    } else if (wasJumping) {
-      // Messages that came in the meantime are missing in the list, even if it held the target before.
+      if (this.newestPage === "loading") this.awaitedTarget = target;
+      else void this.loadTarget(target);
+    } else if (this.positionBehind) {
       this.clear();
       void this.loadNewestPage();
       this.getEngine().QEPConversation.markCurrentRead();
     }
   };
+
+  /** The list reaches the newest message, except for what has come or was written in the meantime. */
+  private endJump(): void {
+    this.setPositionBehind(undefined);
+    this.store.update("chat", "messageSource", undefined);
+    this.newestPage = "outdated";
+    void this.loadNewestPage();
+    this.getEngine().QEPConversation.markCurrentRead();
+  }
 
   /** A conversation that was opened without a connection would stay empty. */
   private readonly handleNetworkState = (state: string): void => {
@@ -166,8 +206,9 @@ export class MessagePages extends ClientAccess {
     if (!isSameRun()) return;
 
     this.newestPage = result;
-    const target = this.store.getData("chat", "messageSource");
-    if (target && this.isJumping) void this.loadTarget(target);
+    const target = this.awaitedTarget;
+    this.awaitedTarget = undefined;
+    if (target) void this.loadTarget(target);
   }
 
   /** Pages back from the newest message until the list goes on. */
@@ -223,17 +264,9 @@ export class MessagePages extends ClientAccess {
     const { sequence, time } = target;
     // From now on older messages are those before the target, also for a screen that asks for them at once.
     this.positionInFront = { sequence, time };
+    this.setPositionBehind({ sequence, time });
     try {
-      const answer = await this.client.getMessageListHopping({
-        conversationID: this.store.getData("conversation", "currentConversationID"),
-        sequence,
-        time,
-        direction: NEWER_MESSAGES,
-      });
-      if (!isSameRun()) return;
-
-      // Its "isCompleted" speaks of newer messages. Whether there are older ones, the next page will tell.
-      this.messageList.update(answer.data.messageList, "unshift");
+      await this.getNewerMessages();
     } catch (error) {
       console.warn("QEPChatService.getMessageListHopping failed:", error);
       // Back to the newest messages: the list would stay empty.
@@ -248,15 +281,19 @@ export class MessagePages extends ClientAccess {
       ...this.positionInFront,
     });
     if (isSameRun()) {
-      this.positionInFront = {
-        sequence: data.nextMessageSeq || undefined,
-        time: data.nextMessageTime || undefined,
-      };
+      this.positionInFront = nextPosition(data) ?? this.positionInFront;
       this.messageList.update(data.messageList, "unshift");
       this.store.update("chat", "isCompleted", data.isCompleted);
+      this.loadReactionsAndReaders(data.messageList);
     }
     return { code: 0, data: { ...data, nextReqMessageID: "" } };
   }
+}
+
+function nextPosition(page: HoppingPage): PagePosition | undefined {
+  const sequence = page.nextMessageSeq || undefined;
+  const time = page.nextMessageTime || undefined;
+  return page.isCompleted || !(sequence ?? time) ? undefined : { sequence, time };
 }
 
 function isSent({ status }: { readonly status: string }): boolean {

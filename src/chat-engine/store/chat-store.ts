@@ -8,6 +8,8 @@ export interface ChatState {
   messageList: MessageModel[];
   /** No older messages are left to fetch. */
   isCompleted: boolean;
+  /** The list stands around the target of a jump, and newer messages are left to fetch. */
+  hasNewer: boolean;
   /** Where the next older page begins. */
   nextReqMessageID: string;
   quoteMessage: { message?: ChatMessage; type?: "quote" | "reply" };
@@ -60,6 +62,7 @@ export class ChatStore extends SubStore<ChatState, ChatChanges> {
     super(() => ({
       messageList: [],
       isCompleted: false,
+      hasNewer: false,
       nextReqMessageID: "",
       quoteMessage: {},
       newMessageList: [],

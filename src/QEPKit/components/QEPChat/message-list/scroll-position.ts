@@ -1,6 +1,14 @@
 /** A view that is scrolled to the end can be a fraction of a pixel away from it. */
 const END_TOLERANCE_PX = 2;
 
+interface ScrollListener {
+  /** Where the newest messages are missing, the end of the list is a place like any other. */
+  isEndMissing(): boolean;
+  handleEndInView(isInView: boolean): void;
+  /** After each scroll, and whenever something has grown or shrunk. */
+  handleMove(): void;
+}
+
 /**
  * Keeps what the user reads in its place. At the end of the list the view stays there, whatever grows or
  * shrinks: the messages, the list itself. Each correction is made before the frame is painted.
@@ -10,23 +18,23 @@ export class ScrollPosition {
   private lastTop = 0;
   private readonly sizes = new ResizeObserver(() => {
     this.keepEnd();
-    this.tellEnd();
+    this.tell();
   });
 
   constructor(
     private readonly list: HTMLElement,
     private readonly content: HTMLElement,
-    private readonly handleEndInView: (isInView: boolean) => void,
+    private readonly listener: ScrollListener,
   ) {
-    list.addEventListener("scroll", this.handleScroll, { passive: true });
+    list.addEventListener("scroll", this.judge, { passive: true });
     this.sizes.observe(list);
     this.sizes.observe(content);
   }
 
   stop(): void {
-    this.list.removeEventListener("scroll", this.handleScroll);
+    this.list.removeEventListener("scroll", this.judge);
     this.sizes.disconnect();
-    this.handleEndInView(true);
+    this.listener.handleEndInView(true);
   }
 
   /** Goes to the end with the next frame, in which new messages are there. */
@@ -34,24 +42,34 @@ export class ScrollPosition {
     this.isAtEnd = true;
     requestAnimationFrame(() => {
       this.keepEnd();
-      this.tellEnd();
+      this.tell();
     });
   }
 
   goToEnd(): void {
     this.isAtEnd = true;
     this.keepEnd();
-    this.tellEnd();
+    this.tell();
   }
 
-  /** Moves as little as needed. */
+  /** Moves as little as needed, and at once: the way there can be hundreds of messages long. */
   showMessage(messageID: string): void {
     this.isAtEnd = false;
-    this.tellEnd();
-    const item = document.getElementById(`qep-${messageID}`);
-    const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches;
-    item?.scrollIntoView({ behavior: isCalm ? "auto" : "smooth", block: "nearest" });
+    document.getElementById(`qep-${messageID}`)?.scrollIntoView({ block: "nearest" });
+    this.judge();
   }
+
+  /** Whether the view stands at the newest message. */
+  readonly judge = (): void => {
+    const { scrollTop, clientHeight, scrollHeight } = this.list;
+    // New messages may already be there when a scroll is told: only a move upwards leaves the end.
+    if (scrollTop < this.lastTop) this.isAtEnd = false;
+    if (scrollTop + clientHeight >= scrollHeight - END_TOLERANCE_PX) {
+      this.isAtEnd = !this.listener.isEndMissing();
+    }
+    this.lastTop = scrollTop;
+    this.tell();
+  };
 
   /**
    * Called before messages are put in front; the answer is called when they stand there. Browsers that keep the
@@ -71,17 +89,9 @@ export class ScrollPosition {
     if (this.isAtEnd) this.list.scrollTop = this.list.scrollHeight;
   }
 
-  /** New messages may already be there when a scroll is told: only a move upwards leaves the end. */
-  private readonly handleScroll = (): void => {
-    const { scrollTop, clientHeight, scrollHeight } = this.list;
-    if (scrollTop < this.lastTop) this.isAtEnd = false;
-    if (scrollTop + clientHeight >= scrollHeight - END_TOLERANCE_PX) this.isAtEnd = true;
-    this.lastTop = scrollTop;
-    this.tellEnd();
-  };
-
-  /** A list that another tab of the screen covers has no height. */
-  private tellEnd(): void {
-    this.handleEndInView(this.isAtEnd && this.list.clientHeight > 0);
+  private tell(): void {
+    // A list that another tab of the screen covers has no height.
+    this.listener.handleEndInView(this.isAtEnd && this.list.clientHeight > 0);
+    this.listener.handleMove();
   }
 }

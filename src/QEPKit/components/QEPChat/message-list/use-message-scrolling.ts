@@ -15,13 +15,21 @@ interface ScrollingOptions {
   readonly list: Readonly<Ref<HTMLElement | null>>;
   readonly content: Readonly<Ref<HTMLElement | null>>;
   readonly isReadingOlder: () => boolean;
+  readonly handleMove: () => void;
   readonly blink: (messageID: string) => void;
 }
 
 /** The open conversation's messages, and where in them the view stands. */
-export function useMessageScrolling({ list, content, isReadingOlder, blink }: ScrollingOptions) {
+export function useMessageScrolling({
+  list,
+  content,
+  isReadingOlder,
+  handleMove,
+  blink,
+}: ScrollingOptions) {
   const messageList = useStoreKey("chat", "messageList");
   const messageSource = useStoreKey("chat", "messageSource");
+  const hasNewer = useStoreKey("chat", "hasNewer");
   const conversationID = useStoreKey("conversation", "currentConversationID");
 
   const blocks = shallowRef<readonly MessageBlock[]>([]);
@@ -30,12 +38,17 @@ export function useMessageScrolling({ list, content, isReadingOlder, blink }: Sc
   const jump = new PendingJump();
   let position: ScrollPosition | undefined;
 
+  /** The list ended before the newest message. What it gets then is no news. */
+  let wasIncomplete = false;
+
   onMounted(() => {
     if (!list.value || !content.value) return;
     const service = QEPConversationService.getInstance();
-    position = new ScrollPosition(list.value, content.value, (isInView) =>
-      service.handleEndInView(isInView),
-    );
+    position = new ScrollPosition(list.value, content.value, {
+      isEndMissing: () => hasNewer.value,
+      handleEndInView: (isInView) => service.handleEndInView(isInView),
+      handleMove,
+    });
     position.followEnd();
   });
   onBeforeUnmount(() => position?.stop());
@@ -52,6 +65,8 @@ export function useMessageScrolling({ list, content, isReadingOlder, blink }: Sc
     if (isPutInFront && position) void keepInPlace(position.holdView());
   });
 
+  watch(hasNewer, () => position?.judge(), { flush: "post" });
+
   /** The first pictures grow once more, when the code that draws them has come. */
   async function keepInPlace(hold: () => void): Promise<void> {
     await nextTick();
@@ -66,16 +81,19 @@ export function useMessageScrolling({ list, content, isReadingOlder, blink }: Sc
   function handleMessages(messages: readonly MessageModel[]): void {
     blocks.value = shownMessages.update(messages, QEPStore.getInstance().takeChangedMessages());
     const newest = blocks.value.at(-1)?.messages.at(-1)?.model;
-    const isNews = newestMessage.handleUpdate(newest, isReadingOlder());
+    const isNewest = newestMessage.handleUpdate(newest, isReadingOlder());
+    const isNews = isNewest && !wasIncomplete && !hasNewer.value;
+    wasIncomplete = hasNewer.value;
 
     const target = jump.handleUpdate(messages);
-    if (target) showTarget(target);
+    if (target) void showTarget(target);
     else if (isNews && !jump.isPending) position?.followEnd();
   }
 
-  function showTarget(target: MessageModel | undefined): void {
+  async function showTarget(target: MessageModel | undefined): Promise<void> {
     if (!target) return;
-    void nextTick(() => position?.showMessage(target.ID));
+    await nextTick();
+    position?.showMessage(target.ID);
     blink(target.ID);
   }
 
