@@ -233,6 +233,10 @@ test("the owner of a live group finds it after a reload, enters it by opening it
   const groupIDs = () =>
     reloaded.engine.QEPStore.getData("group", "groupList").map((group) => group.groupID);
   await vi.waitFor(() => expect(groupIDs()).toContain(groupID));
+  const { groupID: newerID } = (
+    await ann.client.createGroup({ name: "Encore", type: "AVChatRoom" })
+  ).data.group;
+  await vi.waitFor(() => expect(groupIDs()).toContain(newerID));
 
   const concert = `GROUP${groupID}`;
   await reloaded.open(concert);

@@ -35,6 +35,8 @@ interface GroupList {
 
 /** Fetches the groups that the user has joined: after each login, when that has failed, and when there is much news. */
 export class JoinedGroups {
+  /** There is news that no refresh has brought yet. */
+  isOutdated = false;
   private sync?: Promise<GroupProfile[]>;
   private isSyncCompleted = false;
 
@@ -70,6 +72,7 @@ export class JoinedGroups {
 
   /** For news of more groups than the service can be asked for one by one. */
   refreshSoon(): void {
+    this.isOutdated = true;
     this.core.taskScheduler.addOnceTask({
       id: "joined-groups-refresh",
       intervalMs: REFRESH_DELAY_MS,
@@ -80,6 +83,7 @@ export class JoinedGroups {
   /** The next user has other groups. */
   reset(): void {
     this.core.taskScheduler.removeTask("joined-groups-refresh");
+    this.isOutdated = false;
     this.sync = undefined;
     this.isSyncCompleted = false;
   }
@@ -94,6 +98,7 @@ export class JoinedGroups {
         const { conversationStore } = appStore;
         conversationStore.updateConversation(conversationID, { groupProfile }, { emit: false });
       }
+      this.isOutdated = false;
       notificationCenter.emitInnerEvent(InnerEvent.CONVERSATION_UPDATED);
     } catch (error) {
       ssoLog.warn("refreshGroupList", safeStringify(error));
@@ -118,20 +123,24 @@ export class JoinedGroups {
     const joined: GroupNews[] = [];
     const pages = { size: GROUPS_PER_PAGE };
     await this.fetchPages(joined, pages);
-    await this.fetchPages(joined, pages, COMMUNITIES).catch((error: unknown) =>
-      this.core.ssoLog.debug("community unavailable", safeStringify(error)),
-    );
+    // What is missing of these may be there all the same: of live groups only the user's own are listed.
+    const unlistedTypes: string[] = [TYPES.GRP_AVCHATROOM];
+    await this.fetchPages(joined, pages, COMMUNITIES).catch((error: unknown) => {
+      unlistedTypes.push(TYPES.GRP_COMMUNITY);
+      this.core.ssoLog.debug("community unavailable", safeStringify(error));
+    });
     if (!isWanted()) return [];
 
-    const joinedIDs = new Set(joined.map(({ groupID }) => groupID));
-    const leftIDs = new Set<string>();
+    const joinedIDs = joined.map(({ groupID }) => groupID);
+    const leftIDs = before
+      .map(({ groupID }) => groupID)
+      .filter((groupID) => !this.groups.hasLocalGroup(groupID));
     for (const { groupID, type } of before) {
-      if (!this.groups.hasLocalGroup(groupID)) leftIDs.add(groupID);
-      // The service lists no live groups but the user's own.
-      else if (!joinedIDs.has(groupID) && type !== TYPES.GRP_AVCHATROOM)
-        this.groups.deleteLocalGroup(groupID);
+      // Each group that was left meanwhile may have moved another one off the pages.
+      const isGone = leftIDs.length === 0 && !joinedIDs.includes(groupID);
+      if (isGone && !unlistedTypes.includes(type)) this.groups.deleteLocalGroup(groupID);
     }
-    this.groups.updateLocalGroup(joined.filter(({ groupID }) => !leftIDs.has(groupID)));
+    this.groups.updateLocalGroup(joined.filter(({ groupID }) => !leftIDs.includes(groupID)));
     this.isSyncCompleted = true;
     this.groups.emitGroupListUpdate();
     const groupList = this.groups.getLocalGroupList();

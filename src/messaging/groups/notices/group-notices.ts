@@ -70,8 +70,8 @@ export class GroupSystemNotification {
         this.addGroup(groupID, isLive ? undefined : type, true);
         break;
       case GroupNoticeType.CREATED:
-        // On another of the user's devices.
-        if (!isLive) this.addGroup(groupID);
+        // On another of the user's devices. Whoever only sees a live group's profile isn't in it, its owner is.
+        this.addGroup(groupID, isLive ? type : undefined);
         break;
       case GroupNoticeType.REMOVED:
       case GroupNoticeType.DISMISSED:

@@ -83,7 +83,7 @@ export class GroupTipsNotification {
   }: StepInput<"sync-server-info-after-re-online", "group-tips-recover">): void {
     const tips = result?.groupTipList.toSorted((one, other) => one.MsgSeq - other.MsgSeq);
     readRecords(tips, (tip) => this.updateGroup(createGroupMessage(tip)));
-    if (result?.areTipsMissing) this.joinedGroups.refreshSoon();
+    if (result?.areTipsMissing || this.joinedGroups.isOutdated) this.joinedGroups.refreshSoon();
   }
 
   /** Changed attributes and counters come the same way and are no messages. */

@@ -13,6 +13,7 @@ import {
 import { ScriptedServer } from "../../testing/index.ts";
 
 const PROFILE = "group_open_http_svc.get_group_self_member_info";
+const LIST = "group_open_http_svc.get_joined_group_list";
 
 let server: ScriptedServer;
 let client: ChatInstance;
@@ -23,7 +24,7 @@ let sequence = 100;
 
 beforeEach(async () => {
   server = await ScriptedServer.start();
-  server.answer("group_open_http_svc.get_joined_group_list", {
+  server.answer(LIST, {
     TotalCount: 1,
     GroupIdList: [joined("choir")],
   });
@@ -147,6 +148,22 @@ test("the user learns of being an admin, and of being none", async () => {
   await vi.waitFor(() => expect(choir.selfInfo.role).toBe("Admin"));
   tell(4, entry({ OpType: 5, List_Account: ["ann", "eve"] }));
   await vi.waitFor(() => expect(choir.selfInfo.role).toBe("Member"));
+});
+
+test("when a profile can't be had, the list is fetched anew, and takes away what is gone", async () => {
+  const town = "@HDX#_town";
+  const GroupInfo = { GroupId: town, GroupType: "Community" };
+  tell(5, entry({ ReportType: 7 }, "band"), entry({ ReportType: 7 }, town, { GroupInfo }));
+  await vi.waitFor(() => expect(lists.at(-1)).toEqual(["choir", "band", town]));
+
+  // Of communities the service says nothing.
+  server.answer("million_group_open_http_svc.get_joined_group_list", { ErrorCode: 11000 });
+  server.answer(LIST, { TotalCount: 2, GroupIdList: [joined("band"), joined("duo")] });
+  server.answer(PROFILE, { ErrorCode: 10002 });
+  tell(5, entry({ ReportType: 7 }, "duo"));
+  await vi.waitFor(() => expect(lists.at(-1)).toEqual(["band", town, "duo"]), 3000);
+  const { groupList } = (await client.getGroupList()).data;
+  expect(groupList.at(-1)?.name).toBe("The duo");
 });
 
 test("what is of interest only now is told once and not counted", async () => {

@@ -103,9 +103,15 @@ export class HistoryMessageRecovery {
           return this._recoverGroupHistory(conversationID, sequence, newest, groupTipList);
         },
       ),
-      ...lookedInto.map(({ conversationID, missedCount }) =>
-        this.lookIntoUnopened(conversationID, missedCount, groupTipList),
-      ),
+      ...lookedInto.map(async ({ conversationID, missedCount }) => {
+        try {
+          await this.lookIntoUnopened(conversationID, missedCount, groupTipList);
+        } catch (error) {
+          areTipsMissing = true;
+          const text = `${conversationID} error: ${safeStringify(error)}`;
+          this.core.ssoLog.warn("recoverHistory", text);
+        }
+      }),
     ]);
     return {
       recoverRevokeNoticeGroupIDList: (groups ?? []).map(({ conversationID = "" }) =>
@@ -165,23 +171,19 @@ export class HistoryMessageRecovery {
     groupTipList: GroupMessageRecord[],
   ): Promise<void> {
     const { messageDataHandler, messageHistory } = this.core.message;
-    try {
-      const count = Math.min(missedCount, PAGE_SIZE);
-      const page = await messageHistory.getGroupRoamingMessagesByAnchor({ conversationID, count });
-      if (!page) return;
+    const count = Math.min(missedCount, PAGE_SIZE);
+    const page = await messageHistory.getGroupRoamingMessagesByAnchor({ conversationID, count });
+    if (!page) return;
 
-      groupTipList.push(...page.serverGroupTipList);
-      messageDataHandler.storeSparseMessageList(page.messageList);
-      emitReceived(
-        page.messageList.filter(
-          (message) =>
-            !messageDataHandler.isInMessageList(message) &&
-            !messageDataHandler.isMessageSentByCurrentInstance(message),
-        ),
-      );
-    } catch (error) {
-      this.core.ssoLog.warn("recoverHistory", `${conversationID} error: ${safeStringify(error)}`);
-    }
+    groupTipList.push(...page.serverGroupTipList);
+    messageDataHandler.storeSparseMessageList(page.messageList);
+    emitReceived(
+      page.messageList.filter(
+        (message) =>
+          !messageDataHandler.isInMessageList(message) &&
+          !messageDataHandler.isMessageSentByCurrentInstance(message),
+      ),
+    );
   }
 
   /** Recovers each conversation on its own: one that fails keeps its mark and is tried again the next time. */
