@@ -21,6 +21,7 @@ it("live groups go on when the service is started anew, without those who were s
       heard.push(JSON.parse(page) as PollAnswer),
     );
   poll("ben", ben);
+  await vi.waitFor(() => expect(heard).toHaveLength(1));
   const [{ Key, NextSeq }] = heard;
   poll("ben", { ...ben, LongPollingKey: Key, StartSeq: NextSeq });
   expect(say(restarted, "ben", GroupId)).toBe(ErrorCode.OK);

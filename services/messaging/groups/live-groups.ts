@@ -143,7 +143,8 @@ export class LiveGroups implements Topic {
 
   /** Whoever was silent for long, or listened when the service was started anew, comes back with the key of before. */
   poll(key: string, start: number, userId: string, answer: (pageText: string) => void): void {
-    const group = this.groups.find(this.rooms.groupToReturnTo(key, userId) ?? "");
+    const groupId = this.rooms.groupToReturnTo(key, userId);
+    const group = groupId ? this.groups.find(groupId) : undefined;
     const isBack = group?.type === GroupType.GRP_AVCHATROOM;
     const presentKey = isBack ? this.join(group, userId).LongPollingKey! : key;
     this.rooms.poll(presentKey, start, userId, answer);

@@ -1,5 +1,5 @@
 import { PolledEvent, type PollAnswer } from "#messaging/protocol";
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import { LiveRooms, type NewItem } from "./live-rooms.ts";
 
 const LONG = "x".repeat(130_000);
@@ -18,7 +18,7 @@ function lengthOf(groupId: string): number {
   return JSON.stringify(rooms.itemsBefore(groupId, Infinity, Infinity)).length;
 }
 
-it("answers whoever asks for what is gone with the oldest that is kept", () => {
+it("answers whoever asks for what is gone with the oldest that is kept", async () => {
   const { visitor } = rooms.enter("concert", "anna");
   const first = rooms.add("concert", message(0, LONG));
   for (let number = 1; number < 300; number++) rooms.add("concert", message(number, LONG));
@@ -28,10 +28,30 @@ it("answers whoever asks for what is gone with the oldest that is kept", () => {
   for (const start of [0, first, first + 5]) {
     rooms.poll(visitor.key, start, "anna", (page) => pages.push(page));
   }
+  await vi.waitFor(() => expect(pages).toHaveLength(3));
   const { RspMsgList: items = [], NextSeq } = JSON.parse(pages[0]) as PollAnswer;
   expect(items.at(-1)?.MsgSeq).toBe(first + 299);
   expect(NextSeq).toBe(first + 300);
   expect(new Set(pages).size).toBe(1);
+});
+
+it("answers whoever asks while messages are gathered once, with all of them", async () => {
+  const { visitor } = rooms.enter("concert", "anna");
+  const pages: string[] = [];
+  const poll = (start: number) =>
+    rooms.poll(visitor.key, start, "anna", (page) => pages.push(page));
+  const first = rooms.add("concert", message(1));
+  poll(first);
+  rooms.add("concert", message(2));
+  expect(pages).toEqual([]);
+  await vi.waitFor(() => expect(pages).toHaveLength(1));
+  expect(JSON.parse(pages[0])).toMatchObject({
+    RspMsgList: [{ MsgRandom: 1 }, { MsgRandom: 2 }],
+    NextSeq: first + 2,
+  });
+
+  poll(first + 1);
+  expect(pages).toHaveLength(2);
 });
 
 it("keeps nothing where nobody listens, and numbers what is said there all the same", () => {

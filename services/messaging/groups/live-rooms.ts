@@ -21,7 +21,7 @@ const ITEM_LENGTH = 200;
 /** Well before clients give up a request. */
 const MAX_HOLD_MS = 10_000;
 /** What comes together is fetched together: the more listeners there are, the longer it takes to answer them all. */
-const GATHERING_MS_PER_LISTENER = 0.1;
+const GATHERING_MS_PER_LISTENER = 0.02;
 const MAX_GATHERING_MS = 500;
 /** So many of those who fell silent may come back with their keys. */
 const MAX_KEPT_PLACES = 10_000;
@@ -231,7 +231,10 @@ export class LiveRooms {
     return groupId;
   }
 
-  /** Calls back with all from a number on: at once, when there is something, or without anything after a while. */
+  /**
+   * Calls back with all from a number on as soon as there is something, or without anything after a while. Whoever asks
+   * while more is gathered gets that too, instead of asking again for each message.
+   */
   poll(key: string, start: number, userId: string, answer: (pageText: string) => void): void {
     const room = this.rooms.get(this.findByKey(key, userId))!;
     const listener = room.listeners.get(userId)!;
@@ -245,7 +248,7 @@ export class LiveRooms {
       answer(`{"Key":${JSON.stringify(key)},${this.writePage(room, start)}`);
     };
     const timer = setTimeout(deliver, MAX_HOLD_MS).unref();
-    if (room.nextSequence > start) deliver();
+    if (room.nextSequence > start && !room.isGathering) deliver();
     else listener.answer = deliver;
   }
 
