@@ -1,4 +1,6 @@
 import { ErrorCode, MAX_MESSAGE_BYTES } from "#messaging/protocol";
+import { Converter } from "opencc-js/cn2t";
+import { once } from "es-toolkit";
 
 const MAX_MESSAGE_KB = MAX_MESSAGE_BYTES / 1024;
 
@@ -242,10 +244,12 @@ export function errorText(code: number): string {
 }
 
 /** The downloadable table: one "key:text" per line, each ended by a semicolon. */
-export function errorTextTable(): string {
+export const errorTextTable = once((): string => {
+  const toTraditional = Converter({ from: "cn", to: "tw" });
   const lines = [];
   for (const [code, { chinese, english }] of ERROR_TEXTS) {
-    lines.push(`${code}_cn:${chinese};`, `${code}_en:${english};`, `${code}:${chinese};`);
+    lines.push(`${code}_cn:${chinese};`, `${code}_zh_tw:${toTraditional(chinese)};`);
+    lines.push(`${code}_en:${english};`, `${code}:${chinese};`);
   }
   return `${lines.join("\n")}\n`;
-}
+});

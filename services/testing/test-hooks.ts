@@ -111,6 +111,7 @@ export class TestHooks {
     this.run(owner, "group_open_http_svc.create_group", {
       Name: text(body, "name"),
       Type: GroupType.GRP_PUBLIC,
+      ...(body.groupID !== undefined && { GroupId: text(body, "groupID") }),
       MemberList: members.map((member) => ({ Member_Account: member })),
     });
   }

@@ -60,6 +60,11 @@ export const ownTexts = {
   "toolbar.语音通话": { zh_cn: "语音通话", en: "Voice call", zh_tw: "語音通話" },
   "toolbar.视频通话": { zh_cn: "视频通话", en: "Video call", zh_tw: "視訊通話" },
   "toolbar.搜索": { zh_cn: "搜索", en: "Search in this chat", zh_tw: "搜尋" },
+  "Failure.操作失败，请稍后重试": {
+    zh_cn: "操作失败，请稍后重试",
+    en: "That didn't work. Please try again later",
+    zh_tw: "操作失敗，請稍後重試",
+  },
   "SendFailure.无法发送该消息": {
     zh_cn: "无法发送该消息",
     en: "This message can't be sent",

@@ -3,14 +3,15 @@ import { isRecord, parseRecord, type JsonRecord } from "#common";
 import { getPageLanguageTag, pageText } from "../languages/page-language.ts";
 import { settings } from "../settings.ts";
 
-/** Its message is meant for the user. It carries nothing of the request, which may hold a password or a token. */
+/** It carries nothing of the request, which may hold a password or a token. */
 export class AccountError extends Error {
   constructor(
-    message: string,
+    /** Meant for the user, as with errors of the messaging client. */
+    readonly errorMessage: string,
     /** The service has decided against the request; asking again would change nothing. */
     readonly isRefusal: boolean,
   ) {
-    super(message);
+    super(errorMessage);
   }
 }
 

@@ -13,9 +13,3 @@ export function tellSuccess(text: GroupText): void {
 export function tellFailure(text: GroupText): void {
   showToast({ message: translate(`QEPGroup.${text}`), type: ToastType.ERROR });
 }
-
-/** An error of the messaging service says itself what is wrong. */
-export function tellError(error: unknown): void {
-  const message = String((error as Partial<Error> | undefined)?.message ?? error);
-  showToast({ message, type: ToastType.ERROR });
-}

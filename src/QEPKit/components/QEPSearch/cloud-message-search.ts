@@ -2,6 +2,7 @@ import { QEPChatService, type QEPSearch, type SearchParams } from "#chat-engine"
 
 import { showToast } from "../../common/toast/show-toast.ts";
 import { ToastType } from "../../shared/constants.ts";
+import { failureText } from "../../shared/failure-texts.ts";
 import { translate } from "../../shared/translate.ts";
 
 type Answer = Awaited<ReturnType<QEPSearch["searchCloudMessages"]>>;
@@ -13,9 +14,8 @@ export async function cloudMessageSearch(request: SearchParams): Promise<Answer 
   try {
     return (await QEPChatService.getInstance().searchCloudMessages(request)) as Answer;
   } catch (error) {
-    const reason = (error as { readonly message?: string } | undefined)?.message ?? "";
     showToast({
-      message: translate("QEPSearch.消息云端搜索失败：") + reason,
+      message: translate("QEPSearch.消息云端搜索失败：") + failureText(error),
       type: ToastType.ERROR,
       duration: FAILURE_TOAST_MS,
     });

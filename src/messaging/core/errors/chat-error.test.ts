@@ -10,6 +10,8 @@ const texts = {
   "2025_en": "$replacement1 is already logging in",
   "10007_cn": "不允许",
   "10007_en": "Not allowed",
+  "10007_zh_tw": "不允許",
+  "10008_cn": "已退出",
 };
 
 beforeEach(() => {
@@ -47,12 +49,13 @@ test("a stored text in the site's language wins over that of the answer", () => 
 });
 
 test.each([
-  ["en", "Not allowed"],
-  ["zh_tw", "不允许"],
-])("a page in %s reads its own language, wherever the service is", (language, text) => {
+  ["en", 10007, "Not allowed"],
+  ["zh_tw", 10007, "不允許"],
+  ["zh_tw", 10008, "已退出"],
+])("a page in %s reads its own language, wherever the service is", (language, code, text) => {
   setErrorLanguage(language);
   for (const oversea of [true, false]) {
     ChatCore.store.set("instance", { oversea });
-    expect(new ChatError({ code: 10007, message: "the answer's" }).errorMessage).toBe(text);
+    expect(new ChatError({ code, message: "the answer's" }).errorMessage).toBe(text);
   }
 });

@@ -15,11 +15,11 @@ interface ErrorTextQuery {
   readonly replacement2?: string;
 }
 
-let isPageChinese: boolean | undefined;
+let pageLanguage: string | undefined;
 
 /** The page's language, such as "en" or "zh_tw", holds for all its clients and goes before that of their site. */
 export function setErrorLanguage(language: string): void {
-  isPageChinese = language.startsWith("zh");
+  pageLanguage = language;
 }
 
 /** The text for an error code in the language of the page, else of the service's site. Empty when there is none. */
@@ -31,8 +31,11 @@ export function getErrorMessage({ code, replacement1, replacement2 }: ErrorTextQ
     const texts = new Map(
       Object.entries((JSON.parse(stored) as StoredErrorTexts | null)?.errorMessage ?? {}),
     );
-    const language = (isPageChinese ?? !isInternational()) ? "cn" : "en";
-    const text = texts.get(`${code}_${language}`) || texts.get(String(code));
+    const language = pageLanguage ?? (isInternational() ? "en" : "zh");
+    const text =
+      texts.get(`${code}_${language}`) ||
+      texts.get(`${code}_${language.startsWith("zh") ? "cn" : "en"}`) ||
+      texts.get(String(code));
     return fillIn(fillIn(text || "", "$replacement1", replacement1), "$replacement2", replacement2);
   } catch (error) {
     console.warn("Error parsing stored error messages:", error);

@@ -7,9 +7,9 @@ import {
 
 import { showToast } from "../../../common/toast/show-toast.ts";
 import { ToastType } from "../../../shared/constants.ts";
+import { failureText } from "../../../shared/failure-texts.ts";
 import { translate } from "../../../shared/translate.ts";
 import { OfflinePushInfoManager } from "../sending/offline-push-info.ts";
-import { sendErrorText } from "../sending/send-error-texts.ts";
 import { shouldRequestReadReceipt } from "../sending/should-request-read-receipt.ts";
 
 const SENSITIVE_WORDS = 80001;
@@ -34,11 +34,11 @@ export async function forwardMessages(
     ),
   );
   const failed = answers.find((answer) => answer.status === "rejected");
-  if (failed) showToast({ message: failureText(failed.reason), type: ToastType.ERROR });
+  if (failed) showToast({ message: reasonOf(failed.reason), type: ToastType.ERROR });
 }
 
-function failureText(failure: { readonly code?: number }): string {
+function reasonOf(failure: { readonly code?: number }): string {
   return failure.code === SENSITIVE_WORDS
     ? translate("QEPChat.内容包含敏感词汇")
-    : sendErrorText(failure);
+    : failureText(failure, translate("QEPChat.发送失败"));
 }

@@ -10,7 +10,6 @@ import {
 import { FakeChatClient, sampleConversation } from "#chat-engine/testing";
 
 import { OfflinePushInfoManager } from "./offline-push-info.ts";
-import { sendErrorText } from "./send-error-texts.ts";
 import { sendMessages } from "./send-messages.ts";
 
 const store = QEPStore.getInstance();
@@ -78,22 +77,6 @@ test("a failed message says why and stays in the list with its mark", async () =
 
   await vi.waitFor(() => expect(document.body.textContent).toContain("对方拒收了您的消息"));
   expect(listedTexts()).toEqual([[{ text: "hello?" }, "fail"]]);
-});
-
-test.each([
-  [{ code: 2801 }, "网络异常，请您检查网络设置"],
-  [{ code: 120001 }, "无法发送该消息，请先添加好友并等待对方同意，或联系管理员"],
-  [
-    { code: 9, message: 'sendMessage failed. error: {"code": 9}', errorMessage: "群已满" },
-    "群已满",
-  ],
-  [{ code: 0, message: "CORS blocked or network error" }, "网络异常，请您检查网络设置"],
-  [{ errorCode: 2801 }, "网络异常，请您检查网络设置"],
-  [{ code: 415, message: '{"Code":"UnsupportedMediaType"}' }, "文件已损坏或格式不受支持"],
-  [{ code: 507, message: "" }, "服务异常，请稍后重试"],
-  [{}, "发送失败"],
-])("the failure %j is told as %j", (failure, text) => {
-  expect(sendErrorText(failure)).toBe(text);
 });
 
 test("notifications on closed phones name the sender, or the group", async () => {

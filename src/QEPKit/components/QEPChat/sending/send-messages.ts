@@ -3,7 +3,8 @@ import { QEPChatEngine, QEPChatService, QEPStore, type ConversationModel } from 
 import { markTaskDone } from "../../../shared/onboarding-tasks.ts";
 import type { EditorPart } from "../message-input/editor-part.ts";
 import { OfflinePushInfoManager } from "./offline-push-info.ts";
-import { showSendError } from "./send-error-texts.ts";
+import { showFailure } from "../../../shared/failure-texts.ts";
+import { translate } from "../../../shared/translate.ts";
 import { targetOf } from "./message-target.ts";
 
 const { TYPES } = QEPChatEngine.getInstance();
@@ -39,7 +40,7 @@ async function sendPart(
     await startSending(part, conversation, after);
     markTaskDone("sendMessage");
   } catch (error) {
-    showSendError(error);
+    showFailure(error, translate("QEPChat.发送失败"));
     QEPStore.getInstance().update("chat", "quoteMessage", {});
   }
 }

@@ -1,6 +1,7 @@
 import { QEPStore, type ConversationModel } from "#chat-engine";
 
-import { showSendError } from "../sending/send-error-texts.ts";
+import { showFailure } from "../../../shared/failure-texts.ts";
+import { translate } from "../../../shared/translate.ts";
 import { returnToNewestMessages } from "../sending/send-messages.ts";
 
 /** Sends what a tool offers to the open chat. The message in the list shows what becomes of it. */
@@ -14,6 +15,6 @@ export async function sendAtOnce(
   try {
     await send(conversation);
   } catch (error) {
-    showSendError(error);
+    showFailure(error, translate("QEPChat.发送失败"));
   }
 }

@@ -7,7 +7,7 @@ import { QEPGroupService, QEPStore, type GroupMemberProfile } from "#chat-engine
 import { useManagedGroup } from "./use-managed-group.ts";
 
 const groups = QEPGroupService.getInstance();
-const refusal = Object.assign(new Error("Not allowed here"), { code: 10007 });
+const refusal = { code: 10007, errorMessage: "Not allowed here" };
 let managed: ReturnType<typeof useManagedGroup>;
 
 beforeEach(() => {

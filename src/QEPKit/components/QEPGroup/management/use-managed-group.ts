@@ -10,8 +10,8 @@ import {
   type GroupProfile,
 } from "#chat-engine";
 
+import { showFailure } from "../../../shared/failure-texts.ts";
 import { useStoreKey } from "../../../shared/use-store-key.ts";
-import { tellError } from "../outcome-toasts.ts";
 import type { MemberAction } from "./group-members.ts";
 
 const MEMBER_PAGE_SIZE = 100;
@@ -58,7 +58,7 @@ export function useManagedGroup(groupID: () => string) {
       await work();
       return true;
     } catch (error) {
-      tellError(error);
+      showFailure(error);
       return false;
     }
   }

@@ -1,23 +1,22 @@
 import type { TextKey } from "#texts";
 
-import { showToast } from "../../../common/toast/show-toast.ts";
-import { ToastType } from "../../../shared/constants.ts";
-import { translate } from "../../../shared/translate.ts";
+import { showToast } from "../common/toast/show-toast.ts";
+import { ToastType } from "./constants.ts";
+import { translate } from "./translate.ts";
 
-/** What the messaging client rejects a message with. */
-interface SendFailure {
+/** What the messaging client and the account service reject with. A `message` is for the log. */
+interface Failure {
   readonly code?: number;
   /** In place of `code` when a request of an upload was refused. */
   readonly errorCode?: number;
-  readonly message?: string;
-  /** The same without the names of operations and fields. */
+  /** The reason in the page's language. */
   readonly errorMessage?: string;
 }
 
 const NETWORK_TEXT = "QEPConversation.网络异常，请您检查网络设置";
 
 /** The reasons that people can do something about, or should know. */
-const sendErrorTexts: ReadonlyMap<number, TextKey> = new Map([
+const textsByCode: ReadonlyMap<number, TextKey> = new Map([
   // Where files are stored, HTTP statuses are the codes, and 0 when no answer came.
   [0, NETWORK_TEXT],
   [413, "SendFailure.文件过大，无法发送"],
@@ -40,19 +39,21 @@ const sendErrorTexts: ReadonlyMap<number, TextKey> = new Map([
   [120001, "SendFailure.无法发送该消息，请先添加好友并等待对方同意，或联系管理员"],
 ]);
 
-export function showSendError(failure: unknown): void {
-  showToast({ message: sendErrorText(failure as SendFailure), type: ToastType.ERROR });
+/** Tells the user why something failed; `general` is for failures without a reason that people could read. */
+export function showFailure(failure: unknown, general?: string): void {
+  showToast({ message: failureText(failure, general), type: ToastType.ERROR });
 }
 
-/** Says in words why a message was not sent. */
-export function sendErrorText({ errorCode, code = errorCode, ...texts }: SendFailure): string {
+export function failureText(
+  failure: unknown,
+  general = translate("Failure.操作失败，请稍后重试"),
+): string {
+  const { errorCode, code = errorCode, errorMessage } = (failure ?? {}) as Failure;
   const key = code === undefined ? undefined : findText(code);
-  return key
-    ? translate(key).trim()
-    : texts.errorMessage || texts.message || translate("QEPChat.发送失败");
+  return key ? translate(key).trim() : errorMessage || general;
 }
 
 function findText(code: number): TextKey | undefined {
   const isStorageFault = code >= 500 && code <= 599;
-  return isStorageFault ? "SendFailure.服务异常，请稍后重试" : sendErrorTexts.get(code);
+  return isStorageFault ? "SendFailure.服务异常，请稍后重试" : textsByCode.get(code);
 }

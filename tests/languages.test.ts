@@ -1,0 +1,38 @@
+import { expect, openPerson, test } from "./fixtures.ts";
+
+/** What somebody presses to make a group, and reads when its ID is taken. */
+const REFUSED_GROUPS = [
+  {
+    initScript: () => localStorage.setItem("zorvik_language", "en"),
+    labels: ["Start chat", "New group chat", "Done", "Group name", "Group ID", "Confirm"],
+    refusal: "This group ID is taken",
+  },
+  {
+    initScript: () => localStorage.setItem("zorvik_language", "zh_tw"),
+    labels: ["發起對話", "發起群聊", "完成", "群名稱", "群ID", "確認"],
+    refusal: "群 ID 已被使用",
+  },
+] as const;
+
+test("whoever is refused something reads why, in their own language and without a code", async ({
+  browser,
+  ben,
+  service,
+}) => {
+  const groupID = "boats";
+  await service.post("/test/create-group", { name: "船社", userIDs: [ben.userID], groupID });
+  for (const { initScript, labels, refusal } of REFUSED_GROUPS) {
+    const { page, userID } = await openPerson(browser, service, "Carl", { initScript });
+    await service.post("/test/befriend", { userIDs: [ben.userID, userID] });
+    const [start, newGroup, done, name, id, confirm] = labels;
+    await page.getByRole("button", { name: start }).click();
+    await page.getByRole("menuitem", { name: newGroup }).click();
+    await page.getByRole("checkbox", { name: "Ben" }).click();
+    await page.getByRole("button", { name: done }).click();
+    await page.getByRole("textbox", { name }).fill("Club");
+    await page.getByRole("textbox", { name: id }).fill(groupID);
+    await page.getByRole("button", { name: confirm }).click();
+    await expect(page.getByRole("alert")).toHaveText(refusal);
+    await page.context().close();
+  }
+});
