@@ -85,6 +85,13 @@ test("whoever enters a live group, or comes back to it, finds what was said last
     await person.page.getByRole("button", { name: "音乐会" }).first().click();
     await expect(person.page.getByRole("log")).toContainText(/欢迎.*你好/s);
   }
+
+  // On no list of chats any more, but still among the owner's groups.
+  await page.reload();
+  await openGroup(page, "音乐会");
+  await expect(page.getByRole("log")).toContainText(/欢迎.*你好/s);
+  await write(page, "开始了");
+  await expect(ben.page.getByRole("log")).toContainText("开始了");
 });
 
 async function write(page: Page, text: string): Promise<void> {
