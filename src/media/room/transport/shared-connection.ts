@@ -95,6 +95,8 @@ export class SinglePeerConnection extends Emitter<SharedConnectionEvents> {
   private peerConnection: RTCPeerConnection | undefined;
   private originOffer: RTCSessionDescriptionInit | undefined;
   private hasH265DecodeFailed = false;
+  /** Before the service has a place for this client, it knows of nothing that could be built anew. */
+  private hasPlace = false;
 
   constructor({ room, signalChannel }: { room: Room; signalChannel: SignalChannel }) {
     super();
@@ -216,6 +218,7 @@ export class SinglePeerConnection extends Emitter<SharedConnectionEvents> {
   async connect(serverAbility: ServerAbility, isReconnect = false): Promise<void> {
     if (this.currentState === ConnectionState.CONNECTED) return;
 
+    this.hasPlace = true;
     const { peerConnection } = this;
     const startTime = performance.now();
     const key = isReconnect ? undefined : ConnectionKVKey.MEDIA_CONNECTION;
@@ -238,9 +241,9 @@ export class SinglePeerConnection extends Emitter<SharedConnectionEvents> {
     if (this.currentState !== ConnectionState.CONNECTED) await this.connected.join();
   }
 
-  /** Builds the connection anew until it works, or until the service refuses. */
+  /** Builds the connection anew until it works, or until the service refuses. One that only begins goes on with that. */
   async startReconnection(): Promise<void> {
-    if (this.isReconnecting || this.isClosed) return;
+    if (this.isReconnecting || this.isClosed || !this.hasPlace) return;
 
     this.log.warn("start reconnect");
     this.setState(ConnectionState.RECONNECTING);
