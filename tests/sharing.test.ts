@@ -138,6 +138,21 @@ test("a microphone that is off stays off while a screen is shared with its sound
   await expectToPerceive(VOICE, FACE);
 });
 
+test("a share is heard though the microphone is muted, also over a connection of its own", async ({
+  anna,
+  ben,
+}) => {
+  await anna.page.evaluate(() => void (callPage.client.room.enableSPC = false));
+  await Promise.all([enter(anna, "studio"), enter(ben, "studio")]);
+  const expectToPerceive = (...wanted: unknown[]) =>
+    expect.poll(() => perceive(ben, anna), PATIENCE).toBe(wanted.join(" "));
+  await expectToPerceive(VOICE, FACE);
+  await speak(anna, { mute: true });
+  await expectToPerceive(FACE);
+  await share(anna);
+  await expectToPerceive(FILM, FACE, SCREEN);
+});
+
 test("a share that is stopped while it starts takes nothing else away", async ({
   anna,
   ben,

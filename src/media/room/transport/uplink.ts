@@ -284,11 +284,7 @@ export abstract class Uplink extends MediaLink {
     } else {
       await this.doUnpublish();
     }
-    // A muted microphone was told as heard for the sake of the shared sound.
-    const { localMainAudioTrack } = this;
-    if (tracks.localAudioTrack && localMainAudioTrack?.muted) {
-      this.sendMutedFlag(localMainAudioTrack);
-    }
+    if (tracks.localAudioTrack) this.tellMutedMicrophone();
     tracks.localVideoTrack?.emit("connection-state-changed", {
       prevState: this.getCurrentState(),
       state: ConnectionState.DISCONNECTED,
@@ -358,6 +354,12 @@ export abstract class Uplink extends MediaLink {
   private stopWatchingSmallVideo(): void {
     blackVideoDetector.stop(this.blackVideoWatch);
     this.blackVideoWatch = undefined;
+  }
+
+  /** For the sake of shared sound it counts as heard, so that this changes with what is shared. */
+  protected tellMutedMicrophone(): void {
+    const { localMainAudioTrack } = this;
+    if (localMainAudioTrack?.muted) this.sendMutedFlag(localMainAudioTrack);
   }
 
   private sendMutedFlag(track: Track): void {

@@ -52,6 +52,7 @@ export class UplinkConnection extends Uplink {
         this.watchTrack(wanted.localAudioTrack);
         this.watchTrack(wanted.localVideoTrack);
         this.keepTracks(wanted);
+        if (wanted.localAudioTrack) this.tellMutedMicrophone();
         try {
           if (!this.getPeerConnection()) await this.connect();
           else await this.addStream(wanted);
