@@ -77,7 +77,7 @@ export class MessageSearch implements Topic {
   ];
 
   private readonly readConversations: Statement<Conversation & { newest: number }>;
-  private readonly readPositions: Statement<{ position: number }>;
+  private readonly readPositions: Statement<{ positions: string }>;
   private readonly readMessage: Statement<StoredMessage>;
   private readonly readBody: Statement<{ body: string }>;
 
@@ -98,15 +98,16 @@ export class MessageSearch implements Topic {
        WHERE newest < ?3 AND newest > clearedPosition ORDER BY newest DESC`,
     );
     // Counting reads no message: a small index knows the few that are meant for some members alone.
+    // One text takes less time than a thousand rows.
     this.readPositions = database.prepare(
-      `SELECT w.rowid AS position FROM message_words w
+      `SELECT json_group_array(position) AS positions FROM (SELECT w.rowid AS position FROM message_words w
        WHERE message_words MATCH ?1 AND w.rowid > ?2 AND w.rowid < ?3
          AND NOT EXISTS (SELECT 1 FROM hidden_messages h WHERE h.user_id = ?4 AND h.position = w.rowid)
          AND NOT EXISTS (SELECT 1 FROM messages m INDEXED BY messages_for_some
            WHERE m.position = w.rowid AND m.visible_to IS NOT NULL AND NOT (${isVisibleTo("?4")}))
          AND (?5 IS NULL OR (SELECT sender FROM messages WHERE position = w.rowid)
            IN (SELECT value FROM json_each(?5)))
-       ORDER BY w.rowid DESC LIMIT ?6`,
+       ORDER BY w.rowid DESC LIMIT ?6)`,
     );
     this.readMessage = database.prepare(
       `SELECT ${MESSAGE_COLUMNS} FROM messages m WHERE position = ?`,
@@ -170,9 +171,8 @@ export class MessageSearch implements Topic {
     const from = Math.max(clearedPosition, firstPositionAt(start) - 1);
     const to = end === undefined ? before : Math.min(before, firstPositionAt(end + 1));
     const sendersText = senders?.length ? JSON.stringify(senders) : null;
-    const positions = this.readPositions
-      .all(condition, from, to, userId, sendersText, MAX_COUNTED)
-      .map(({ position }) => position);
+    const found = this.readPositions.get(condition, from, to, userId, sendersText, MAX_COUNTED)!;
+    const positions = JSON.parse(found.positions) as number[];
     if (!search.keywords.needsComparing) return positions;
 
     const compared = positions.slice(0, Math.min(maxCompared, search.comparisonsLeft));

@@ -35,6 +35,8 @@ export class SearchIndex {
   private readonly removeMessage: Statement;
   private readonly forgetMessages: Statement;
   private readonly merge: Statement;
+  /** Each search goes through all parts of the index. They are merged further while nobody sends anything. */
+  private hasPartsToMerge = true;
   private readonly users: NameIndex;
   private readonly groups: NameIndex;
 
@@ -86,6 +88,7 @@ export class SearchIndex {
     let hasMore = false;
     try {
       if (this.readMessages.get()) hasMore = this.database.change(() => this.indexMessages());
+      else if (this.hasPartsToMerge) hasMore = this.database.change(() => this.mergeParts());
     } catch (error) {
       console.error("The newest messages can't be searched yet:", error);
     }
@@ -104,8 +107,17 @@ export class SearchIndex {
       else this.removeMessage.run(message.position);
     }
     this.forgetMessages.run(last.position);
-    this.merge.run();
+    this.mergeParts();
     return messages.length === MESSAGES_AT_ONCE;
+  }
+
+  /** Answers whether there may be more. */
+  private mergeParts(): boolean {
+    const before = this.database.writtenRows;
+    this.merge.run();
+    // The statement itself counts as one row.
+    this.hasPartsToMerge = this.database.writtenRows - before > 1;
+    return this.hasPartsToMerge;
   }
 }
 

@@ -183,6 +183,24 @@ describe("messages", () => {
     expect(find("anna", "ben", "too")).toEqual([]);
   });
 
+  it("lie in few parts of the index once nobody sends anything", () => {
+    vi.useFakeTimers();
+    messaging = createTestMessaging("anna", "ben");
+    const wordsOf = (number: number) =>
+      Array.from({ length: 1000 }, (_, index) => (number * 1000 + index).toString(36)).join(" ");
+    for (let number = 0; number < 200; number++) messaging.say("ben", "anna", wordsOf(number));
+    const parts = messaging.database.prepare<{ count: number }>(
+      "SELECT count(DISTINCT segid) AS count FROM message_words_idx",
+    );
+    const isBehind = messaging.database.prepare("SELECT 1 FROM unindexed_messages LIMIT 1");
+    while (isBehind.get()) vi.advanceTimersToNextTimer();
+    const { count } = parts.get()!;
+    vi.advanceTimersByTime(10_000);
+    expect(parts.get()!.count).toBeLessThan(count / 2);
+    expect(find("anna", "ben", (150_000).toString(36))).toEqual([wordsOf(150)]);
+    vi.useRealTimers();
+  });
+
   it("leave out the steps of calls", () => {
     const Data = '{"inviteID":"1","actionType":1,"data":"call"}';
     const call = { MsgType: ElementType.MSG_CUSTOM, MsgContent: { Data, Desc: "call" } };
