@@ -36,3 +36,21 @@ test("whoever is refused something reads why, in their own language and without 
     await page.context().close();
   }
 });
+
+test("what the service can't translate or write down isn't offered", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "See you" });
+  await page.getByText("See you").click();
+  await page.getByRole("log").getByText("See you").click({ button: "right" });
+  await expect(page.getByRole("menuitem", { name: "多选" })).toBeVisible();
+  await expect(page.getByRole("menuitem", { name: "翻译" })).toHaveCount(0);
+
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "设置" }).click();
+  await expect(page.getByRole("group", { name: "显示在线状态" })).toBeVisible();
+  await expect(page.getByRole("group", { name: "翻译语言" })).toHaveCount(0);
+});

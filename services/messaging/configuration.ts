@@ -7,6 +7,9 @@ const ASK_AGAIN_AFTER_SECONDS = 3600;
 const SETTINGS = {
   // Otherwise clients would count none while they are open, and the list counts them all the same.
   support_unread_count_for_meeting: "1",
+  // Into Simplified Chinese, from Traditional.
+  translations: { zh: ["zh_tw"] },
+  voice_to_text: "0",
 };
 
 /** Answers the settings that the service gives its clients. */

@@ -230,6 +230,7 @@ export class QEPChatEngine implements EngineModules {
 
   private handleReady(): void {
     void this.loadOwnProfile();
+    void this.QEPChat.textOffers.learn();
     void this.QEPChat.catchUp();
     void this.QEPGroup.refreshCurrentGroup();
     this.renewedLogin.settle(true);

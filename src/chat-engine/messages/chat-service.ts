@@ -29,6 +29,7 @@ import { MessagePages, type PageOptions } from "./message-pages.ts";
 import { MessageReactions } from "./reactions.ts";
 import { ReadReceiptHandler } from "./read-receipt-handler.ts";
 import { MessageSending } from "./send-message.ts";
+import { TextOffersHandler } from "./text-offers.ts";
 import { TypingHandler } from "./typing-handler.ts";
 
 type Answer<Data> = Promise<ChatResponse<Data>>;
@@ -41,6 +42,7 @@ export class QEPChatService extends ClientAccess {
   private static instance: QEPChatService | undefined;
 
   readonly serv = "QEPChatService";
+  readonly textOffers = new TextOffersHandler();
   readonly messageHandler = new MessageHandler();
 
   readonly typingHandler = new TypingHandler();
@@ -74,6 +76,7 @@ export class QEPChatService extends ClientAccess {
     this.pages.init();
     this.sending.init();
     this.readReceiptHandler.init();
+    this.textOffers.init();
   }
 
   /** The next older page of the open conversation. */

@@ -1,3 +1,4 @@
+import type { TextOffers } from "../messages/text-offers.ts";
 import { SubStore } from "./sub-store.ts";
 
 export interface ApplicationState {
@@ -12,6 +13,7 @@ export interface ApplicationState {
   isOfficial: boolean;
   /** The messaging client's version. */
   SDKVersion: string;
+  textOffers: TextOffers;
   /** First steps that the user has done. */
   tasks: Record<OnboardingTask, boolean>;
 }
@@ -38,6 +40,7 @@ export class ApplicationStore extends SubStore<ApplicationState> {
       isOpenChatSeen: true,
       isOfficial: false,
       SDKVersion: "3.0.0",
+      textOffers: { hasVoiceToText: true },
       tasks: {
         sendMessage: false,
         revokeMessage: false,

@@ -47,8 +47,16 @@ export function useSettingRows(): ComputedRef<readonly SettingRow[]> {
   const areReceiptsShown = useStoreKey("user", "displayMessageReadReceipt");
   const isStatusShown = useStoreKey("user", "displayOnlineStatus");
   const targetLanguage = useStoreKey("user", "targetLanguage");
+  const textOffers = useStoreKey("application", "textOffers");
 
-  return computed(() => [
+  const offeredLanguages = computed(() => {
+    const { translations } = textOffers.value;
+    return translationLanguages.filter(
+      ({ value }) => !translations || Object.hasOwn(translations, value),
+    );
+  });
+
+  const rows = computed<readonly SettingRow[]>(() => [
     {
       value: "allowType",
       label: say("加我为好友时"),
@@ -77,11 +85,13 @@ export function useSettingRows(): ComputedRef<readonly SettingRow[]> {
     {
       value: "translateLanguage",
       label: say("翻译语言"),
-      children: translationLanguages.map(sayChoice),
+      children: offeredLanguages.value.map(sayChoice),
       selectedChild: targetLanguage.value,
       choose: (value) => QEPChatService.getInstance().setTranslationLanguage(value),
     },
   ]);
+  // Where there is nothing to choose, nothing is asked.
+  return computed(() => rows.value.filter(({ children }) => children.length > 1));
 }
 
 function say(text: ProfileText): string {

@@ -38,6 +38,19 @@ test.each([
   expect(offered(modelOf(fields)).join(" ")).toBe(texts);
 });
 
+test.each([
+  ["週末去划船 @Anna[QEPEmoji_Smile]", true],
+  ["周末去划船", false],
+  ["開會 at nine", false],
+])("a service that only simplifies Chinese is asked to translate %j: %s", (text, isOffered) => {
+  const application = QEPStore.getInstance();
+  const offers = { translations: { zh: ["zh_tw"] }, hasVoiceToText: false };
+  application.update("application", "textOffers", offers);
+  expect(offered(modelOf({ payload: { text } })).includes("翻译")).toBe(isOffered);
+  expect(offered(modelOf({ type: MSG_AUDIO }))).not.toContain("转文字");
+  application.update("application", "textOffers", { hasVoiceToText: true });
+});
+
 test("a call cannot be quoted", () => {
   client.answer("getSignalingInfo", {});
   expect(offered(modelOf({ type: MSG_CUSTOM }))).not.toContain("引用");

@@ -21,6 +21,7 @@ import { markTaskDone } from "../../../shared/onboarding-tasks.ts";
 import { translate } from "../../../shared/translate.ts";
 import { readRobotAnswer } from "../robots/robot-answer.ts";
 import { isTextShown, toggleText, type TextKind } from "../translation/shown-texts.ts";
+import { isTranslatable, readTextOffers } from "../translation/translatable.ts";
 import { CopyManager } from "./copy-manager.ts";
 
 /** Something that one can do with a message. */
@@ -93,7 +94,8 @@ const tools: readonly MessageToolItem[] = [
     text: "翻译",
     icon: translateIcon,
     textKind: "translateTextInfo",
-    isOffered: (message) => isSent(message) && message.type === TYPES.MSG_TEXT,
+    isOffered: (message) =>
+      isSent(message) && isTranslatable(payloadOf(message, TYPES.MSG_TEXT)?.text),
     run: (message) => toggleText("translateTextInfo", message),
   },
   {
@@ -101,7 +103,8 @@ const tools: readonly MessageToolItem[] = [
     text: "转文字",
     icon: convertToTextIcon,
     textKind: "voiceToTextInfo",
-    isOffered: (message) => isSent(message) && message.type === TYPES.MSG_AUDIO,
+    isOffered: (message) =>
+      isSent(message) && message.type === TYPES.MSG_AUDIO && readTextOffers().hasVoiceToText,
     run: (message) => toggleText("voiceToTextInfo", message),
   },
   {
