@@ -90,3 +90,60 @@ test("an open chat on a phone tells of a lost connection", async ({ anna, ben, s
   await page.context().setOffline(false);
   await expect(page.getByRole("alert")).toBeHidden({ timeout: 20_000 });
 });
+
+test("what is pressed for the first time opens without a network", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  const userIDs = [anna.userID, ben.userID];
+  await service.post("/test/befriend", { userIDs });
+  await service.post("/test/create-group", { name: "船社", userIDs });
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "我的群聊" }).click();
+  await page.getByRole("button", { name: "船社" }).click();
+  await page.getByRole("button", { name: "进入群聊" }).click();
+  const fetched = () =>
+    page.evaluate(() =>
+      performance
+        .getEntriesByType("resource")
+        .map(({ name }) => name)
+        .join(),
+    );
+  await expect.poll(fetched, { timeout: 20_000 }).toContain("AboutBox");
+  expect(await fetched()).not.toContain("MessageStream");
+
+  await page.context().setOffline(true);
+  await page.getByRole("button", { name: "表情" }).click();
+  await expect(page.getByRole("button", { name: "[微笑]" })).toBeVisible();
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "搜索", exact: true }).click();
+  await expect(page.getByRole("region", { name: "搜索会话内容" })).toBeVisible();
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "更多" }).click();
+  await expect(page.getByRole("region", { name: "群" })).toContainText("船社");
+  await page.getByRole("button", { name: "设置" }).click();
+  await page.getByRole("button", { name: "编辑资料" }).click();
+  await expect(page.getByRole("button", { name: "保存" })).toBeVisible();
+});
+
+test("what can't be loaded says that the network is missing, and opens when it is back", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  await page.route(/EmojiPickerDialog/, (route) => route.abort("internetdisconnected"));
+  await page.getByRole("button", { name: "Ben" }).click();
+  const notice = page.getByText("网络异常，请您检查网络设置");
+  await page.getByRole("button", { name: "表情" }).click();
+  await expect(notice).toBeVisible();
+  await page.keyboard.press("Escape");
+  await expect(notice).toBeHidden();
+  await page.getByRole("button", { name: "表情" }).click();
+  await expect(notice).toBeVisible();
+  await page.unroute(/EmojiPickerDialog/);
+  await expect(page.getByRole("button", { name: "[微笑]" })).toBeVisible();
+});

@@ -19,6 +19,10 @@ test("a chat opens with little to load; what else there is comes when it is need
   ben,
   service,
 }) => {
+  // Then nothing is fetched ahead.
+  await page.addInitScript(() => {
+    Object.defineProperty(navigator, "connection", { value: { saveData: true } });
+  });
   const sizes = new Map<string, number>();
   page.on("response", (response) => {
     const isCounted = /\.(js|css)$/.test(response.url()) && !response.url().includes("rich-editor");

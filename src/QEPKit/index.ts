@@ -23,3 +23,6 @@ export { markTaskDone } from "./shared/onboarding-tasks.ts";
 export { useStoreKey } from "./shared/use-store-key.ts";
 
 export const DatePicker = loadWhenShown(() => import("./common/date-picker/DatePicker.vue"));
+
+/** The parts of the screens that a page fetches when it is at rest. */
+export const loadLateParts = () => import("./late-parts.ts");

@@ -1,9 +1,24 @@
-import { defineAsyncComponent, type Component } from "vue";
+import {
+  defineAsyncComponent,
+  defineComponent,
+  getCurrentInstance,
+  h,
+  onMounted,
+  ref,
+  watch,
+  type Component,
+  type Ref,
+} from "vue";
+
+import { showToast } from "../common/toast/show-toast.ts";
+import { ToastType } from "./constants.ts";
+import { translate } from "./translate.ts";
 
 /** Without a network the part is tried again until it comes. */
 const RETRY_DELAY_MS = 2_000;
 
 const partsOnTheirWay = new Set<Promise<unknown>>();
+let isNetworkToastShown = false;
 
 /**
  * A part of a screen whose code is loaded when it is first shown, so that the first chat opens sooner.
@@ -13,15 +28,28 @@ export function loadWhenShown<Part extends Component>(
   load: () => Promise<{ readonly default: Part }>,
   loadingComponent?: Component,
 ): Part {
+  const failureCount = ref(0);
+
+  async function loadUntilThere(): Promise<{ readonly default: Part }> {
+    try {
+      return await load();
+    } catch (error) {
+      console.warn("loadWhenShown: a part of the screen could not be loaded.", error);
+      failureCount.value += 1;
+      await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
+      return loadUntilThere();
+    }
+  }
+
   return defineAsyncComponent({
     loader: async () => {
-      const part = loadUntilThere(load);
+      const part = loadUntilThere();
       partsOnTheirWay.add(part);
       const { default: component } = await part;
       partsOnTheirWay.delete(part);
       return component;
     },
-    loadingComponent,
+    loadingComponent: waitingPlace(failureCount, loadingComponent),
   });
 }
 
@@ -30,12 +58,27 @@ export async function partsLoaded(): Promise<void> {
   await Promise.all(partsOnTheirWay);
 }
 
-async function loadUntilThere<Module>(load: () => Promise<Module>): Promise<Module> {
-  try {
-    return await load();
-  } catch (error) {
-    console.warn("loadWhenShown: a part of the screen could not be loaded.", error);
-    await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
-    return loadUntilThere(load);
-  }
+/** Says that the network is missing for as long as somebody looks at the place of a part that can't be loaded. */
+function waitingPlace(failureCount: Readonly<Ref<number>>, content?: Component): Component {
+  return defineComponent(() => {
+    const page = getCurrentInstance()?.proxy;
+    const tell = (): void => {
+      const place = (page?.$el as Node | undefined)?.parentElement;
+      if (failureCount.value > 0 && place?.getClientRects().length) tellMissingNetwork();
+    };
+    onMounted(tell);
+    watch(failureCount, tell);
+    return () => content && h(content);
+  });
+}
+
+function tellMissingNetwork(): void {
+  if (isNetworkToastShown) return;
+
+  isNetworkToastShown = true;
+  showToast({
+    message: translate("QEPConversation.网络异常，请您检查网络设置"),
+    type: ToastType.ERROR,
+    onClose: () => (isNetworkToastShown = false),
+  });
 }
