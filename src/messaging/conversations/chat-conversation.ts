@@ -1,5 +1,3 @@
-import { remove } from "es-toolkit";
-
 import { ChatCore } from "../core/client-hub.ts";
 import { TYPES } from "../core/constants/public-types.ts";
 import { isCommunity } from "../core/shared/conversation-ids.ts";
@@ -142,8 +140,9 @@ export class ChatConversation {
 
   /** Answers whether the message has mentioned the user. */
   forgetMention(sequence: number): boolean {
-    const isOfMessage = ({ messageSequence }: GroupAtInfo) => messageSequence === sequence;
-    return remove(this.groupAtInfoList, isOfMessage).length > 0;
+    const before = this.groupAtInfoList;
+    this.groupAtInfoList = before.filter(({ messageSequence }) => messageSequence !== sequence);
+    return this.groupAtInfoList.length < before.length;
   }
 
   clearGroupAtInfoList(): void {
