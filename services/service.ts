@@ -21,6 +21,8 @@ import { answerClientSupport } from "./messaging/client-support.ts";
 import { createMessaging } from "./messaging/messaging.ts";
 import { SocketServer } from "./messaging/socket-server.ts";
 import { PageFiles } from "./page/page.ts";
+import { allRobots } from "./robots/all-robots.ts";
+import { Robots } from "./robots/robots.ts";
 import type { Settings } from "./settings.ts";
 import { toStartProblem } from "./start-problem.ts";
 import { StorageAllowance } from "./storage-allowance.ts";
@@ -59,6 +61,8 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
   const accounts = new Accounts(database);
   const messaging = createMessaging(database, accounts);
   const { profiles, permissions, logIns, status, pushes, commands } = messaging;
+
+  const robots = new Robots(database, messaging, allRobots);
 
   // A disk that takes nothing is noticed now, and not by whoever logs in first.
   database.change(() => messaging.positions.next());
@@ -162,6 +166,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
       webServer.closeAllConnections();
       await closed;
       status.stop();
+      robots.stop();
       await database.close();
     },
   };

@@ -1,3 +1,5 @@
+import type { Page } from "@playwright/test";
+
 import { expect, test } from "./fixtures.ts";
 
 const HOSTILE = `<style>*{display:none}</style><form action="https://example.com"><input name="password"></form>
@@ -72,3 +74,41 @@ test("pictures that a stranger's messages name are only loaded after a press", a
   await expect(list.getByRole("img", { name: "A hat" })).toHaveJSProperty("naturalWidth", 40);
   expect(loaded.toSorted()).toEqual(["/hat", "/shoes", "/table"]);
 });
+
+for (const [seeker, question, words] of [
+  ["anna", "怎么建群？", "打开“消息”，点击列表上方的“发起会话”"],
+  ["ben", "How do I make a group?", "Open “message” and press “Start chat”"],
+] as const) {
+  test(`${seeker} finds the guide, asks, and stops the next answer`, async ({ anna, ben }) => {
+    const { page } = { anna, ben }[seeker];
+    await page.getByRole("button", { name: "通讯录" }).click();
+    await page.getByRole("button", { name: "添加好友/群聊" }).first().click();
+    await page.getByRole("searchbox").fill("guide");
+    await page.keyboard.press("Enter");
+    await page.getByRole("button", { name: "Zorvik Guide" }).click();
+    await page.getByRole("button", { name: "发送申请" }).click();
+    await page.getByRole("button", { name: "发送消息" }).click();
+
+    const list = page.getByRole("log");
+    const send = page.getByRole("button", { name: "发送", exact: true });
+    await write(page, question);
+    await expect(list.getByRole("status", { name: "正在加载" })).toBeVisible();
+    await expect(list).toContainText(words);
+    await expect(send).toBeVisible();
+
+    await write(page, "hello");
+    await expect(list).toContainText("Hello!");
+    await list.getByRole("button", { name: "点击打断" }).click();
+    await expect(send).toBeVisible();
+    await expect(list).not.toContainText("log out");
+
+    if (seeker === "ben") await page.getByRole("button", { name: "返回" }).click();
+    await expect(page.getByRole("button", { name: /Zorvik Guide.*Hello!/ })).toBeVisible();
+  });
+}
+
+async function write(page: Page, text: string): Promise<void> {
+  await page.getByRole("textbox", { name: "请输入消息" }).click();
+  await page.keyboard.type(text);
+  await page.getByRole("button", { name: "发送", exact: true }).click();
+}

@@ -21,6 +21,7 @@ interface KeptNews extends KeptItem {
 export class Pushes {
   private lastFrame: { readonly item: Push["item"]; readonly frame: OutgoingFrame } | undefined;
   private readonly kept: KeptPushes;
+  private readonly listeners = new Map<string, (item: PushItem) => void>();
 
   constructor(
     private readonly database: Database,
@@ -30,6 +31,11 @@ export class Pushes {
   ) {
     this.kept = new KeptPushes(database);
     logIns.onEnd(({ instanceId }) => this.kept.forget(instanceId));
+  }
+
+  /** Tells the news of a user without clients to a part of the service, which answers for him. */
+  listen(userId: string, handleNews: (item: PushItem) => void): void {
+    this.listeners.set(userId, handleNews);
   }
 
   /** Tells news that no request has caused. */
@@ -47,6 +53,10 @@ export class Pushes {
     for (const push of pushes) {
       const receivers = this.receiversOf(push);
       if (receivers.length > 0) deliveries.push(this.preparePush(push, receivers, keptNews));
+
+      const { userId, item } = push;
+      const handleNews = this.listeners.get(userId);
+      if (handleNews && !("StreamID" in item)) deliveries.push(() => handleNews(item));
     }
     return () => {
       for (const deliver of deliveries) deliver();

@@ -62,6 +62,7 @@ export type { MessageContent, TextPart } from "./messages/message-handler.ts";
 export { mapService } from "./messages/map-service.ts";
 export { messageKindOf, QuotedType } from "./messages/message-kinds.ts";
 export type * from "./messages/message-options.ts";
+export { BREAK_SOURCE, readRobotAnswer, ROBOT_PLUGIN } from "./messages/robot-answer.ts";
 export { isTypingNotice } from "./messages/typing-handler.ts";
 export { QEPSearch } from "./search/cloud-search.ts";
 export { findAvatar } from "./users/avatar-address.ts";

@@ -13,6 +13,7 @@ import type { Blacklist } from "../friends/blacklist.ts";
 import type { FriendLists } from "../friends/friend-lists.ts";
 import type { Positions } from "../positions.ts";
 import type { Profiles } from "../users/profiles.ts";
+import { isRobot } from "../users/robot-ids.ts";
 import { mergeFields } from "./custom-fields.ts";
 import type { GroupNews } from "./group-news.ts";
 import type { Group, GroupMember, Groups } from "./groups.ts";
@@ -35,10 +36,11 @@ export class Membership {
     private readonly news: GroupNews,
   ) {}
 
-  /** Whether there is such a user, who lets the inviter take him into groups. */
+  /** Whether there is such a user, who lets the inviter take him into groups. Robots talk with one person at a time. */
   canBeInvited(userId: string, inviterId: string): boolean {
     return (
       this.profiles.briefOf(userId) !== undefined &&
+      !isRobot(userId) &&
       !this.accounts.isCancelled(userId) &&
       !this.blacklist.hasBlocked(userId, inviterId)
     );

@@ -21,6 +21,7 @@ import {
 } from "../../requests/request-checks.ts";
 import { blankValue, isAllowedValue } from "./profile-values.ts";
 import type { FriendLists } from "../friends/friend-lists.ts";
+import { ROBOT_ID_PREFIX } from "./robot-ids.ts";
 
 const MAX_FIELDS = 100;
 /** Of all fields together. Clients ask for many profiles at once. */
@@ -93,14 +94,18 @@ export class Profiles implements Topic {
   }
 
   /**
-   * Makes a new user known to the messaging service, who is asked before others become friends. Call it within
-   * a change.
+   * Makes a new user known to the messaging service, who is asked before others become friends unless said otherwise.
+   * Call it within a change.
    */
-  create(userId: string, nick: string): void {
+  create(
+    userId: string,
+    nick: string,
+    allowType: AllowType = AllowType.ALLOW_TYPE_NEED_CONFIRM,
+  ): void {
     this.insertUser.run(userId);
     this.setField.run(userId, ProfileTag.NICK, nick);
     this.setField.run(userId, ProfileTag.AVATAR, "");
-    this.setField.run(userId, ProfileTag.ALLOW_TYPE, AllowType.ALLOW_TYPE_NEED_CONFIRM);
+    this.setField.run(userId, ProfileTag.ALLOW_TYPE, allowType);
   }
 
   /** Answers nothing for an unknown user. */
@@ -135,10 +140,15 @@ export class Profiles implements Topic {
     for (const { tag } of fields) this.removeField.run(call.userId, tag);
   }
 
-  /** People type each other's IDs, and needn't know their capitals, as when they log in. */
+  /**
+   * People type each other's IDs, and needn't know their capitals, as when they log in. What begins the IDs of robots
+   * nobody types.
+   */
   private findUser(typedId: string): string {
     if (this.briefOf(typedId)) return typedId;
-    return this.readSimilarId.get(typedId)?.userId ?? typedId;
+    const similar =
+      this.readSimilarId.get(typedId) ?? this.readSimilarId.get(ROBOT_ID_PREFIX + typedId);
+    return similar?.userId ?? typedId;
   }
 
   private change(

@@ -143,6 +143,11 @@ export class OnlineStatus implements Topic {
     );
   }
 
+  /** For users who are always there, and have no clients. */
+  keepOnline(userId: string): void {
+    this.toldStatus.set(userId, UserStatus.USER_STATUS_ONLINE);
+  }
+
   /** Tells nothing any more. */
   stop(): void {
     for (const delay of this.delays.values()) clearTimeout(delay);

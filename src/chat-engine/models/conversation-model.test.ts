@@ -105,6 +105,16 @@ describe("the last message reads", () => {
       "[自定义消息]",
     ],
     [
+      "as the words of a robot",
+      model({
+        lastMessage: other(TYPES.MSG_CUSTOM, {
+          payload: { data: '{"chatbotPlugin":2,"isFinished":0,"chunks":"Open the"}' },
+          messageForShow: "[Custom Messages]",
+        }),
+      }),
+      "Open the",
+    ],
+    [
       "as revoked, without a name for a group tip",
       group({ lastMessage: other(TYPES.MSG_GRP_TIP, { isRevoked: true }) }),
       "撤回了一条消息",

@@ -4,6 +4,7 @@ import type { TextKey } from "#texts";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
 import { messageKindOf } from "../messages/message-kinds.ts";
+import { readRobotAnswer } from "../messages/robot-answer.ts";
 import { emojiByKey } from "../translation/emoji-table.ts";
 import { pictureAddresses } from "./picture-addresses.ts";
 import { copyPublicFields } from "./public-fields.ts";
@@ -209,6 +210,9 @@ export class ConversationModel extends EngineServiceBase {
     if (type === TYPES.MSG_TEXT) {
       return this.decodeTextMessage(payloadOf(this.lastMessage, type)?.text ?? "");
     }
+    const answer = readRobotAnswer(this.lastMessage);
+    if (answer?.text) return answer.text;
+
     const { nameInList } = messageKindOf(type);
     return nameInList && messageForShow ? this.t(nameInList) : messageForShow;
   }

@@ -1,5 +1,6 @@
 import {
   QEPChatEngine,
+  readRobotAnswer,
   type MessageContent,
   type MessageModel,
   type MessageType,
@@ -7,7 +8,6 @@ import {
 import type { Component } from "vue";
 
 import { loadWhenShown } from "../../../shared/load-when-shown.ts";
-import { readRobotAnswer } from "../robots/robot-answer.ts";
 import PlainMessage from "./plain/PlainMessage.vue";
 import { recordKindOf } from "./records/record-kinds.ts";
 import MessageText from "./text/MessageText.vue";

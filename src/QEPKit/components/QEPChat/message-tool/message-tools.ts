@@ -1,4 +1,10 @@
-import { payloadOf, QEPChatEngine, QEPStore, type MessageModel } from "#chat-engine";
+import {
+  payloadOf,
+  QEPChatEngine,
+  QEPStore,
+  readRobotAnswer,
+  type MessageModel,
+} from "#chat-engine";
 import { isPC } from "#common";
 import type { TextIn } from "#texts";
 
@@ -19,7 +25,6 @@ import { ToastType } from "../../../shared/constants.ts";
 import { ChatFeatureConfig, type ChatFeatureName } from "../../../shared/feature-switches.ts";
 import { markTaskDone } from "../../../shared/onboarding-tasks.ts";
 import { translate } from "../../../shared/translate.ts";
-import { readRobotAnswer } from "../robots/robot-answer.ts";
 import { isTextShown, toggleText, type TextKind } from "../translation/shown-texts.ts";
 import { isTranslatable, readTextOffers } from "../translation/translatable.ts";
 import { CopyManager } from "./copy-manager.ts";

@@ -1,7 +1,12 @@
-import { KitConstants, QEPChatService, type MessageModel } from "#chat-engine";
+import {
+  BREAK_SOURCE,
+  KitConstants,
+  QEPChatService,
+  ROBOT_PLUGIN,
+  type MessageModel,
+} from "#chat-engine";
 
 import { ChatFeature, ChatFeatureConfig } from "../../../shared/feature-switches.ts";
-import { BREAK_SOURCE, ROBOT_PLUGIN } from "./robot-answer.ts";
 
 const { C2C } = KitConstants.QEPChat.TYPE;
 const ROBOT_USER_ID_PREFIX = "@RBT#";
@@ -35,7 +40,11 @@ class AiRobotManager {
     const msgKey = [sequence, random, time].join("_");
     const data = JSON.stringify({ chatbotPlugin: ROBOT_PLUGIN, src: BREAK_SOURCE, msgKey });
     try {
-      await QEPChatService.getInstance().sendCustomMessage({ to: from ?? "", payload: { data } });
+      await QEPChatService.getInstance().sendCustomMessage(
+        { to: from ?? "", payload: { data } },
+        // The list of chats goes on showing the answer.
+        { messageControlInfo: { excludedFromLastMessage: true } },
+      );
     } catch (error) {
       console.warn(`AiRobotManager: ${from} was not asked to stop.`, error);
     }

@@ -1,9 +1,8 @@
-import { QEPStore, type MessageModel } from "#chat-engine";
+import { QEPStore, readRobotAnswer, type MessageModel } from "#chat-engine";
 import { computed, onScopeDispose, ref, shallowRef, watch } from "vue";
 
 import { useStoreKey } from "../../../shared/use-store-key.ts";
 import { aiRobotManager } from "./ai-robot-manager.ts";
-import { readRobotAnswer } from "./robot-answer.ts";
 
 /** A robot that has not begun to answer by then will hardly do so. */
 const THINKING_LIMIT_MS = 30_000;

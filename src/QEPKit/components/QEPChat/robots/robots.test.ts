@@ -1,10 +1,9 @@
 // @vitest-environment happy-dom
-import { QEPChatEngine, QEPChatService, QEPStore } from "#chat-engine";
+import { QEPChatEngine, QEPChatService, QEPStore, readRobotAnswer } from "#chat-engine";
 import { sampleMessage } from "#chat-engine/testing";
 import { effectScope } from "vue";
 import { afterEach, expect, test, vi } from "vitest";
 
-import { readRobotAnswer } from "./robot-answer.ts";
 import { useRobotWork } from "./robot-work.ts";
 import { TypeWriter } from "./type-writer.ts";
 
@@ -94,7 +93,10 @@ test("a robot is busy until it has answered, is stopped, or has been silent for 
   stop();
   expect(isBusy.value).toBe(false);
   const data = '{"chatbotPlugin":2,"src":22,"msgKey":"1_2_3"}';
-  expect(send).toHaveBeenCalledExactlyOnceWith({ to: "@RBT#1", payload: { data } });
+  expect(send).toHaveBeenCalledExactlyOnceWith(
+    { to: "@RBT#1", payload: { data } },
+    { messageControlInfo: { excludedFromLastMessage: true } },
+  );
 
   store.update("chat", "messageList", [answer("One moment", 0)]);
   expect(isBusy.value).toBe(true);

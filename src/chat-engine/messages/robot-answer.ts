@@ -1,5 +1,5 @@
 import { isRecord, parseRecord } from "#common";
-import { payloadOf, QEPChatEngine, type MessageModel } from "#chat-engine";
+import { payloadOf, TYPES } from "#messaging";
 
 export interface RobotAnswer {
   /** All that the robot has said so far. */
@@ -11,8 +11,6 @@ export interface RobotAnswer {
   readonly isBreak: boolean;
 }
 
-const { TYPES } = QEPChatEngine.getInstance();
-
 export const ROBOT_PLUGIN = 2;
 export const BREAK_SOURCE = 22;
 
@@ -20,7 +18,10 @@ export const BREAK_SOURCE = 22;
 export function readRobotAnswer({
   type = "",
   payload = {},
-}: Partial<MessageModel>): RobotAnswer | undefined {
+}: {
+  readonly type?: string;
+  readonly payload?: object | null;
+}): RobotAnswer | undefined {
   const data = parseRecord(payloadOf({ type, payload }, TYPES.MSG_CUSTOM)?.data);
   if (data?.chatbotPlugin !== ROBOT_PLUGIN) return undefined;
 

@@ -1,0 +1,4 @@
+import { guide } from "./guide/guide.ts";
+import type { Robot } from "./robot.ts";
+
+export const allRobots: readonly Robot[] = [guide];
