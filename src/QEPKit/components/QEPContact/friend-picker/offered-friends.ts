@@ -1,6 +1,7 @@
 import type { StoreState } from "#chat-engine";
 
 import type { TransferCandidate } from "../../../common/transfer-candidate.ts";
+import { plainLetters } from "../../../shared/plain-letters.ts";
 import { getContactName } from "../contact-display.ts";
 import { toContacts } from "../contact-record.ts";
 import { sortByFirstLetter } from "../first-letter/first-letter-index.ts";
@@ -18,8 +19,8 @@ export function findFriends(
   friends: readonly TransferCandidate[],
   text: string,
 ): readonly TransferCandidate[] {
-  const wanted = text.trim().toLowerCase();
+  const wanted = plainLetters(text.trim());
   return friends.filter(({ remark, nick, userID }) =>
-    [remark, nick, userID].some((name) => name?.toLowerCase().includes(wanted)),
+    [remark, nick, userID].some((name) => name && plainLetters(name).includes(wanted)),
   );
 }

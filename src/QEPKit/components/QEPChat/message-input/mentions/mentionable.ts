@@ -1,6 +1,7 @@
 import { QEPChatEngine, type StoreValue } from "#chat-engine";
 
 import { mentionIcon } from "../../../../assets/icons/message-input.ts";
+import { plainLetters } from "../../../../shared/plain-letters.ts";
 import { translate } from "../../../../shared/translate.ts";
 
 type GroupMember = StoreValue<"group", "currentGroupMemberList">[number];
@@ -40,10 +41,10 @@ export function findMentionable(
   entries: readonly Mentionable[],
   typedText: string,
 ): readonly Mentionable[] {
-  const beginning = typedText.toLowerCase();
+  const beginning = plainLetters(typedText);
   return entries.filter((entry) =>
     [shownNameOf(entry), entry.nick, entry.userID].some((name) =>
-      name.toLowerCase().startsWith(beginning),
+      plainLetters(name).startsWith(beginning),
     ),
   );
 }
