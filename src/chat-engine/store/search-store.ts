@@ -19,6 +19,8 @@ export interface SearchState {
 
   /** What the pieces of the search screens tell each other. */
   currentSearchInputValue?: ForSearch<string>;
+  /** What stands in the field, searched for or not. */
+  currentSearchTypedText?: ForSearch<string>;
   currentSearchMessageType?: ForSearch<SearchTypeEntry>;
   currentSearchMessageTime?: ForSearch<SearchTimeEntry>;
   currentSearchingStatus?: { readonly isSearching: boolean; readonly searchType: SearchType };

@@ -25,6 +25,9 @@ const choicesByType = {
 export const searchTypeTable = {
   /** Shows the first conversations with hits; "allMessage" shows all of them, and needs no new search. */
   all: { key: "all", label: "全部", value: SEARCHED_TYPES },
+  /** People and groups are found among the user's own, and no messages with them. */
+  contact: { key: "contact", label: "联系人", value: [] },
+  group: { key: "group", label: "群聊", value: [] },
   allMessage: { key: "allMessage", label: "聊天记录", value: SEARCHED_TYPES },
   textMessage: choice("textMessage", "文本"),
   fileMessage: choice("fileMessage", "文件"),
@@ -32,13 +35,18 @@ export const searchTypeTable = {
   otherMessage: choice("otherMessage", "其他"),
 } as const satisfies Record<string, SearchTypeEntry>;
 
-const { all, allMessage, textMessage, fileMessage, imageMessage, otherMessage } = searchTypeTable;
+const { all, contact, group, allMessage, textMessage, fileMessage, imageMessage, otherMessage } =
+  searchTypeTable;
 
 /** Pictures have no words: they are found where a search without words lists them. */
 export const searchTabs: Readonly<Record<SearchType, readonly SearchTypeEntry[]>> = {
-  global: [all, allMessage, textMessage, fileMessage, otherMessage],
+  global: [all, contact, group, allMessage, textMessage, fileMessage, otherMessage],
   conversation: [allMessage, fileMessage, imageMessage],
 };
+
+export function findsMessages({ value }: SearchTypeEntry): boolean {
+  return value.length > 0;
+}
 
 export const defaultSearchTypes: Readonly<Record<SearchType, SearchTypeEntry>> = {
   global: all,

@@ -14,6 +14,8 @@ import { useStoreKey } from "../../shared/use-store-key.ts";
 export const searchView = {
   setText: (value: string, searchType: SearchType) =>
     write("currentSearchInputValue", { value, searchType }),
+  setTypedText: (value: string, searchType: SearchType) =>
+    write("currentSearchTypedText", { value, searchType }),
   setMessageType: (value: SearchTypeEntry, searchType: SearchType) =>
     write("currentSearchMessageType", { value, searchType }),
   setTime: (value: SearchTimeEntry, searchType: SearchType) =>
@@ -26,6 +28,7 @@ export const searchView = {
   reset: () =>
     QEPStore.getInstance().reset("search", [
       "currentSearchInputValue",
+      "currentSearchTypedText",
       "currentSearchMessageType",
       "currentSearchMessageTime",
       "currentSearchingStatus",
@@ -34,6 +37,7 @@ export const searchView = {
 
 type ChoiceKey =
   | "currentSearchInputValue"
+  | "currentSearchTypedText"
   | "currentSearchMessageType"
   | "currentSearchMessageTime";
 type Choice<Key extends ChoiceKey> = NonNullable<StoreValue<"search", Key>>["value"];
