@@ -36,7 +36,7 @@ test("a search finds an old message and leads to its place in the chat", async (
   await expect(page.getByRole("log").getByText("Where was the KEY again?")).toBeInViewport();
 });
 
-test("on a phone the way back leads from what was found to the search, and from its place in the chat to the list", async ({
+test("on a phone the way back leads from a found message to the others, to the search, and to the list", async ({
   anna,
   ben,
   service,
@@ -58,6 +58,60 @@ test("on a phone the way back leads from what was found to the search, and from 
 
   await expect(page.getByRole("log").getByText("周六去划船")).toBeInViewport();
   await page.goBack();
+  const other = page.locator(".search-container").getByText("周六几点");
+  await expect(other).toBeVisible();
+  await other.tap();
+  await expect(page.getByRole("log").getByText("周六几点")).toBeInViewport();
+  for (let step = 0; step < 3; step += 1) await page.goBack();
   await expect(page.getByRole("listitem").getByRole("button", { name: "Anna" })).toBeVisible();
+  await expect(page.getByRole("tablist")).toBeHidden();
+});
+
+test("on a phone the way back leads from a message found in its chat to the others, and then to the chat", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = ben;
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  for (const text of ["周六去划船", "周六几点"]) {
+    await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text });
+  }
+  await page.getByRole("listitem").getByRole("button", { name: "Anna" }).tap();
+  await page.getByRole("button", { name: "搜索", exact: true }).tap();
+  const search = page.getByRole("region", { name: "搜索会话内容" });
+  for (const text of ["周六去划船", "周六几点"]) {
+    await search.getByText(text).tap();
+    await expect(search).toBeHidden();
+    await expect(page.getByRole("log").getByText(text)).toBeInViewport();
+    await page.goBack();
+    await expect(search).toBeVisible();
+  }
+  await page.goBack();
+  await expect(search).toBeHidden();
+  await expect(page.getByRole("log")).toBeVisible();
+});
+
+test("friends and groups are found with each letter, and lead to their chats", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  const field = page.getByRole("textbox", { name: "搜索" });
+  const found = page.locator(".search-container");
+  await field.click();
+  await page.keyboard.type("be");
+  await expect(found.getByRole("heading", { name: "联系人" })).toBeVisible();
+  await page.keyboard.type("xyz");
+  await expect(found.getByRole("button", { name: "Ben" })).toBeHidden();
+  await field.fill("BEN");
+  await page.getByRole("tab", { name: "群聊" }).click();
+  await expect(found.getByText("暂无搜索结果")).toBeVisible();
+  await page.getByRole("tab", { name: "联系人" }).click();
+  await found.getByRole("button", { name: "Ben" }).click();
+  await expect(page.getByRole("log")).toBeVisible();
+  await expect(page.getByRole("heading", { name: "Ben" })).toBeVisible();
   await expect(page.getByRole("tablist")).toBeHidden();
 });

@@ -1,4 +1,5 @@
 import { QEPConversationService, QEPStore, type JumpTarget, type MessageModel } from "#chat-engine";
+import { isPC } from "#common";
 
 import { showToast } from "../../../common/toast/show-toast.ts";
 import { ToastType } from "../../../shared/constants.ts";
@@ -15,13 +16,17 @@ export async function enterConversationFromSearch(conversationID: string): Promi
   searchView.setText("", "global");
 }
 
-/** Leaves either search for the place of a message in its chat. The words that led there stay for the next look. */
+/**
+ * Leaves either search for the place of a message in its chat. The words that led there stay for the next look. On a
+ * phone the chat only covers what was found: the way back leads there.
+ */
 export async function showInChat(message: MessageModel): Promise<void> {
   if (!message.conversationID || !(await openConversation(message.conversationID))) return;
 
-  // The chat is there by now: on a phone it takes its place in the browser's history before the search leaves its own.
-  searchView.setSearching(false, "global");
-  searchView.showInConversation(false);
+  if (isPC) {
+    searchView.setSearching(false, "global");
+    searchView.showInConversation(false);
+  }
   QEPStore.getInstance().update("chat", "messageSource", message as JumpTarget);
 }
 
