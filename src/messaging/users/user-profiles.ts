@@ -111,7 +111,8 @@ export class UserProfileModule {
   /** Nothing but their messages tells of a stranger's new name or picture. */
   handleSender({ from, nick, avatar }: Pick<ChatMessage, "from" | "nick" | "avatar">): void {
     const known = this.strangerProfiles.get(from ?? "");
-    if (known) this.strangerProfiles.set(known.userID, { ...known, nick, avatar });
+    if (!known || (known.nick === nick && known.avatar === avatar)) return;
+    this.strangerProfiles.set(known.userID, { ...known, nick, avatar });
   }
 
   private async syncMyProfile(): Promise<void> {

@@ -70,6 +70,7 @@ export class ChatChannel {
   private readonly silenceBeforeHeartbeatMs =
     getMiniApp()?.silenceBeforeHeartbeatMs ?? SILENCE_BEFORE_HEARTBEAT_MS;
   private _nextHeartbeatAt = 0;
+  private _lastTickAt = getSteadyTime();
   private _isHeartbeatInProgress = false;
   /** A push comes again when the connection was lost before its acknowledgement arrived. */
   private acknowledgedPushes = new RecentKeys(REMEMBERED_PUSHES);
@@ -226,7 +227,8 @@ export class ChatChannel {
   }
 
   private handleMessage(text: SocketEvents["message"]): void {
-    this._nextHeartbeatAt = getSteadyTime() + this.silenceBeforeHeartbeatMs;
+    // Exact to a second, and nothing is reckoned for each of many messages.
+    this._nextHeartbeatAt = this._lastTickAt + this.silenceBeforeHeartbeatMs;
 
     const packet = parsePacket(text);
     if (!packet?.head) return;
@@ -272,6 +274,7 @@ export class ChatChannel {
 
   private handleTick(): void {
     const now = getSteadyTime();
+    this._lastTickAt = now;
     const lateCount = this._pendingRequests.rejectWhere(
       ({ timestamp, timeout }) => now - timestamp >= timeout,
       failure("NETWORK_TIMEOUT"),

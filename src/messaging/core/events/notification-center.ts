@@ -11,6 +11,11 @@ import type {
 } from "./inner-event-contents.ts";
 import { getPushSubTypes } from "./push-subtypes.ts";
 
+/** Made once: a text that is put together anew has to be hashed before it is found. */
+const PUSH_EVENTS = Object.fromEntries(
+  Object.values(InnerEventSubType).map((kind) => [kind, `${InnerEvent.MESSAGE_PUSH}:${kind}`]),
+);
+
 /**
  * The arguments that name an event and its listener: a message push also its kind, an error its code. With a filter
  * the listener hears only what that answers with true.
@@ -135,7 +140,7 @@ export class NotificationCenter {
       try {
         item.Flag = body.Flag;
         for (const subType of getPushSubTypes(item)) {
-          this.innerEmitter.emit(`${InnerEvent.MESSAGE_PUSH}:${subType}`, item);
+          this.innerEmitter.emit(PUSH_EVENTS[subType], item);
         }
       } catch (error) {
         console.warn(`A pushed item could not be read and is left out: ${String(error)}`);
