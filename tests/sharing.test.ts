@@ -151,6 +151,22 @@ test("a share is heard though the microphone is muted, also over a connection of
   await expectToPerceive(FACE);
   await share(anna);
   await expectToPerceive(FILM, FACE, SCREEN);
+
+  // The service forgets who was muted when somebody joins anew.
+  await anna.page.evaluate(async () => {
+    await callPage.client.stopScreenShare();
+    await callPage.client.room.reJoin();
+  });
+  const voices = await ben.page.evaluateHandle(async () => {
+    const { client } = callPage;
+    await client.exitRoom();
+    const available: unknown[] = [];
+    client.on("remote-audio-available", (voice) => available.push(voice));
+    await callPage.enter("studio");
+    return available;
+  });
+  await expectToPerceive(FACE);
+  expect(await voices.jsonValue()).toEqual([]);
 });
 
 test("a share that is stopped while it starts takes nothing else away", async ({

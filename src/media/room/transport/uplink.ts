@@ -284,7 +284,7 @@ export abstract class Uplink extends MediaLink {
     } else {
       await this.doUnpublish();
     }
-    if (tracks.localAudioTrack) this.tellMutedMicrophone();
+    if (tracks.localAudioTrack) this.tellMuted();
     tracks.localVideoTrack?.emit("connection-state-changed", {
       prevState: this.getCurrentState(),
       state: ConnectionState.DISCONNECTED,
@@ -356,10 +356,11 @@ export abstract class Uplink extends MediaLink {
     this.blackVideoWatch = undefined;
   }
 
-  /** For the sake of shared sound it counts as heard, so that this changes with what is shared. */
-  protected tellMutedMicrophone(): void {
-    const { localMainAudioTrack } = this;
-    if (localMainAudioTrack?.muted) this.sendMutedFlag(localMainAudioTrack);
+  /** This changes with what is sent: for the sake of shared sound, a muted microphone counts as heard. */
+  protected tellMuted(): void {
+    const { localMainAudioTrack, localMainVideoTrack } = this;
+    const muted = [localMainAudioTrack, localMainVideoTrack].find((track) => track?.muted);
+    if (muted) this.sendMutedFlag(muted);
   }
 
   private sendMutedFlag(track: Track): void {

@@ -52,7 +52,6 @@ export class UplinkConnection extends Uplink {
         this.watchTrack(wanted.localAudioTrack);
         this.watchTrack(wanted.localVideoTrack);
         this.keepTracks(wanted);
-        if (wanted.localAudioTrack) this.tellMutedMicrophone();
         try {
           if (!this.getPeerConnection()) await this.connect();
           else await this.addStream(wanted);
@@ -115,6 +114,8 @@ export class UplinkConnection extends Uplink {
       connection.addTransceiver(track ?? kind, { direction: "sendonly", streams });
     }
 
+    // The service has forgotten it when the room was joined anew.
+    this.tellMuted();
     try {
       await connection.setLocalDescription(await connection.createOffer());
       const offer = parse(connection.localDescription!.sdp);
@@ -157,6 +158,7 @@ export class UplinkConnection extends Uplink {
     localVideoTrack,
     isAuxiliary,
   }: PublishOptions): Promise<void> {
+    this.tellMuted();
     const sections: number[] = [];
     if (localAudioTrack) sections.push(SendSection.AUDIO);
     if (localVideoTrack && isAuxiliary) sections.push(SendSection.AUX_VIDEO);
