@@ -118,7 +118,10 @@ test("gives up after the time limit, and asks for connection information at most
     [0, 1],
     [30_000, 2],
   ]) {
-    vi.advanceTimersByTime(pause);
+    for (let waited = 0; waited < pause; waited += 9_000) {
+      vi.advanceTimersByTime(9_000);
+      await send("test.question");
+    }
     const answer = send("test.silent", { timeout: 5_000 });
     const rejected = vi.fn();
     answer.catch(rejected);
@@ -157,6 +160,25 @@ test("a lost connection comes back by itself: waiting requests go out again, in 
   expect(again.text).toBe(first.text);
   expect(last.body).toEqual({ text: 2 });
   expect(news).toEqual(["disconnected", "reconnected", "connected"]);
+});
+
+test("what was sent on a lost connection ends together, so that none is sent again alone", async () => {
+  server.answer("test.message", undefined);
+  const ended: string[] = [];
+  const sendText = (text: string) =>
+    void send("test.message", {}, { text }).catch(() => ended.push(text));
+  sendText("one");
+  vi.advanceTimersByTime(9_000);
+  sendText("two");
+  await server.received("test.message", 2);
+  server.refuseConnections(true);
+  await until(() => news.includes("disconnected"));
+  vi.advanceTimersByTime(29_000);
+  await Promise.resolve();
+  expect(ended).toEqual([]);
+  vi.advanceTimersByTime(2_000);
+  await until(() => ended.length > 0);
+  expect(ended).toEqual(["one", "two"]);
 });
 
 test("asks for a login also when a request has opened the new socket", async () => {

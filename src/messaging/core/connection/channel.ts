@@ -347,6 +347,7 @@ export class ChatChannel {
     this._isReconnecting = true;
     if (!this.announceState(DISCONNECTED, reason)) return;
 
+    this._pendingRequests.renew();
     ChatCore.notificationCenter.emitInnerEvent(InnerEvent.SOCKET_DISCONNECTED);
     this.reconnection.start();
   }

@@ -75,8 +75,11 @@ export class PendingRequests {
     });
   }
 
-  /** Whatever stands behind a long answer has waited for the line, and not for the service. */
-  private renew(): void {
+  /**
+   * All have the same time left. Behind a long answer they have waited for the line, and not for the service. When the
+   * connection is lost, a later one must not be alone in being sent again, and overtake those before it.
+   */
+  renew(): void {
     for (const request of this.requests.values()) request.timestamp = getSteadyTime();
   }
 
