@@ -61,6 +61,11 @@ export function timeOf(position: number): number {
   return Math.floor(position / POSITIONS_PER_SECOND);
 }
 
+/** Tells the positions of one second apart. */
+export function orderOf(position: number): number {
+  return position % POSITIONS_PER_SECOND;
+}
+
 export function firstPositionAt(seconds: number): number {
   return seconds * POSITIONS_PER_SECOND;
 }

@@ -14,7 +14,7 @@ import {
 } from "#messaging/protocol";
 import type { Group } from "../groups/groups.ts";
 import type { UserBrief } from "../users/profiles.ts";
-import { timeOf } from "../positions.ts";
+import { orderOf, timeOf } from "../positions.ts";
 import type { StoredMessage } from "./stored-messages.ts";
 
 /** A one-to-one message as it travels. */
@@ -31,6 +31,7 @@ export function oneToOneRecord(
     IsNeedReadReceipt: message.needsReceipt,
     IsPeerRead: message.receiptAt === null ? 0 : 1,
     MsgFlagBits: message.revokedPosition === null ? undefined : REVOKED_FLAG,
+    MsgOrder: orderOf(message.position),
     ...sharedFields(message, sender),
   };
 }
@@ -94,6 +95,7 @@ export function revokedPush(message: StoredMessage): RevokedC2cMessagePush {
     To_Account: message.receiver!,
     MsgSeq: message.sequence,
     MsgRand: message.random,
+    MsgTimeStamp: timeOf(message.position),
     RevokerInfo: revokerOf(message)!,
   };
   return {

@@ -10,7 +10,7 @@ import { command, type Topic } from "../commands.ts";
 import type { Conversation, Conversations } from "../conversations/conversations.ts";
 import type { Profiles } from "../users/profiles.ts";
 import type { TalkPermissions } from "../friends/talk-permissions.ts";
-import { timeOf, type Positions } from "../positions.ts";
+import { orderOf, timeOf, type Positions } from "../positions.ts";
 import { isFlag, isId, isOneOf, isOptional, isWholeNumber } from "../../requests/request-checks.ts";
 import type { Invitations } from "./invitations.ts";
 import { oneToOneRecord, syncRecord } from "./message-records.ts";
@@ -44,7 +44,7 @@ export class OneToOneMessages implements Topic {
   ) {}
 
   send(request: SendRequest, call: Call): SendMessageAnswer {
-    const { To_Account: receiverId, MsgSeq: sequence } = request;
+    const { To_Account: receiverId } = request;
     const refusal = this.permissions.findRefusal(call.userId, receiverId);
     const receiving = this.conversations.withPeer(receiverId, call.userId);
     const message = newMessage(request, call.userId, receiving.chat);
@@ -58,14 +58,14 @@ export class OneToOneMessages implements Topic {
     const stored = this.messages.add(message);
     // Sent again because its answer was lost: the first time counts.
     if (!stored) {
-      return { MsgTime: timeOf(this.messages.findSame(message)!.position), MsgSeq: sequence };
+      return answerOf(this.messages.findSame(message)!);
     }
 
     const { position } = stored;
     const record = this.recordOf(stored, request);
     this.tellReceiver(receiving, { C2cMsgArray: [record] }, call, { position });
     call.pushToOwnOthers({ C2cMsgArray: [syncRecord(record)] }, { position });
-    return { MsgTime: record.MsgTimeStamp, MsgSeq: sequence };
+    return answerOf(stored);
   }
 
   /** Typing hints and the like reach whoever is there now and leave no trace. */
@@ -91,6 +91,10 @@ export class OneToOneMessages implements Topic {
     if (userId === call.userId || remindType === RemindTypeNumber.MSG_REMIND_DISCARD) return;
     call.push(userId, item, options);
   }
+}
+
+function answerOf({ position, sequence }: StoredMessage): SendMessageAnswer {
+  return { MsgTime: timeOf(position), MsgOrder: orderOf(position), MsgSeq: sequence };
 }
 
 function newMessage(request: SendRequest, sender: string, chat: number): NewMessage {

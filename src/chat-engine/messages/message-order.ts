@@ -5,8 +5,8 @@ type Placed = Pick<ChatMessage, "conversationType" | "status" | "time" | "sequen
   readonly _message?: ChatMessage;
 };
 
-/** More messages than the client ever holds of one conversation. */
-const MAX_ORDER = 1_000_000;
+/** The service tells the messages of one second apart by numbers below this. */
+const MAX_ORDER = 2 ** 20;
 
 /** Messages without a place of their own keep their position among the sorted ones. */
 export function sortMessageList<Message extends Placed>(list: readonly Message[]): Message[] {
@@ -20,8 +20,8 @@ export function sortMessageList<Message extends Placed>(list: readonly Message[]
 }
 
 /**
- * The messages of a group go by their number. One to one they go by their time, and within one second by the order in
- * which the client holds them. A message that is on its way, or has failed, has no place.
+ * The messages of a group go by their number, and one to one by their time. A message that is on its way, or has failed,
+ * has no place.
  */
 export function placeOf(message: Placed): number | undefined {
   if (message.status !== "success") return undefined;

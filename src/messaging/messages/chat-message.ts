@@ -34,6 +34,7 @@ export interface MessageOptions {
   avatar?: string;
   nameCard?: string;
   time?: number;
+  order?: number;
   clientTime?: number;
   sequence?: number;
   clientSequence?: number;
@@ -107,8 +108,8 @@ export class ChatMessage {
   isRead: boolean;
   isPeerRead = false;
   _elements: ElementList | undefined = undefined;
-  /** Rises from message to message of those that are held of a conversation: its time is only known by the second. */
-  _order = 0;
+  /** Tells the one-to-one messages of one second apart. */
+  _order: number;
 
   declare priority: MessagePriority;
   declare protocol: string;
@@ -153,6 +154,7 @@ export class ChatMessage {
     this.avatar = options.avatar ?? "";
     this.nameCard = options.nameCard ?? "";
     this.time = options.time ?? Math.ceil(Date.now() / 1000);
+    this._order = options.order ?? 0;
     this.clientTime = options.clientTime ?? ChatCore.timeManager.getServerTimeSeconds();
     this.sequence = options.sequence ?? 0;
     this.clientSequence = options.clientSequence ?? this.sequence;

@@ -103,16 +103,13 @@ test("puts what was missed between the messages before and after the interruptio
   expect(numbersOf("C2Cbob").slice(-3)).toEqual([3, 11, 10]);
 });
 
-test("puts what was missed before what has come since, also within one second", () => {
-  const atOnce = { time: 5 };
-  lists.storeConversationMessage(message(1, atOnce));
-  notificationCenter.emitInnerEvent(InnerEvent.SOCKET_DISCONNECTED);
-  lists.storeSentMessage(own(9, atOnce));
-  insert(message(2, atOnce), message(3, atOnce));
-  insert(message(4, atOnce));
-  const held = lists.getLocalMessageList("C2Cbob");
-  expect(held.map(({ sequence }) => sequence)).toEqual([1, 2, 3, 4, 9]);
-  expect(held.map(({ _order }) => _order)).toEqual([0, 1, 2, 3, 4]);
+test("keeps the service's order within one second, however messages come", () => {
+  const at = (order: number) => ({ time: 5, order });
+  lists.storeConversationMessage(message(1, at(1)));
+  lists.storeSentMessage(own(9, at(5)));
+  insert(message(2, at(2)), message(3, at(3)));
+  lists.storeConversationMessage(message(4, at(4)));
+  expect(numbersOf("C2Cbob")).toEqual([1, 2, 3, 4, 9]);
 });
 
 test("takes missed messages for read when the user has read a later one", () => {

@@ -29,8 +29,6 @@ export class MessageDataHandler {
   private readonly sparseLists = new Map<string, Map<string, ChatMessage>>();
   /** With which message each continuous list ends. */
   private readonly newest = new Map<string, ChatMessage>();
-  /** The same when the connection was lost. What was missed follows there. */
-  private newestBeforeBreak = new Map<string, ChatMessage>();
   private readonly latestSentByMe = new Map<string, ChatMessage>();
   private readonly latestSentByPeer = new Map<string, ChatMessage>();
   private readonly randomsOfSentMessages = new Set<number>();
@@ -38,8 +36,6 @@ export class MessageDataHandler {
   private readonly keysOfFailedMessages = new Map<string, string>();
 
   init(): void {
-    const rememberNewest = () => void (this.newestBeforeBreak = new Map(this.newest));
-    ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.SOCKET_DISCONNECTED, rememberNewest);
     ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
     ChatCore.notificationCenter.subscribeInnerEvent(InnerEvent.DESTROY, this.reset, this);
   }
@@ -58,18 +54,13 @@ export class MessageDataHandler {
     if (held && (!replace || held.isModified)) return false;
 
     const newest = this.newest.get(conversationID);
-    const isLate = !held && message.conversationType === TYPES.CONV_GROUP && newest;
-    if (isLate && isNewer(newest, message)) {
+    if (!held && newest && hasPlace(message) && isNewer(newest, message)) {
       this.insert(message);
       return true;
     }
 
     list.set(key, message);
-    if (held) message._order = held._order;
-    else {
-      message._order = (newest?._order ?? 0) + 1;
-      this.newest.set(conversationID, message);
-    }
+    if (!held) this.newest.set(conversationID, message);
     if (message.status === "fail") this.keysOfFailedMessages.set(message.ID, key);
     this.rememberLatest(conversationID, message);
     return true;
@@ -184,18 +175,7 @@ export class MessageDataHandler {
 
   /** Takes in what was missed while there was no connection, and answers it as above. More may have come since. */
   insertMissedMessages(page: HistoryPage): ChatMessage[] {
-    const { conversationID, messageList } = page;
-    const added = this.takeIn(page, (list) => {
-      const lastBefore = this.newestBeforeBreak.get(conversationID);
-      if (!lastBefore || !isC2CConv(conversationID)) return findPlace(list, messageList[0]);
-
-      const lastOlder = list.findLastIndex((message) => isNewer(messageList[0], message));
-      return Math.max(lastOlder, list.indexOf(lastBefore)) + 1;
-    });
-    const last = messageList.at(-1);
-    const held = last && this.getList(conversationID)?.get(getLocalKey(last));
-    if (held) this.newestBeforeBreak.set(conversationID, held);
-    return added;
+    return this.takeIn(page, (list) => findPlace(list, page.messageList[0]));
   }
 
   /** All messages are of one conversation. */
@@ -316,8 +296,7 @@ export class MessageDataHandler {
 
   private replaceList(conversationID: string, messages: readonly ChatMessage[]): void {
     const list = new Map<string, ChatMessage>();
-    for (const [index, message] of messages.entries()) {
-      message._order = index;
+    for (const message of messages) {
       list.set(getLocalKey(message), message);
       this.rememberLatest(conversationID, message);
     }
@@ -354,7 +333,6 @@ export class MessageDataHandler {
   private reset(): void {
     this.getContinuousMessagesByConversation().clear();
     this.newest.clear();
-    this.newestBeforeBreak.clear();
     this.sparseLists.clear();
     this.latestSentByMe.clear();
     this.latestSentByPeer.clear();
@@ -368,21 +346,25 @@ function getLocalKey({ from, to, random, sequence, time }: MessageIdentity): str
   return [from, to, random, sequence, time].join("-");
 }
 
-/**
- * The index for a message that isn't held. In a group the numbers tell the order. One to one they are given before a file
- * is uploaded: there it goes behind what is held of the same second.
- */
+/** The index for a message that isn't held. */
 function findPlace(list: readonly ChatMessage[], added: ChatMessage): number {
   return list.findLastIndex((message) => !isNewer(message, added)) + 1;
 }
 
-/** A message that is on its way, or has failed, stays behind what was there when it was written. */
+/** Others stand behind what is there when they come. */
+function hasPlace({ conversationType, status, _order }: ChatMessage): boolean {
+  return status === "success" && (conversationType === TYPES.CONV_GROUP || _order > 0);
+}
+
+/**
+ * In a group the numbers tell the order. One to one they are given before a file is uploaded: there it is the time. A
+ * message that is on its way, or has failed, stays behind what was there when it was written.
+ */
 function isNewer(message: ChatMessage, other: ChatMessage): boolean {
   if (message.status !== "success") return false;
 
-  return message.conversationType === TYPES.CONV_GROUP
-    ? message.sequence > other.sequence
-    : message.time > other.time;
+  if (message.conversationType === TYPES.CONV_GROUP) return message.sequence > other.sequence;
+  return message.time === other.time ? message._order > other._order : message.time > other.time;
 }
 
 function readModifiedFields(modification: MessageModification): Partial<ChatMessage> {

@@ -32,6 +32,8 @@ export interface SendMessageOptions {
 /** What the service says of a message that it has taken. */
 export interface SentMessage {
   readonly time: number;
+  /** Of the one-to-one messages of one second. */
+  readonly order?: number;
   readonly sequence: number;
   readonly messageDropReason?: string;
   readonly streamMessageID?: string;
@@ -62,6 +64,7 @@ export async function sendMessage(
 
   return {
     time: answer.MsgTime,
+    order: answer.MsgOrder,
     sequence: answer.MsgSeq,
     messageDropReason: answer.MsgDropReason,
   };

@@ -154,7 +154,7 @@ function getGroupID(target: string): string {
 
 function settleMessage(
   message: ChatMessage,
-  { time, sequence, messageDropReason }: SentMessage,
+  { time, order = 0, sequence, messageDropReason }: SentMessage,
   options: SendMessageOptions,
 ): void {
   const { messageDataHandler } = ChatCore.message;
@@ -169,6 +169,7 @@ function settleMessage(
 
   message.status = "success";
   message.time = time;
+  message._order = order;
   if (message.conversationType === TYPES.CONV_GROUP) message.sequence = sequence;
   if (isOnlineOnly(message, options)) {
     message._onlineOnlyFlag = true;

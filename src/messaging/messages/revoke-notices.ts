@@ -58,6 +58,7 @@ class RevokeNotices {
         from,
         sequence: entry.MsgSeq,
         random: entry.MsgRand,
+        time: entry.MsgTimeStamp,
         revoker: entry.RevokerInfo.Revoker_Account,
         reason: entry.RevokerInfo.Reason || entry.RevokerInfo.Revoke_Reason,
         ...options,

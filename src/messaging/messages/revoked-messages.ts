@@ -9,6 +9,7 @@ interface Revocation {
   readonly revoker: string;
   readonly reason?: string;
   readonly from?: string;
+  readonly time?: number;
   readonly tinyID?: string;
   readonly clientTime?: number;
   /** False when the service has counted the unread messages since. */
@@ -58,11 +59,12 @@ function describe({
   conversationID,
   sequence,
   from,
+  time,
   tinyID,
   clientTime,
   random,
 }: Revocation): RevokedMessage {
-  const message = { conversationID, sequence, ...(from && { from }) };
+  const message = { conversationID, sequence, ...(from && { from }), ...(time && { time }) };
   return tinyID && clientTime && random
     ? { ...message, ID: `${tinyID}-${clientTime}-${random}` }
     : message;

@@ -61,6 +61,8 @@ export interface C2cMessageRecord extends MessageFields {
   /** 0 only for messages that are delivered now and never stored. */
   MsgLifeTime?: 0;
   MsgFlagBits?: number;
+  /** Rises from message to message within the second of `MsgTimeStamp`, and stays below 2 ** 20. */
+  MsgOrder?: number;
 }
 
 export const MessagePriority = { High: 1, Normal: 2, Low: 3, Lowest: 4 } as const;

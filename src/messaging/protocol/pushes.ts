@@ -220,6 +220,8 @@ export interface RevokedC2cMessage {
   MsgSeq: number;
   /** The random number of the message, spelled shorter here. */
   MsgRand: number;
+  /** As in the message. */
+  MsgTimeStamp?: number;
   RevokerInfo: Revoker;
 }
 

@@ -47,6 +47,8 @@ export interface SendGroupMessageRequest extends SendRequest {
 export interface SendMessageAnswer {
   /** Seconds; the stored and pushed `MsgTimeStamp`. */
   MsgTime: number;
+  /** As in the records of one-to-one messages. */
+  MsgOrder?: number;
   /** The sequence of a group message. A one-to-one message keeps the sender's. */
   MsgSeq: number;
   MsgDropReason?: string;

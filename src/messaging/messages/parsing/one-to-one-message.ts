@@ -20,6 +20,7 @@ export function parseServerPushMessage(message: C2cMessageRecord): MessageOption
     avatar: readSharedText(message.From_AccountHeadurl),
     tinyID: readSharedText(message.TinyId),
     time: readNumber(message.MsgTimeStamp),
+    order: readNumber(message.MsgOrder),
     clientTime: readNumber(message.MsgClientTime),
     sequence: readNumber(message.MsgSeq),
     random: readNumber(message.MsgRandom),
