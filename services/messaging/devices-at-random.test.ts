@@ -111,6 +111,11 @@ test.each(SEEDS)(
       ],
       ["recalls", 3, (place) => withMessage(place, (message) => message.revokeMessage(), "out")],
       ["pins a chat", 1, (place) => place.device.listed(pick(chatsOf(place)))?.pinConversation()],
+      [
+        "deletes a chat",
+        1,
+        (place) => place.device.engine.QEPConversation.deleteConversation(pick(chatsOf(place))),
+      ],
       ["mutes a chat", 1, (place) => place.device.listed(pick(chatsOf(place)))?.muteConversation()],
       [
         "takes Carl out of the group",

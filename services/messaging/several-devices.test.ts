@@ -33,6 +33,7 @@ afterAll(async () => {
 
 afterEach(async () => {
   line.mend();
+  line.bytesPerSecond = Infinity;
   for (const device of [ann, ben, benToo]) await device.open("");
 });
 
@@ -225,6 +226,33 @@ test.each(["group", "one to one"])(
   },
   20_000,
 );
+
+test("a chat that was deleted elsewhere is back with its next message, though the line breaks twice", async () => {
+  const toAnn = `C2C${ann.userID}`;
+  await ann.say(`C2C${ben.userID}`, "old");
+  await vi.waitFor(() => expect(ben.listed(toAnn)?.getLastMessageText()).toMatch("old"));
+  line.cut();
+  line.bytesPerSecond = 1_500;
+  line.mend();
+  await vi.waitFor(async () => {
+    const { data } = await ben.client.getConversationList();
+    expect(data.isSyncCompleted).toBe(false);
+  }, 2 * WHEN_BACK_MS);
+  // The question for the list has not reached the service.
+  line.cut();
+  await benToo.engine.QEPConversation.deleteConversation(toAnn);
+  await ann.say(`C2C${ben.userID}`, "new");
+  const selfSignature = "This comes behind the news of the deletion";
+  await benToo.client.updateMyProfile({ selfSignature });
+  line.bytesPerSecond = Infinity;
+  line.mend();
+  await vi.waitFor(() => {
+    const profile = ben.engine.QEPStore.getData("user", "userProfile");
+    expect(profile).toMatchObject({ selfSignature });
+  }, WHEN_BACK_MS);
+  await isListed(ben, toAnn, { unreadCount: 1 });
+  expect(ben.listed(toAnn)!.getLastMessageText()).toMatch("new");
+}, 20_000);
 
 test("the owner of a live group finds it after a reload, enters it by opening it, and ends it", async () => {
   const { data } = await ann.client.createGroup({ name: "Concert", type: "AVChatRoom" });

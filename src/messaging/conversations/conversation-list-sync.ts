@@ -21,6 +21,8 @@ type Page = CommandAnswer<"recentcontact.page_get">;
 export class SyncConversationHandler {
   private position = START;
   private isCompleted = false;
+  /** By their IDs, those that this sync has fetched, and earlier ones that did not come to their end. */
+  private readonly fetched = new Map<string, ConversationItem>();
   /** A new sync takes the place of a running one, and a logout ends it. */
   private readonly syncs = new LatestCall();
 
@@ -42,12 +44,14 @@ export class SyncConversationHandler {
     return this.isCompleted;
   }
 
-  /** A page that fails ends the sync; the next one goes on from there. */
+  /**
+   * A page that fails ends the sync; the next one goes on from there. After an interruption it begins behind the new
+   * log-in, with which older news come: a deletion would take away what an earlier answer has brought since.
+   */
   private async sync(): Promise<{ conversationList: ConversationItem[] } | undefined> {
     const method = "_syncConversationList";
     const isLatest = this.syncs.begin();
     this.isCompleted = false;
-    const conversationList: ConversationItem[] = [];
     ChatCore.ssoLog.debug(method, "start");
     try {
       while (!this.isCompleted) {
@@ -60,10 +64,11 @@ export class SyncConversationHandler {
             From_Account: getCurrentUserID(),
             ...this.position,
           },
+          canResend: false,
         });
         if (!isLatest()) return undefined;
 
-        conversationList.push(...this.takePage(page));
+        this.takePage(page);
       }
     } catch (error) {
       if (!isLatest()) return undefined;
@@ -72,15 +77,20 @@ export class SyncConversationHandler {
       ChatCore.ssoLog.error(method, `fail ${failure.message}`, { error: failure });
       return undefined;
     }
+    const conversationList = [...this.fetched.values()];
+    this.fetched.clear();
     ChatCore.ssoLog.info(method, `success count:${conversationList.length}`);
     return { conversationList };
   }
 
-  private takePage(page: Page): ConversationItem[] {
+  private takePage(page: Page): void {
     const conversations: ConversationItem[] = [];
     readRecords(page.SessionItem, (record) => {
       const conversation = parseListedConversation(record);
-      if (conversation) conversations.push(conversation);
+      if (!conversation) return;
+
+      conversations.push(conversation);
+      this.fetched.set(conversation.conversationID ?? "", conversation);
     });
 
     const hasMoved = this.move(page);
@@ -89,7 +99,6 @@ export class SyncConversationHandler {
     ChatCore.notificationCenter.emitInnerEvent(InnerEvent.SYNC_CONVERSATION_LIST, {
       conversationUpdateFieldList: conversations,
     });
-    return conversations;
   }
 
   /** Answers whether the next page is another one. */
@@ -109,5 +118,6 @@ export class SyncConversationHandler {
     this.syncs.cancel();
     this.position = START;
     this.isCompleted = false;
+    this.fetched.clear();
   }
 }

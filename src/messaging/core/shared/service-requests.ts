@@ -22,15 +22,18 @@ interface GroupFields {
 export function buildAndSendPacket<Name extends CommandName>({
   servcmd,
   data,
-  timeout,
+  ...options
 }: {
   readonly servcmd: Name;
   readonly data: CommandRequest<Name>;
   readonly timeout?: number;
+  readonly canResend?: boolean;
 }): Promise<AnswerBody<Name>> {
   const packet = generateProtocolData(addressRequest(servcmd, data));
   const requestId = getRequestId(packet.head);
-  return ChatCore.channel.sendPacket(packet, { requestId, timeout }) as Promise<AnswerBody<Name>>;
+  return ChatCore.channel.sendPacket(packet, { ...options, requestId }) as Promise<
+    AnswerBody<Name>
+  >;
 }
 
 function addressRequest(servcmd: string, data: object): { servcmd: string; data: object } {
