@@ -27,7 +27,7 @@ export type RobotMessage = Pick<
 
 type Row = RobotMessage & { readonly position: number; readonly body: string };
 
-/** Writes what robots say, as clients would: whoever has blocked a robot hears nothing of it. */
+/** Writes what robots say, with the commands that clients use. */
 export class RobotMessages {
   private readonly readUnfinished: Statement<Row>;
 
@@ -44,7 +44,7 @@ export class RobotMessages {
     );
   }
 
-  /** Begins an answer with its first piece. Answers nothing when the asker doesn't take it. */
+  /** Begins an answer with its first piece. Answers nothing when the asker is gone. */
   begin(
     { To_Account: robotId, From_Account: asker, MsgSeq }: C2cMessageRecord,
     text: string,

@@ -93,7 +93,9 @@ test("an answer grows until it is complete, only for the one who asked", async (
   expect(anna.received).toEqual([]);
 });
 
-test("an answer ends when it is stopped, and at the next question", async () => {
+test("an answer ends when it is stopped, and at the next question, also for former friends", async () => {
+  await anna.client.deleteFriend({ userIDList: [GUIDE], type: "Delete_Type_Both" });
+  await anna.client.addToBlacklist({ userIDList: [GUIDE] });
   await ask(anna, QUESTION);
   const first = await nextAnswer(anna);
   const msgKey = [first.sequence, first.random, first.time].join("_");

@@ -5,6 +5,7 @@ import { Refusal } from "../../requests/refusal.ts";
 import type { Blacklist } from "./blacklist.ts";
 import type { FriendLists } from "./friend-lists.ts";
 import type { Profiles } from "../users/profiles.ts";
+import { isRobot } from "../users/robot-ids.ts";
 
 /** Says who may talk to whom. People need not be friends, but whoever was deleted as one may not go on writing. */
 export class TalkPermissions {
@@ -42,8 +43,11 @@ export class TalkPermissions {
   findRefusal(senderId: string, receiverId: string): Refusal | undefined {
     const { UNKNOWN_USER, BLOCKED_BY_RECEIVER, NOT_FRIENDS, MESSAGE_NOT_DELIVERABLE } = ErrorCode;
     if (!this.profiles.briefOf(receiverId)) return new Refusal(UNKNOWN_USER);
-    if (this.blacklist.hasBlocked(receiverId, senderId)) return new Refusal(BLOCKED_BY_RECEIVER);
-    if (this.friendLists.hasEnded(receiverId, senderId)) return new Refusal(NOT_FRIENDS);
+    // Robots only answer: whoever writes to one wants to hear it.
+    if (!isRobot(senderId)) {
+      if (this.blacklist.hasBlocked(receiverId, senderId)) return new Refusal(BLOCKED_BY_RECEIVER);
+      if (this.friendLists.hasEnded(receiverId, senderId)) return new Refusal(NOT_FRIENDS);
+    }
     if (!this.mayTalk(senderId, receiverId)) return new Refusal(MESSAGE_NOT_DELIVERABLE);
     return undefined;
   }
