@@ -120,13 +120,17 @@ test("chosen messages go on as one card, in the order in which they were written
     await service.post("/test/send-text", { from: carl.userID, to: anna.userID, text });
   }
   const field = await openChat(anna, { nickname: "Carl" });
+  const chooser = page.waitForEvent("filechooser");
+  await tool(page, "文件").click();
+  const buffer = Buffer.from("09:12");
+  await (await chooser).setFiles({ name: "潮汐.txt", mimeType: "text/plain", buffer });
   await field.pressSequentially("还没写完");
 
   await messages(page).getByText("码头见").click({ button: "right" });
   await page.getByText("多选").click();
   await page.getByRole("button", { name: "合并转发" }).click();
   await expect(page.getByText("未选择消息")).toBeVisible();
-  for (const text of ["码头见", "八点", "周六"]) {
+  for (const text of ["潮汐.txt", "码头见", "八点", "周六"]) {
     await page.getByRole("checkbox", { name: text }).click();
   }
   await page.getByRole("button", { name: "合并转发" }).click();
@@ -140,7 +144,10 @@ test("chosen messages go on as one card, in the order in which they were written
   const card = messages(ben.page).getByRole("button");
   await expect(card).toContainText(/周六.*八点.*码头见/s);
   await card.tap();
-  await expect(ben.page.getByRole("dialog")).toContainText(/周六.*八点.*码头见/s);
+  await expect(ben.page.getByRole("dialog")).toContainText(/周六.*八点.*码头见.*潮汐.txt/s);
+  const download = ben.page.waitForEvent("download");
+  await ben.page.getByRole("button", { name: "潮汐.txt 5.00B" }).tap();
+  expect((await download).suggestedFilename()).toBe("潮汐.txt");
 });
 
 async function openChat(person: Person, peer: Pick<Person, "nickname">): Promise<Locator> {

@@ -144,7 +144,7 @@ export class MessageHandler extends EngineServiceBase {
     return { url: videoUrl, snapshotUrl, snapshotWidth, snapshotHeight };
   }
 
-  handleFileMessage(message: ChatMessage): MessageContent {
+  handleFileMessage(message: Pick<ChatMessage, "payload">): MessageContent {
     const { fileUrl, fileName, fileSize }: Partial<FileContent> = message.payload;
     return {
       url: fileUrl,
