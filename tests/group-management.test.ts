@@ -51,6 +51,11 @@ test("a group is created, talks, gets an administrator, loses a member and is di
   await page.getByRole("button", { name: "确定" }).click();
   await expect(ben.page.getByRole("status").getByText("您已被管理员移出群聊")).toBeVisible();
   await expect(panel.getByText("1 人")).toBeVisible();
+  const groupButton = ben.page.getByRole("button", { name: "更多" });
+  await expect(groupButton).toBeHidden();
+  await panel.getByRole("button", { name: "添加成员" }).click();
+  await chooseMember(page, "Ben");
+  await expect(groupButton).toBeVisible();
 
   await panel.getByRole("button", { name: "解散群聊" }).click();
   await expect(page.getByText("群组解散成功")).toBeVisible();
@@ -83,9 +88,13 @@ test("who asks to join a group is let in from its chat", async ({ anna, ben, ser
   await ben.page.getByRole("button", { name: "发送申请" }).click();
 
   await expect(page.getByText("1条入群申请")).toBeVisible();
+  const conversation = page.getByRole("listitem").getByRole("button", { name: "棋社" });
+  await expect(conversation).toContainText("[入群申请]");
   await page.getByRole("button", { name: "点击处理" }).click();
+  await expect(page.getByRole("dialog").getByText("一起下棋")).toBeVisible();
   await page.getByRole("button", { name: "同意" }).click();
   await expect(page.getByText("条入群申请")).toBeHidden();
+  await expect(conversation).not.toContainText("[入群申请]");
   await expect(page.getByRole("log").getByText("Ben 加入群组")).toBeVisible();
 });
 

@@ -10,6 +10,11 @@ export const ownTexts = {
   },
   "one.条入群申请": { zh_cn: "条入群申请", en: " request to join", zh_tw: "條入群申請" },
   "many.条入群申请": { zh_cn: "条入群申请", en: " requests to join", zh_tw: "條入群申請" },
+  "QEPConversation.[入群申请]": {
+    zh_cn: "[入群申请]",
+    en: "[Request to join]",
+    zh_tw: "[入群申請]",
+  },
   "QEPConversation.条]": { zh_cn: "条]", en: " new] ", zh_tw: "條]" },
   "QEPConversation.有消息未发送": {
     zh_cn: "有消息未发送",

@@ -1,5 +1,6 @@
 import {
   EVENT,
+  payloadOf,
   TYPES,
   type ChatInstance,
   type ChatMessage,
@@ -17,6 +18,9 @@ type Data<Name extends keyof EventContents> = EventContents[Name] extends { read
   ? D
   : never;
 
+/** Of the notices about groups, the one that somebody asks to join. */
+const APPLIED = 1;
+
 /** Keeps the user's groups and the open one in the store, and does what people want with them. */
 export class QEPGroupService extends ClientAccess {
   private static instance: QEPGroupService | undefined;
@@ -24,6 +28,7 @@ export class QEPGroupService extends ClientAccess {
   readonly serv = "QEPGroupService";
 
   private readonly current = new CurrentGroup();
+  private areApplicationsLoaded = false;
 
   static getInstance(): QEPGroupService {
     return (this.instance ??= new QEPGroupService());
@@ -32,6 +37,7 @@ export class QEPGroupService extends ClientAccess {
   /** At every login of the engine. */
   init(): void {
     this.current.forgetLoaded();
+    this.areApplicationsLoaded = false;
     const { eventCenter } = this.getEngine();
     eventCenter.addEvent(EVENT.GROUP_LIST_UPDATED, (groups) => this.onGroupListUpdated(groups));
     eventCenter.addEvent(EVENT.GROUP_ATTRIBUTES_UPDATED, (change) =>
@@ -89,11 +95,18 @@ export class QEPGroupService extends ClientAccess {
   readonly getGroupOnlineMemberCount: ChatInstance["getGroupOnlineMemberCount"] = async (groupID) =>
     this.client.getGroupOnlineMemberCount(groupID);
 
-  readonly getGroupApplicationList: ChatInstance["getGroupApplicationList"] = async () =>
-    this.client.getGroupApplicationList();
+  readonly getGroupApplicationList: ChatInstance["getGroupApplicationList"] = async () => {
+    const answer = await this.client.getGroupApplicationList();
+    const ids = answer.data.applicationList.map(({ groupID }) => `${TYPES.CONV_GROUP}${groupID}`);
+    this.store.update("group", "appliedConversationIDs", new Set(ids));
+    return answer;
+  };
 
-  readonly handleGroupApplication: ChatInstance["handleGroupApplication"] = async (decision) =>
-    this.client.handleGroupApplication(decision);
+  readonly handleGroupApplication: ChatInstance["handleGroupApplication"] = async (decision) => {
+    const answer = await this.client.handleGroupApplication(decision);
+    void this.markApplications();
+    return answer;
+  };
 
   readonly getGroupMemberList: ChatInstance["getGroupMemberList"] = async (options) =>
     this.current.loadMembers(options);
@@ -162,6 +175,10 @@ export class QEPGroupService extends ClientAccess {
     this.store.update("group", "groupList", groups);
     const current = groups.find(({ groupID }) => this.current.isCurrent(groupID));
     if (current) this.store.update("group", "currentGroup", current);
+    if (!this.areApplicationsLoaded && groups.some(isManaged)) {
+      this.areApplicationsLoaded = true;
+      void this.markApplications();
+    }
   }
 
   private onGroupAttributesUpdated({
@@ -203,6 +220,16 @@ export class QEPGroupService extends ClientAccess {
     for (const message of messages) this.current.takeTip(message);
     const notices = messages.filter(({ type }) => type === TYPES.MSG_GRP_SYS_NOTICE);
     if (notices.length > 0) this.store.update("group", "groupSystemNoticeList", notices);
+    if (notices.some(isApplication)) void this.markApplications();
+  }
+
+  /** The list of chats shows where somebody waits to be let in. */
+  private async markApplications(): Promise<void> {
+    try {
+      await this.getGroupApplicationList();
+    } catch (error) {
+      console.warn(`${this.serv}: the applications could not be loaded.`, error);
+    }
   }
 
   /** What the client does not have yet comes with its event. */
@@ -220,4 +247,12 @@ export class QEPGroupService extends ClientAccess {
       console.warn(`${this.serv}.init, the groups could not be loaded.`, error);
     }
   }
+}
+
+function isManaged({ selfInfo }: GroupProfile): boolean {
+  return selfInfo.role === TYPES.GRP_MBR_ROLE_OWNER || selfInfo.role === TYPES.GRP_MBR_ROLE_ADMIN;
+}
+
+function isApplication(notice: ChatMessage): boolean {
+  return payloadOf(notice, TYPES.MSG_GRP_SYS_NOTICE)?.operationType === APPLIED;
 }

@@ -13,6 +13,8 @@ export interface GroupState {
   groupList: GroupModel[];
   /** The notices of the last batch. Reading them empties the list. */
   groupSystemNoticeList: object[];
+  /** Of the groups that somebody asks to join, where the user may answer. */
+  appliedConversationIDs: ReadonlySet<string>;
   /** The member list of the current group is complete. */
   isCompleted: boolean;
   offset: number;
@@ -37,6 +39,7 @@ export class GroupStore extends SubStore<GroupState, GroupChanges> {
       currentGroupMemberList: [],
       groupList: [],
       groupSystemNoticeList: [],
+      appliedConversationIDs: new Set(),
       isCompleted: false,
       offset: 0,
     }));
