@@ -34,6 +34,41 @@ test("a remark on a phone is kept, however its field is left", async ({ ben, ann
   }
 });
 
+test("a phone's way back leaves a chat last, after what is open in it", async ({
+  ben,
+  anna,
+  service,
+}) => {
+  const { page } = ben;
+  await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });
+  await page.getByRole("button", { name: "Anna" }).click();
+  const text = page.getByRole("log").getByText("在吗");
+
+  await page.getByRole("button", { name: "表情" }).tap();
+  const emoji = page.getByRole("button", { name: "[微笑]" });
+  await expect(emoji).toBeVisible();
+  await page.goBack();
+  await expect(emoji).toBeHidden();
+
+  const choosing = page.getByRole("menuitem", { name: "多选" });
+  await text.dispatchEvent("touchstart");
+  await expect(choosing).toBeVisible();
+  await page.goBack();
+  await expect(choosing).toBeHidden();
+
+  await text.dispatchEvent("touchstart");
+  await choosing.tap();
+  const box = page.getByRole("checkbox", { name: "在吗" });
+  await expect(box).toBeVisible();
+  await page.goBack();
+  await expect(box).toBeHidden();
+
+  await expect(text).toBeVisible();
+  await page.goBack();
+  await expect(page.getByRole("log")).toBeHidden();
+  await expect(page.getByRole("navigation")).toBeVisible();
+});
+
 /** Only what is on top goes. */
 async function expectToClose(page: Page, text: string): Promise<void> {
   const top = page.getByRole("dialog").last().getByText(text).first();
