@@ -1,6 +1,7 @@
 import {
   ErrorCode,
   PushEvent,
+  type C2cReadPosition,
   type CommandRequest,
   type GroupReadPosition,
   type PeerReadPush,
@@ -10,7 +11,7 @@ import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Groups } from "../groups/groups.ts";
 import type { StoredMessages } from "../messages/stored-messages.ts";
-import { firstPositionAt, timeOf } from "../positions.ts";
+import { firstPositionAt, orderOf, timeOf } from "../positions.ts";
 import { Refusal } from "../../requests/refusal.ts";
 import {
   isFlag,
@@ -48,10 +49,12 @@ export class ReadState implements Topic {
         }),
       },
       ({ C2CMsgReaded }, call) => {
-        for (const { To_Account, LastedMsgTime, Receipt } of C2CMsgReaded.C2CMsgReadedItem) {
-          this.readOneToOne(To_Account, LastedMsgTime, Receipt !== 0, call);
-        }
-        return {};
+        return {
+          UinPairReadArray: C2CMsgReaded.C2CMsgReadedItem.flatMap(
+            ({ To_Account, LastedMsgTime, Receipt }) =>
+              this.readOneToOne(To_Account, LastedMsgTime, Receipt !== 0, call) ?? [],
+          ),
+        };
       },
     ),
 
@@ -92,25 +95,36 @@ export class ReadState implements Topic {
     private readonly messages: StoredMessages,
   ) {}
 
-  /** The time may stem from the client's own clock: what comes later than this request stays unread all the same. */
-  private readOneToOne(peerId: string, time: number, isPeerTold: boolean, call: Call): void {
+  /**
+   * The time may stem from the client's own clock: what comes later than this request stays unread all the same. Answers
+   * how far the conversation is read.
+   */
+  private readOneToOne(
+    peerId: string,
+    time: number,
+    isPeerTold: boolean,
+    call: Call,
+  ): C2cReadPosition | undefined {
     const conversation = this.conversations.findWithPeer(call.userId, peerId);
-    if (!conversation) return;
+    if (!conversation) return undefined;
 
     const newest = this.messages.newestOf(conversation.chat, firstPositionAt(time + 1));
-    if (!this.read(conversation, newest.position, isPeerTold)) return;
+    if (!this.read(conversation, newest.position, isPeerTold)) {
+      return readPosition(peerId, conversation.readPosition);
+    }
 
-    const readTime = timeOf(newest.position);
-    if (isPeerTold) this.tellPeer(peerId, readTime, call);
+    const read = readPosition(peerId, newest.position);
+    if (isPeerTold) this.tellPeer(peerId, read.LastReadTime, call);
     call.pushToOwnOthers({
       C2cNotifyMsgArray: [
         {
           ReadC2cMsgNotify: {
-            UinPairReadArray: [{ From_Account: peerId, LastReadTime: readTime }],
+            UinPairReadArray: [read],
           },
         },
       ],
     });
+    return read;
   }
 
   private readGroup(groupId: string, sequence: number, call: Call): GroupReadPosition | undefined {
@@ -173,4 +187,12 @@ export class ReadState implements Topic {
     };
     call.push(peerId, item);
   }
+}
+
+function readPosition(peerId: string, position: number): C2cReadPosition {
+  return {
+    From_Account: peerId,
+    LastReadTime: timeOf(position),
+    LastReadOrder: orderOf(position),
+  };
 }

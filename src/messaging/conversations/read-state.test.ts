@@ -59,6 +59,14 @@ test("reading a conversation tells the service up to where", async () => {
   expect(ann.server.requestsOf(READ_ONE_TO_ONE)).toHaveLength(1);
 });
 
+test("what comes in the second of the report, but after it, stays unread", async () => {
+  const position = { From_Account: "bob", LastReadTime: 120, LastReadOrder: 1 };
+  ann.server.answer(READ_ONE_TO_ONE, { UinPairReadArray: [position] });
+  for (const MsgOrder of [1, 2]) await ann.receive({ MsgTimeStamp: 120, MsgOrder });
+  await ann.client.setMessageRead({ conversationID: "C2Cbob" });
+  expect(unreadCounts()[0]).toBe(1);
+});
+
 test("a refused report leaves the conversation unread", async () => {
   ann.server.answer(READ_GROUP, { ErrorCode: 10007, ErrorInfo: "no member" });
   await expect(ann.client.setMessageRead({ conversationID: "GROUPclub" })).rejects.toMatchObject({

@@ -8,6 +8,7 @@ import { safeStringify } from "../core/utils/safe-json.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import { markReadByPeer } from "../messages/peer-reading.ts";
 import type {
+  C2cReadPosition,
   OwnGroupReadPush,
   OwnReadAllPush,
   OwnReadPush,
@@ -23,6 +24,8 @@ import { listen } from "./subscriptions.ts";
 interface ReadMark {
   /** Seconds since the epoch. */
   readonly time?: number;
+  /** Which of the messages of that second is the last one read. Without it they are all read. */
+  readonly order?: number;
   readonly sequence?: number;
 }
 
@@ -76,12 +79,13 @@ export class SetMessageRead {
     if (conversation.type === TYPES.CONV_SYSTEM) {
       this.core.appStore.conversationStore.setUnreadCount(conversationID, 0, { emit: false });
     } else {
+      let reached: ReadMark;
       try {
-        await this.report(conversation, mark, isPeerTold);
+        reached = await this.report(conversation, mark, isPeerTold);
       } catch (error) {
         throw toChatError("setMessageRead", error, { moreMessage: text });
       }
-      this.markMessageAsRead(conversationID, mark);
+      this.markMessageAsRead(conversationID, reached);
       this.list.updateUnreadCount(conversationID, false);
     }
     this.list.emitConversationListUpdate();
@@ -91,9 +95,9 @@ export class SetMessageRead {
   /** The user has read one-to-one messages on another device. */
   handleC2CMessageReadSync(notices: OwnReadPush["C2cNotifyMsgArray"]): void {
     for (const { ReadC2cMsgNotify: notice } of notices) {
-      for (const { From_Account: userID, LastReadTime: time } of notice?.UinPairReadArray ?? []) {
-        const conversationID = `${TYPES.CONV_C2C}${userID}`;
-        this.markMessageAsRead(conversationID, { time });
+      for (const position of notice?.UinPairReadArray ?? []) {
+        const conversationID = `${TYPES.CONV_C2C}${position.From_Account}`;
+        this.markMessageAsRead(conversationID, toMark(position));
         this.list.updateUnreadCount(conversationID);
       }
     }
@@ -161,10 +165,17 @@ export class SetMessageRead {
   }
 
   /** Goes from the newest message back to the first that was read before. */
-  private markMessageAsRead(conversationID: string, { time, sequence }: ReadMark): void {
+  private markMessageAsRead(
+    conversationID: string,
+    { time, order = Infinity, sequence }: ReadMark,
+  ): void {
     const messages = this.core.message.messageDataHandler.getLocalMessageList(conversationID);
     const isBeyond = (message: ChatMessage) =>
-      Boolean((time && message.time > time) || (sequence && message.sequence > sequence));
+      Boolean(
+        (time && message.time > time) ||
+        (message.time === time && message._order > order) ||
+        (sequence && message.sequence > sequence),
+      );
     for (let index = messages.length - 1; index >= 0; index--) {
       const message = messages[index];
       if (isBeyond(message)) continue;
@@ -183,11 +194,13 @@ export class SetMessageRead {
       : { time: findNewest("time", lastMessage.lastTime) };
   }
 
+  /** Answers up to where the service has everything as read. */
   private async report(
     { conversationID, type }: ChatConversation,
-    { time = 0, sequence = 0 }: ReadMark,
+    mark: ReadMark,
     isPeerTold: boolean,
-  ): Promise<void> {
+  ): Promise<ReadMark> {
+    const { time = 0, sequence = 0 } = mark;
     const { buildAndSendPacket } = this.core.common;
     const partnerID = conversationID.slice(type.length);
     if (type === TYPES.CONV_GROUP) {
@@ -195,13 +208,15 @@ export class SetMessageRead {
         servcmd: "group_open_http_svc.msg_read_report",
         data: { GroupId: partnerID, MsgReadedSeq: sequence },
       });
-      return;
+      return mark;
     }
     const item = { To_Account: partnerID, LastedMsgTime: time, Receipt: isPeerTold ? 1 : 0 };
-    await buildAndSendPacket({
+    const answer = await buildAndSendPacket({
       servcmd: "openim.msgreaded",
       data: { C2CMsgReaded: { Cookie: "", C2CMsgReadedItem: [item] } },
     });
+    const position = answer?.UinPairReadArray?.[0];
+    return position ? toMark(position) : mark;
   }
 
   /** Clears the notices of mentions that the service keeps. A community keeps none of those to everybody. */
@@ -235,4 +250,8 @@ export class SetMessageRead {
       ssoLog.error("_deleteGroupAtTips", safeStringify(error));
     }
   }
+}
+
+function toMark({ LastReadTime: time, LastReadOrder: order }: C2cReadPosition): ReadMark {
+  return { time, order };
 }

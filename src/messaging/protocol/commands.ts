@@ -10,6 +10,7 @@ import type {
   PinConversationRequest,
   ReadAllMessagesAnswer,
   ReadAllMessagesRequest,
+  ReadC2cMessagesAnswer,
   ReadC2cMessagesRequest,
   ReadGroupMessagesRequest,
 } from "./conversations.ts";
@@ -245,7 +246,7 @@ export interface CommandMap {
   "recentcontact.top": Call<PinConversationRequest>;
   "recentcontact.batch_delete": Call<DeleteConversationsRequest, DeleteConversationsAnswer>;
   "recentcontact.clear_msg": Call<ClearHistoryRequest>;
-  "openim.msgreaded": Call<ReadC2cMessagesRequest>;
+  "openim.msgreaded": Call<ReadC2cMessagesRequest, ReadC2cMessagesAnswer>;
   "group_open_http_svc.msg_read_report": Call<ReadGroupMessagesRequest>;
   "openim.read_all_unread_msg": Call<ReadAllMessagesRequest, ReadAllMessagesAnswer>;
   "openim.deletemsg": Call<ClearMentionsRequest>;

@@ -103,6 +103,18 @@ export interface ReadC2cMessagesRequest {
   };
 }
 
+/** Up to which message a one-to-one conversation is read. */
+export interface C2cReadPosition {
+  From_Account: string;
+  LastReadTime: number;
+  /** The `MsgOrder` of that message. */
+  LastReadOrder?: number;
+}
+
+export interface ReadC2cMessagesAnswer {
+  UinPairReadArray?: C2cReadPosition[];
+}
+
 export interface ReadGroupMessagesRequest {
   GroupId: string;
   TopicId?: string;

@@ -1,3 +1,4 @@
+import type { C2cReadPosition } from "./conversations.ts";
 import type { Flag } from "./connection.ts";
 import type {
   C2cMessageRecord,
@@ -116,9 +117,7 @@ export interface PeerReadPush {
 
 /** Tells the reader's other instances; `From_Account` is the peer. */
 export interface OwnReadPush {
-  C2cNotifyMsgArray: [
-    { ReadC2cMsgNotify: { UinPairReadArray: [{ From_Account: string; LastReadTime: number }] } },
-  ];
+  C2cNotifyMsgArray: [{ ReadC2cMsgNotify: { UinPairReadArray: [C2cReadPosition] } }];
 }
 
 export interface GroupReadPosition {
