@@ -228,6 +228,7 @@ test.each(["group", "one to one"])(
 );
 
 test("a chat that was deleted elsewhere is back with its next message, though the line breaks twice", async () => {
+  const group = await makeGroup();
   const toAnn = `C2C${ann.userID}`;
   await ann.say(`C2C${ben.userID}`, "old");
   await vi.waitFor(() => expect(ben.listed(toAnn)?.getLastMessageText()).toMatch("old"));
@@ -242,16 +243,19 @@ test("a chat that was deleted elsewhere is back with its next message, though th
   line.cut();
   await benToo.engine.QEPConversation.deleteConversation(toAnn);
   await ann.say(`C2C${ben.userID}`, "new");
-  const selfSignature = "This comes behind the news of the deletion";
-  await benToo.client.updateMyProfile({ selfSignature });
   line.bytesPerSecond = Infinity;
   line.mend();
-  await vi.waitFor(() => {
-    const profile = ben.engine.QEPStore.getData("user", "userProfile");
-    expect(profile).toMatchObject({ selfSignature });
-  }, WHEN_BACK_MS);
+  const showsLast = (conversationID: string, text: string) =>
+    vi.waitFor(
+      () => expect(ben.listed(conversationID)?.getLastMessageText()).toMatch(text),
+      WHEN_BACK_MS,
+    );
+  await showsLast(toAnn, "new");
+  // What is said now comes behind the news of the deletion.
+  await ann.say(group, "after");
+  await showsLast(group, "after");
+  await showsLast(toAnn, "new");
   await isListed(ben, toAnn, { unreadCount: 1 });
-  expect(ben.listed(toAnn)!.getLastMessageText()).toMatch("new");
 }, 20_000);
 
 test("the owner of a live group finds it after a reload, enters it by opening it, and ends it", async () => {
