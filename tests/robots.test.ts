@@ -76,8 +76,8 @@ test("pictures that a stranger's messages name are only loaded after a press", a
 });
 
 for (const [seeker, question, words] of [
-  ["anna", "怎么建群？", "打开“消息”，点击列表上方的“发起会话”"],
-  ["ben", "How do I make a group?", "Open “message” and press “Start chat”"],
+  ["anna", "怎么建群？", "再选择“发起群聊”"],
+  ["ben", "How do I make a group?", "then “New group chat”"],
 ] as const) {
   test(`${seeker} finds the guide, asks, and stops the next answer`, async ({ anna, ben }) => {
     const { page } = { anna, ben }[seeker];

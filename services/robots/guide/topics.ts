@@ -37,11 +37,11 @@ export const topics: readonly Topic[] = [
   },
   {
     asked: /group|群/i,
-    en: "Open “message” and press “Start chat” above the list, then “New group chat”. Choose your friends, press “Done”, give the group a name and press “Confirm”.",
+    en: "Open “message” and press the plus sign beside the search, then “New group chat”. Choose your friends, press “Done”, give the group a name and press “Confirm”.",
     simplified:
-      "打开“消息”，点击列表上方的“发起会话”，再选择“发起群聊”。选好好友后点击“完成”，填写群名称，点击“确认”。",
+      "打开“消息”，点击搜索框旁的加号，再选择“发起群聊”。选好好友后点击“完成”，填写群名称，点击“确认”。",
     traditional:
-      "打開「消息」，點擊列表上方的「發起對話」，再選擇「發起群聊」。選好好友後點擊「完成」，填寫群名稱，點擊「確認」。",
+      "打開「消息」，點擊搜尋框旁的加號，再選擇「發起群聊」。選好好友後點擊「完成」，填寫群名稱，點擊「確認」。",
   },
   {
     asked: /\bcall|video chat|ring|通话|通話|电话|電話|视频聊|視訊|语音聊|打给|打給/i,
