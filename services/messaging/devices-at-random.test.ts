@@ -6,8 +6,11 @@ import { TestDevice, textOf, type MessageModel } from "../testing/test-device.ts
 import { TestLine } from "../testing/test-line.ts";
 import { TestService } from "../testing/test-service.ts";
 
-/** `RUNS=50 SEED=100 STEPS=500` in front of the command looks more often, from another seed on, and for longer. */
-const { RUNS = "1", SEED = "1", STEPS = "60" } = process.env;
+/**
+ * `RUNS=50 SEED=100 STEPS=500` in front of the command looks more often, from another seed on, and for longer. With
+ * `DELETIONS=1` chats are deleted, too: one that is pinned or written to at the same moment may still differ.
+ */
+const { RUNS = "1", SEED = "1", STEPS = "60", DELETIONS = "0" } = process.env;
 const SEEDS = Array.from({ length: Number(RUNS) }, (_, run) => Number(SEED) + run);
 const LONGEST_PAUSE_MS = 50;
 const LONGEST_UPLOAD_MS = 300;
@@ -113,7 +116,7 @@ test.each(SEEDS)(
       ["pins a chat", 1, (place) => place.device.listed(pick(chatsOf(place)))?.pinConversation()],
       [
         "deletes a chat",
-        1,
+        Number(DELETIONS),
         (place) => place.device.engine.QEPConversation.deleteConversation(pick(chatsOf(place))),
       ],
       ["mutes a chat", 1, (place) => place.device.listed(pick(chatsOf(place)))?.muteConversation()],

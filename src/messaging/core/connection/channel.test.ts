@@ -298,6 +298,21 @@ test("keeps the order of frames, though large ones come compressed", async () =>
   expect(sizes).toEqual(sent);
 });
 
+test("whoever has asked has a long answer before the next message is told", async () => {
+  const heard: string[] = [];
+  notificationCenter.subscribeInnerEvent(PUSH, () => heard.push("push"));
+  await logIn();
+  server.answer("test.question", () => {
+    setImmediate(() => server.push(PUSH, { StreamID: "" }));
+    return { text: "ä".repeat(100_000) };
+  });
+  const ask = async () => await send("test.question");
+  const askAndRead = async () => (await ask()) && heard.push("answer");
+  await askAndRead();
+  await until(() => heard.length === 2);
+  expect(heard).toEqual(["answer", "push"]);
+});
+
 test("drops frames that cannot be read, without a word of their content", async () => {
   const hear = vi.fn();
   notificationCenter.subscribeInnerEvent(PUSH, hear);

@@ -13,6 +13,9 @@ const CONNECTED = 0;
 const CONNECTING = 1;
 const DISCONNECTED = 2;
 
+/** More functions than ever wait for each other between an answer and whoever has asked. */
+const STEPS_TO_ASKER = 30;
+
 /** The state in which a platform's socket object says that it is closed. */
 const CLOSED_SOCKET = 3;
 
@@ -128,6 +131,8 @@ export class SocketAdapter {
   private async emitWaitingTexts(): Promise<void> {
     while (this.waitingTexts.length > 0) {
       this._emitter.emit("message", await this.waitingTexts[0]);
+      // Whoever has asked takes in the answer before newer messages: they would count less than it says.
+      for (let step = 0; step < STEPS_TO_ASKER; step += 1) await undefined;
       void this.waitingTexts.shift();
     }
   }
