@@ -24,6 +24,17 @@ test("a search finds an old message and leads to its place in the chat", async (
   await expect(old).toBeInViewport();
   await expect(page.getByRole("tablist")).toBeHidden();
 
+  // Who reads on from there comes to the newest, and the chat goes on.
+  const newest = page.getByRole("log").getByText("Where was the KEY again?");
+  await page.getByRole("log").hover();
+  await expect(async () => {
+    await page.mouse.wheel(0, 2000);
+    await expect(newest).toBeInViewport({ timeout: 200 });
+  }).toPass();
+  await expect(page.getByRole("log").getByText(/^Message \d+$/)).toHaveCount(60);
+  await write("Found it");
+  await expect(page.getByRole("log").getByText("Found it")).toBeInViewport();
+
   // In the open conversation, by keyboard.
   await page.getByRole("button", { name: "搜索", exact: true }).click();
   const search = page.getByRole("region", { name: "搜索会话内容" });
