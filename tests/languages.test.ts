@@ -1,3 +1,5 @@
+import type { Locator } from "@playwright/test";
+
 import { expect, openPerson, test } from "./fixtures.ts";
 
 /** What somebody presses to make a group, and reads when its ID is taken. */
@@ -54,3 +56,43 @@ test("what the service can't translate or write down isn't offered", async ({
   await expect(page.getByRole("group", { name: "显示在线状态" })).toBeVisible();
   await expect(page.getByRole("group", { name: "翻译语言" })).toHaveCount(0);
 });
+
+test("what is written from right to left ends at the left, in bubbles, summaries and the editor", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  for (const [person, friend] of [
+    [anna, ben],
+    [ben, anna],
+  ]) {
+    const { page } = person;
+    const text = "מה שלומך?";
+    await service.post("/test/send-text", { from: friend.userID, to: person.userID, text });
+    const row = page.getByRole("listitem").getByRole("button");
+    expect(await isEndAtLeft(row.getByText(text))).toBe(true);
+    await row.click();
+    expect(await isEndAtLeft(page.getByRole("log").getByText(text).first())).toBe(true);
+
+    const editor = page.getByRole("textbox", { name: "请输入消息" });
+    await editor.click();
+    await page.keyboard.type(text);
+    expect(await isEndAtLeft(editor.getByText(text))).toBe(true);
+  }
+});
+
+/** Whether the last character of an element's text stands left of the first. */
+function isEndAtLeft(element: Locator): Promise<boolean> {
+  return element.evaluate((node) => {
+    const text = [...node.childNodes].find((child) => child.textContent?.trim())!;
+    const leftOf = (place: number): number => {
+      const range = document.createRange();
+      range.setStart(text, place);
+      range.setEnd(text, place + 1);
+      return range.getBoundingClientRect().left;
+    };
+    const content = text.textContent!;
+    const start = content.length - content.trimStart().length;
+    return leftOf(content.trimEnd().length - 1) < leftOf(start);
+  });
+}
