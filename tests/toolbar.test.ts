@@ -150,6 +150,44 @@ test("chosen messages go on as one card, in the order in which they were written
   expect((await download).suggestedFilename()).toBe("潮汐.txt");
 });
 
+test("a video shows its first frame in its own shape, also where the service makes no cover", async ({
+  anna,
+  ben,
+}) => {
+  await openChat(ben, anna);
+  await openChat(anna, ben);
+  const film = Buffer.from(await anna.page.evaluate(recordUprightFilm), "base64");
+  const chooser = anna.page.waitForEvent("filechooser");
+  await tool(anna.page, "视频").click();
+  await (await chooser).setFiles({ name: "船.mp4", mimeType: "video/mp4", buffer: film });
+
+  const cover = messages(ben.page).getByRole("button", { name: "[视频]" }).locator("img").first();
+  await expect(cover).toHaveJSProperty("naturalWidth", 180);
+  await expect(cover).toHaveJSProperty("naturalHeight", 320);
+  const box = await cover.boundingBox();
+  expect(box!.height).toBeGreaterThan(box!.width * 1.5);
+});
+
+async function recordUprightFilm(): Promise<string> {
+  const canvas = Object.assign(document.createElement("canvas"), { width: 180, height: 320 });
+  const context = canvas.getContext("2d")!;
+  const recorder = new MediaRecorder(canvas.captureStream(25), {
+    mimeType: "video/mp4;codecs=vp9",
+  });
+  const recorded = new Promise<Blob>((resolve) => {
+    recorder.ondataavailable = ({ data }) => resolve(data);
+  });
+  recorder.start();
+  for (let hue = 0; hue < 300; hue += 30) {
+    context.fillStyle = `hsl(${hue} 80% 50%)`;
+    context.fillRect(0, 0, 180, 320);
+    await new Promise((resolve) => setTimeout(resolve, 40));
+  }
+  recorder.stop();
+  const bytes = new Uint8Array(await (await recorded).arrayBuffer());
+  return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(""));
+}
+
 async function openChat(person: Person, peer: Pick<Person, "nickname">): Promise<Locator> {
   await person.page.getByRole("listitem").getByRole("button", { name: peer.nickname }).click();
   return person.page.getByRole("textbox", { name: "请输入消息" });

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import type { Readable } from "node:stream";
 import { finished } from "node:stream/promises";
@@ -123,6 +124,8 @@ export class FileRoutes {
     if (!stored) return refuse(404, "NoSuchKey", "There is no such file");
 
     const { path, mediaType } = chooseForm(stored, this.store.folderOf(fileId), query);
+    // Not every video has a cover.
+    if (!existsSync(path)) return refuse(404, "NoSuchKey", "There is no such form of the file");
     const { size } = await stat(path);
     const range = readByteRange(headers.range, size);
     if (range === "none") {

@@ -90,7 +90,8 @@ async function examine(
 
   if (kind === UploadFileType.VIDEO) {
     if (!isVideo(await readFirstBytes(path))) throw new WrongContent("This is not a video");
-    await makeVideoCover(path, folder);
+    const coverSize = await makeVideoCover(path, folder);
+    return { ...PLAIN_DETAILS, ...coverSize, mediaType: playedMediaType(kind, name) };
   }
   return { ...PLAIN_DETAILS, mediaType: playedMediaType(kind, name) };
 }

@@ -61,16 +61,15 @@ test("a picture is stored once, in three sizes, and read in parts", async () => 
   expect(await sign(ben, IMAGE, "1.JPG")).toMatchObject({ isStored: false });
 });
 
-test("a video has a cover even if nobody can read it", async () => {
+test("a video that nobody can read names no cover", async () => {
   const address = await upload(VIDEO, "1.mp4", Buffer.from("\0\0\0\x18ftypisom, and then no more"));
   const { download_url: cover } = await ann.ask("im_bvs_msg.video_cover", {
     version: 1,
     cover_name: "",
     snapshot_url: address,
   });
-  const response = await fetch(cover);
-  expect(response.headers.get("Content-Type")).toBe("image/jpeg");
-  expect(await sharp(await response.arrayBuffer()).metadata()).toMatchObject({ width: 480 });
+  expect(cover).toBe("");
+  expect((await fetch(`${address}?cover`)).status).toBe(404);
 });
 
 test.each([

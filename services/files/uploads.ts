@@ -108,8 +108,8 @@ export class Uploads implements Topic {
       "im_bvs_msg.video_cover",
       { snapshot_url: isShortText },
       ({ snapshot_url: address }) => {
-        this.findFile(address, UploadFileType.VIDEO);
-        return { download_url: `${address}?cover` };
+        const { width } = this.findFile(address, UploadFileType.VIDEO);
+        return { download_url: width > 0 ? `${address}?cover` : "" };
       },
     ),
   ];

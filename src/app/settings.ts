@@ -34,6 +34,9 @@ export const settings = {
     key: "",
   },
 
+  /** What the messaging service names as the cover of a video that has none; ours names nothing. */
+  placeholderCoverAddress: "",
+
   /** What the native shell shows. */
   remoteWebUrl: "http://localhost:8787/?h5=1&app=1",
 } as const;

@@ -1,4 +1,4 @@
-import { mapService } from "#chat-engine";
+import { mapService, videoCovers } from "#chat-engine";
 import { kitComponents, QEPChatKit } from "#QEPKit";
 
 import { app } from "./app.ts";
@@ -9,6 +9,7 @@ import { settings } from "./settings.ts";
 /** Ends when the chat's screens can be drawn. */
 export async function startKit(): Promise<void> {
   Object.assign(mapService, settings.mapService);
+  videoCovers.placeholderAddress = settings.placeholderCoverAddress;
   QEPChatKit.components(kitComponents, app);
   startCalls();
   await startTranslations();

@@ -64,6 +64,7 @@ export { messageKindOf, QuotedType } from "./messages/message-kinds.ts";
 export type * from "./messages/message-options.ts";
 export { BREAK_SOURCE, readRobotAnswer, ROBOT_PLUGIN } from "./messages/robot-answer.ts";
 export { isTypingNotice } from "./messages/typing-handler.ts";
+export { findCover, videoCovers } from "./messages/video-covers.ts";
 export { QEPSearch } from "./search/cloud-search.ts";
 export { findAvatar } from "./users/avatar-address.ts";
 export { QEPUserService } from "./users/user-service.ts";
