@@ -45,11 +45,11 @@ export const topics: readonly Topic[] = [
   },
   {
     asked: /\bcall|video chat|ring|通话|通話|电话|電話|视频聊|視訊|语音聊|打给|打給/i,
-    en: "Open the chat and press “Voice call” or “Video call” beside the message field. Your browser will ask whether it may use microphone and camera.",
+    en: "Open the chat and press “Voice call” or “Video call” above the message field. Your browser will ask whether it may use microphone and camera.",
     simplified:
-      "打开会话，点击输入框旁的“语音通话”或“视频通话”。浏览器会询问能否使用麦克风和摄像头。",
+      "打开会话，点击输入框上方的“语音通话”或“视频通话”。浏览器会询问能否使用麦克风和摄像头。",
     traditional:
-      "打開對話，點擊輸入框旁的「語音通話」或「視訊通話」。瀏覽器會詢問能否使用麥克風和攝影機。",
+      "打開對話，點擊輸入框上方的「語音通話」或「視訊通話」。瀏覽器會詢問能否使用麥克風和攝影機。",
   },
   {
     asked: /friend|contact|find (a |some)|add (a |some)|好友|加人|联系人|聯絡人|朋友/i,
@@ -68,9 +68,9 @@ export const topics: readonly Topic[] = [
   },
   {
     asked: /picture|photo|image|video|file|document|图片|圖片|照片|视频|影片|文件|檔案/i,
-    en: "Open the chat and press “Picture”, “Video” or “File” beside the message field. A file may have up to 100 MB.",
-    simplified: "打开会话，点击输入框旁的“图片”、“视频”或“文件”。文件最大 100 MB。",
-    traditional: "打開對話，點擊輸入框旁的「圖片」、「影片」或「檔案」。檔案最大 100 MB。",
+    en: "Open the chat and press “Picture”, “Video” or “File” above the message field. A file may have up to 100 MB.",
+    simplified: "打开会话，点击输入框上方的“图片”、“视频”或“文件”。文件最大 100 MB。",
+    traditional: "打開對話，點擊輸入框上方的「圖片」、「影片」或「檔案」。檔案最大 100 MB。",
   },
   {
     asked: /search|find|look for|搜|查找|寻找|尋找|找/i,
