@@ -80,9 +80,9 @@ export const topics: readonly Topic[] = [
   },
   {
     asked: /language|english|chinese|语言|語言|英文|英语|英語|中文|繁体|繁體|简体|簡體/i,
-    en: "On a desktop choose the language at the top right. On a phone the app speaks Simplified Chinese.",
-    simplified: "电脑上可以在右上角选择语言。手机上只有简体中文。",
-    traditional: "電腦上可以在右上角選擇語言。手機上只有簡體中文。",
+    en: "On a desktop choose the language at the top right, on a phone under “Profile”, “Language”.",
+    simplified: "电脑上可以在右上角选择语言，手机上在“个人中心”的“语言 / Language”中选择。",
+    traditional: "電腦上可以在右上角選擇語言，手機上在「個人中心」的「語言 / Language」中選擇。",
   },
   {
     asked: /log ?out|sign ?out|log ?off|退出|登出/i,
