@@ -24,7 +24,8 @@ beforeAll(async () => {
 });
 
 afterAll(async () => {
-  for (const { client } of [anna, ben]) client.destroy();
+  // Not awaited: the restart has cut them off, and their log-out waits for the network.
+  for (const { client } of [anna, ben]) void client.destroy();
   await service.stop();
 });
 

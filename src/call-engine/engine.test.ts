@@ -97,8 +97,8 @@ test.each([
 );
 
 test.each([
-  ["the user", () => engine.closeCamera()],
-  ["a switch to voice", () => tell("CALL_TYPE_CHANGED", '{"newCallType":1}')],
+  ["the user", async () => engine.closeCamera()],
+  ["a switch to voice", async () => tell("CALL_TYPE_CHANGED", '{"newCallType":1}')],
 ])("a camera that %s has closed doesn't open late", async (_, close) => {
   let allow!: (stream: unknown) => void;
   askBrowser.mockReturnValueOnce(new Promise((resolve) => (allow = resolve)));

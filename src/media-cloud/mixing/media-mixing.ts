@@ -136,7 +136,8 @@ export class MediaMixing {
     await this.inTurn(async () => {
       const { track, cloud, client } = this;
       // Nobody shall look at what is left of it.
-      const ends = [track && cloud._stopPublishVideoTrack(track), client.stopPlugin(MIXER)];
+      const ends = [client.stopPlugin(MIXER)];
+      if (track) ends.unshift(cloud._stopPublishVideoTrack(track));
       for (const end of await Promise.allSettled(ends)) {
         if (end.status === "rejected") cloud._logger.error("the mix can't end:", end.reason);
       }

@@ -4,6 +4,7 @@ import { fetchAtRest } from "./fetch-at-rest.ts";
 
 beforeEach(() => {
   vi.useFakeTimers();
+  vi.stubGlobal("navigator", {});
 });
 
 afterEach(() => {

@@ -132,7 +132,7 @@ export class SocketAdapter {
     while (this.waitingTexts.length > 0) {
       this._emitter.emit("message", await this.waitingTexts[0]);
       // Whoever has asked takes in the answer before newer messages: they would count less than it says.
-      for (let step = 0; step < STEPS_TO_ASKER; step += 1) await undefined;
+      for (let step = 0; step < STEPS_TO_ASKER; step += 1) await Promise.resolve();
       void this.waitingTexts.shift();
     }
   }
