@@ -44,13 +44,12 @@ test("a chat is at its newest message in the first frame that shows any", async 
     const channel = new MessageChannel();
     // After the frame's own work: this is what has just been painted.
     channel.port1.onmessage = () => {
-      const log = document.querySelector("[role=log]");
-      if (log?.querySelector(".message-li")) {
-        seen.push(log.scrollHeight - log.clientHeight - log.scrollTop);
-      }
+      const log = document.querySelector("[role=log]")!;
+      seen.push(log.scrollHeight - log.clientHeight - log.scrollTop);
     };
     const look = () => {
-      channel.port2.postMessage(0);
+      // Messages that come between a frame and the look at it have yet to be painted.
+      if (document.querySelector("[role=log] .message-li")) channel.port2.postMessage(0);
       requestAnimationFrame(look);
     };
     requestAnimationFrame(look);
