@@ -104,7 +104,7 @@ test("everybody in a group sees who comes, goes and decides, without asking", as
     nick: "benjamin",
     payload: { newGroupProfile: { groupName: "Big choir" }, groupProfile: { groupID } },
   });
-});
+}, 20_000);
 
 test("members set and count together, and strangers don't", async () => {
   const groupID = await createGroup(ben);

@@ -72,8 +72,10 @@ async function takeGroupProfiles(
   groupIDs: readonly string[],
 ): Promise<void> {
   let isAnyChanged = false;
+  const withoutRemindType = new Set(groupIDs);
   const takeProfile = async (groupID: string) => {
-    const conversation = list.getLocalConversation(`${TYPES.CONV_GROUP}${groupID}`);
+    const conversationID = `${TYPES.CONV_GROUP}${groupID}`;
+    const conversation = list.getLocalConversation(conversationID);
     if (!conversation) return;
 
     const known = core.appStore.groupStore.getGroup(groupID);
@@ -82,7 +84,13 @@ async function takeGroupProfiles(
       isAnyChanged = true;
     }
     // The Group plug-in puts what it fetches into the conversation by itself.
-    if (!conversation.getProfileCompleted()) await fetchGroupProfile(core, groupID);
+    if (conversation.getProfileCompleted()) return;
+
+    const remindType = (await fetchGroupProfile(core, groupID))?.selfInfo.messageRemindType;
+    if (!remindType) return;
+
+    withoutRemindType.delete(groupID);
+    list.patchMessageRemindType([conversationID], remindType);
   };
 
   try {
@@ -91,7 +99,7 @@ async function takeGroupProfiles(
     core.ssoLog.debug("_updateGroupConversation", safeStringify(error));
     return;
   }
-  void getGroupMessageRemindTypes(core, list, groupIDs);
+  void getGroupMessageRemindTypes(core, list, [...withoutRemindType]);
   if (isAnyChanged) list.emitConversationListUpdate();
 }
 

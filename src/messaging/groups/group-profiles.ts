@@ -1,4 +1,4 @@
-import { partition } from "es-toolkit";
+import { delay, partition } from "es-toolkit";
 
 import { answerWithLog } from "../core/api/logged-answer.ts";
 import { TYPES } from "../core/constants/public-types.ts";
@@ -6,6 +6,7 @@ import { ChatError } from "../core/errors/chat-error.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isCommunity } from "../core/shared/conversation-ids.ts";
+import { getSteadyTime } from "../core/timing/steady-clock.ts";
 import type {
   GroupProfileAnswer,
   GroupProfileRecord,
@@ -20,7 +21,10 @@ import type { GroupDataHandler } from "./local-groups.ts";
 import { GROUP_BASE_INFO_FILTER, MEMBER_INFO_FILTER } from "./requested-fields.ts";
 
 /** Of ordinary groups, and of communities, in one request. */
-export const MAX_GROUPS_AT_ONCE = 50;
+const MAX_GROUPS_AT_ONCE = 50;
+
+/** The client refuses more than 20 such requests in 5 seconds. Some are left for those that can't be shared. */
+const REQUEST_INTERVAL_MS = 300;
 
 interface GroupProfileOptions {
   readonly groupID: string;
@@ -42,8 +46,17 @@ interface FetchedGroups {
   }[];
 }
 
+interface SharedRequest {
+  readonly groupIDs: Set<string>;
+  readonly answer: Promise<FetchedGroups>;
+}
+
 /** Fetches what a group is now, and what the user is in it. */
 export class GroupProfiles {
+  /** It hasn't been sent yet. */
+  private nextRequest?: SharedRequest;
+  private earliestStartTime = 0;
+
   constructor(
     private readonly core: PluginCore,
     private readonly groups: GroupDataHandler,
@@ -56,35 +69,55 @@ export class GroupProfiles {
     groupCustomFieldFilter,
   }: GroupProfileOptions): Promise<ChatResponse<{ group: GroupProfile }>> {
     try {
-      const [group] = await this.refresh([groupID], groupCustomFieldFilter);
+      const { successGroupList, failureGroupList } = await (groupCustomFieldFilter
+        ? this.fetch([groupID], groupCustomFieldFilter)
+        : this.fetchWithOthers(groupID));
+      const news = successGroupList.find((group) => group.groupID === groupID);
+      if (!news) {
+        const failure = failureGroupList.find(({ data }) => data.groupID === groupID);
+        const message = failure?.message ?? `The service says nothing of the group ${groupID}`;
+        throw new ChatError({ code: failure?.code, message });
+      }
+      const group = this.keep(news);
+      if (!group.isSupportTopic) this.groups.updateConversationGroupProfile(groupID);
       return answerWithLog({ group }, `groupID:${groupID}`);
     } catch (error) {
       throw toChatError("getGroupProfile", error);
     }
   }
 
-  /** Brings the records of groups up to date. Fails when the service doesn't tell all of them. */
-  async refresh(
+  /** News of many groups come at once, and the client may ask only so often: what is wanted meanwhile shares a request. */
+  private fetchWithOthers(groupID: string): Promise<FetchedGroups> {
+    if (!this.nextRequest || this.nextRequest.groupIDs.size === MAX_GROUPS_AT_ONCE) {
+      this.nextRequest = this.planRequest();
+    }
+    this.nextRequest.groupIDs.add(groupID);
+    return this.nextRequest.answer;
+  }
+
+  private planRequest(): SharedRequest {
+    const now = getSteadyTime();
+    const startTime = Math.max(now, this.earliestStartTime);
+    this.earliestStartTime = startTime + REQUEST_INTERVAL_MS;
+    const groupIDs = new Set<string>();
+    const answer = delay(startTime - now).then(() => {
+      if (this.nextRequest?.groupIDs === groupIDs) this.nextRequest = undefined;
+      return this.fetch([...groupIDs]);
+    });
+    return { groupIDs, answer };
+  }
+
+  private fetch(
     groupIDList: readonly string[],
     customFields?: readonly string[],
-  ): Promise<GroupProfile[]> {
-    const { successGroupList, failureGroupList } = await this.getGroupProfileAdvance({
+  ): Promise<FetchedGroups> {
+    return this.getGroupProfileAdvance({
       groupIDList,
       responseFilter: {
         GroupBaseInfoFilter: GROUP_BASE_INFO_FILTER,
         AppDefinedDataFilter_Group: customFields,
         MemberInfoFilter: MEMBER_INFO_FILTER,
       },
-    });
-    const groups = successGroupList.map((news) => this.keep(news));
-    for (const { groupID, isSupportTopic } of groups)
-      if (!isSupportTopic) this.groups.updateConversationGroupProfile(groupID);
-    if (groups.length === groupIDList.length) return groups;
-
-    const [{ code, message } = {}] = failureGroupList;
-    throw new ChatError({
-      code,
-      message: message ?? `The service doesn't say all of the groups ${groupIDList.join(",")}`,
     });
   }
 

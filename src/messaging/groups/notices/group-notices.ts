@@ -7,7 +7,8 @@ import type { ChatMessage } from "../../messages/chat-message.ts";
 import { emitReceived, receiveMessages } from "../../messages/receiving/received-news.ts";
 import { payloadOf } from "../../payloads.ts";
 import { type GroupNoticeEntry, GroupNoticeType, GroupType } from "../../protocol/index.ts";
-import { type GroupProfiles, MAX_GROUPS_AT_ONCE } from "../group-profiles.ts";
+import type { GroupNews } from "../group-profile.ts";
+import type { GroupProfiles } from "../group-profiles.ts";
 import type { JoinedGroups } from "../joined-groups.ts";
 import type { GroupDataHandler } from "../local-groups.ts";
 import { GroupSystemNoticeElement } from "./notice-element.ts";
@@ -18,10 +19,6 @@ const HIDDEN_NOTICE = 15;
 
 /** Takes in what the service tells the user alone about groups, and keeps the list of groups in line with it. */
 export class GroupSystemNotification {
-  /** Groups with news that only their profiles tell. */
-  private readonly changedGroupIDs = new Set<string>();
-  private isRefreshing = false;
-
   constructor(
     private readonly core: PluginCore,
     private readonly groups: GroupDataHandler,
@@ -61,17 +58,18 @@ export class GroupSystemNotification {
     const { conversationSubType: type } = message;
     const isLive = type === GroupType.GRP_AVCHATROOM;
     const notice = payloadOf(message, TYPES.MSG_GRP_SYS_NOTICE);
+    const name = notice?.groupProfile?.groupName;
     switch (notice?.operationType) {
       case GroupNoticeType.JOINED:
-        if (!isLive) this.addGroup(groupID, type);
+        if (!isLive) void this.addGroup({ groupID, name, type });
         break;
       case GroupNoticeType.INVITED:
         // Of a removal before it, whoever was away hears nothing: what the user is in the group may be new.
-        this.addGroup(groupID, isLive ? undefined : type, true);
+        void this.addGroup({ groupID, name, type: isLive ? undefined : type }, true);
         break;
       case GroupNoticeType.CREATED:
         // On another of the user's devices. Whoever only sees a live group's profile isn't in it, its owner is.
-        this.addGroup(groupID, isLive ? type : undefined);
+        void this.addGroup({ groupID, name, type: isLive ? type : undefined });
         break;
       case GroupNoticeType.REMOVED:
       case GroupNoticeType.DISMISSED:
@@ -88,36 +86,23 @@ export class GroupSystemNotification {
     }
   }
 
-  /**
-   * With its type known the group is listed at once, before the first news of it come. Its name comes with the profile.
-   */
-  private addGroup(groupID: string, type?: string, isAlwaysAsked = false): void {
-    if (this.groups.hasLocalGroup(groupID) && !isAlwaysAsked) return;
+  /** With its type known the group is listed at once, before the first news of it come. The profile tells the rest. */
+  private async addGroup(news: GroupNews, isAlwaysAsked = false): Promise<void> {
+    const { groupID, type } = news;
+    const isKnown = this.groups.hasLocalGroup(groupID);
+    if (isKnown && !isAlwaysAsked) return;
 
-    if (type && !this.groups.hasLocalGroup(groupID)) {
-      this.groups.updateLocalGroup([{ groupID, type }]);
+    if (type && !isKnown) {
+      this.groups.updateLocalGroup([news]);
       this.groups.emitGroupListUpdate();
     }
-    this.changedGroupIDs.add(groupID);
-    if (!this.isRefreshing) void this.refreshGroups();
-  }
-
-  /** Whoever is taken into many groups at once hears of one after the other: those that come meanwhile share a request. */
-  private async refreshGroups(): Promise<void> {
-    this.isRefreshing = true;
-    while (this.changedGroupIDs.size > 0) {
-      const groupIDs = [...this.changedGroupIDs].slice(0, MAX_GROUPS_AT_ONCE);
-      for (const groupID of groupIDs) this.changedGroupIDs.delete(groupID);
-      try {
-        await this.profiles.refresh(groupIDs);
-      } catch (error) {
-        this.changedGroupIDs.clear();
-        this.joinedGroups.refreshSoon();
-        this.core.ssoLog.warn("refreshGroups", `${groupIDs.join(",")} ${String(error)}`);
-      }
+    try {
+      await this.profiles.getGroupProfile({ groupID });
       this.groups.emitGroupListUpdate();
+    } catch (error) {
+      this.joinedGroups.refreshSoon();
+      this.core.ssoLog.warn("getGroupProfile", `groupID:${groupID} ${String(error)}`);
     }
-    this.isRefreshing = false;
   }
 
   private removeGroup(groupID: string, isLive: boolean): void {

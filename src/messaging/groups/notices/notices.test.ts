@@ -11,6 +11,7 @@ import {
   type GroupProfile,
 } from "../../index.ts";
 import { ScriptedServer } from "../../testing/index.ts";
+import { listedGroup } from "../../testing/test-account.ts";
 
 const PROFILE = "group_open_http_svc.get_group_self_member_info";
 const LIST = "group_open_http_svc.get_joined_group_list";
@@ -63,7 +64,7 @@ function joined(GroupId: string) {
     MemberNum: 2,
     Owner_Account: "ann",
     SelfInfo: { Role: "Owner" },
-    MemberList: [{ Member_Account: "ann", Role: "Member" }],
+    MemberList: [{ Member_Account: "ann", Role: "Member", MsgFlag: "AcceptAndNotify" }],
   };
 }
 
@@ -215,7 +216,11 @@ test("whoever comes into many groups at once asks for all of them together", asy
   const community = "@HDX#_town";
   server.answer(PROFILE, ({ body }) => ({ GroupInfo: (body.GroupIdList as string[]).map(joined) }));
   server.answer(`million_${PROFILE}`, { GroupInfo: [joined(community)] });
-  for (const groupID of [...clubs, community]) tell(5, entry({ ReportType: 7 }, groupID));
+  for (const groupID of [...clubs, community]) {
+    tell(5, entry({ ReportType: 7 }, groupID));
+    // Its conversation begins with this, and wants to know the group too.
+    tell(4, entry({ OpType: 1, MemberNum: 2 }, groupID));
+  }
 
   await vi.waitFor(async () => {
     const { groupList } = (await client.getGroupList()).data;
@@ -223,4 +228,14 @@ test("whoever comes into many groups at once asks for all of them together", asy
     expect(groupList.map(({ name }) => name)).toEqual(names);
   });
   expect(server.requestsOf(PROFILE).length).toBeLessThan(5);
+});
+
+test("what became of a group without a conversation while the line was broken is learned", async () => {
+  server.answer("recentcontact.page_get", {
+    CompleteFlag: 1,
+    SessionItem: [listedGroup({ ToAccount: "choir" })],
+  });
+  server.answer(LIST, { TotalCount: 1, GroupIdList: [{ ...joined("choir"), Name: "Band" }] });
+  server.dropConnections();
+  await vi.waitFor(() => expect(choir.name).toBe("Band"), 5000);
 });

@@ -88,9 +88,12 @@ export class HistoryMessageRecovery {
       ({ type, groupProfile }) => type === CONV_GROUP && groupProfile?.type !== GRP_AVCHATROOM,
     );
     const groupTipList: GroupMessageRecord[] = [];
+    const known = this.lastSequencesOfUnopened;
     const unopened = this.takeUnopened(groups ?? []);
     const lookedInto = unopened.slice(0, MAX_UNOPENED_GROUPS);
     let areTipsMissing =
+      // Where the news of a group begin that had no conversation yet, nobody can tell.
+      groups?.some(({ conversationID = "" }) => !known.has(conversationID)) ||
       unopened.length > lookedInto.length ||
       lookedInto.some(({ missedCount }) => missedCount > PAGE_SIZE);
     await Promise.all([
