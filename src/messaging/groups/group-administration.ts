@@ -151,7 +151,13 @@ export class GroupAdministration {
   private keepNewGroup(groupID: string, options: CreateGroupOptions): GroupProfile {
     const { type, isSupportTopic = false } = options;
     const hasTopics = type === TYPES.GRP_COMMUNITY && isSupportTopic;
-    const news = { ...pickNewSettings(options), groupID, type, isSupportTopic: hasTopics };
+    const news = {
+      ...pickNewSettings(options),
+      groupID,
+      type,
+      ownerID: this.core.common.getCurrentUserID(),
+      isSupportTopic: hasTopics,
+    };
     if (type === TYPES.GRP_AVCHATROOM) return createGroupProfile(news);
 
     this.groups.updateLocalGroup([news]);
