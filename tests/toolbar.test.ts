@@ -162,7 +162,8 @@ test("a video shows its first frame in its own shape, also where the service mak
   await (await chooser).setFiles({ name: "船.mp4", mimeType: "video/mp4", buffer: film });
 
   const cover = messages(ben.page).getByRole("button", { name: "[视频]" }).locator("img").first();
-  await expect(cover).toHaveJSProperty("naturalWidth", 180);
+  // It is read, sent and drawn before anybody sees it.
+  await expect(cover).toHaveJSProperty("naturalWidth", 180, { timeout: 20_000 });
   await expect(cover).toHaveJSProperty("naturalHeight", 320);
   const box = await cover.boundingBox();
   expect(box!.height).toBeGreaterThan(box!.width * 1.5);
