@@ -1,5 +1,5 @@
-import { closeSync, fdatasync, openSync } from "node:fs";
 import { DatabaseSync } from "@photostructure/sqlite";
+import { LogFile, tell, type SaveListener } from "./log-file.ts";
 import { LogThread } from "./log-thread.ts";
 
 export const IN_MEMORY = ":memory:";
@@ -24,9 +24,6 @@ export interface Statement<Row = unknown> {
 /** A full disk and the like have undone all that had joined the transaction, whoever it came from. */
 export class LostTransaction extends Error {}
 
-/** Called when everything before it is on disk, or with the error that kept it from getting there. */
-type CommitListener = (failure?: Error) => void;
-
 /**
  * The one connection to the database file. Changes that arrive together share one transaction, and transactions share
  * one wait for the disk, during which the next ones go on. `whenSaved` tells when all is safe: nothing may leave the
@@ -42,10 +39,7 @@ export class Database {
   private readonly countChanges: Statement<{ count: number }>;
 
   /** Who waits for the open transaction. */
-  private waiting: CommitListener[] = [];
-  /** Who waits for the disk: for the wait that is under way, and for the next one. */
-  private syncing: CommitListener[] | undefined;
-  private written: CommitListener[] | undefined;
+  private waiting: SaveListener[] = [];
   private changeCount = 0;
   private isClosing = false;
   private closeListener = () => {};
@@ -54,8 +48,7 @@ export class Database {
   private laterChanges: (() => void)[] = [];
   private laterTimer: NodeJS.Timeout | undefined;
   private isCommitPlanned = false;
-  /** The log, which holds the newest changes. */
-  private readonly logFile: number | undefined;
+  private readonly logFile: LogFile | undefined;
   private readonly logThread: LogThread | undefined;
 
   constructor(path: string) {
@@ -80,7 +73,7 @@ export class Database {
     // The first transaction makes the log. Later there may be so many sockets that no file can be opened any more.
     this.begin.run();
     this.commit.run();
-    this.logFile = openSync(`${path}-wal`, "r+");
+    this.logFile = new LogFile(`${path}-wal`);
     this.logThread = new LogThread(path);
   }
 
@@ -98,8 +91,6 @@ export class Database {
    * A change within a change belongs to the outer one.
    */
   change<Result>(work: () => Result): Result {
-    if (this.isClosing) throw new Error("The database is closing and takes no more changes");
-
     this.joinTransaction();
     this.startChange.run();
     try {
@@ -143,9 +134,9 @@ export class Database {
   }
 
   /** Calls back when everything so far is on disk, in the order of the calls; at once when that is so already. */
-  whenSaved(listener: CommitListener): void {
-    const queue = this.isCommitPlanned ? this.waiting : (this.written ?? this.syncing);
-    if (queue) queue.push(listener);
+  whenSaved(listener: SaveListener): void {
+    if (this.isCommitPlanned) this.waiting.push(listener);
+    else if (this.logFile) this.logFile.whenSaved(listener);
     else listener();
   }
 
@@ -180,7 +171,7 @@ export class Database {
     await this.logThread?.stop();
     this.emptyLog();
     this.connection.close();
-    if (this.logFile !== undefined) closeSync(this.logFile);
+    this.logFile?.close();
     this.closeListener();
   }
 
@@ -195,6 +186,7 @@ export class Database {
   }
 
   private joinTransaction(): void {
+    if (this.isClosing) throw new Error("The database is closing and takes no more changes");
     if (!this.connection.isTransaction) this.begin.run();
     if (this.isCommitPlanned) return;
 
@@ -216,12 +208,13 @@ export class Database {
       return;
     }
     const listeners = this.waiting.splice(0);
-    if (this.hasChanged()) {
-      this.written = [...(this.written ?? []), ...listeners];
-      this.sync();
+    if (!this.logFile) {
+      tell(listeners);
+    } else if (this.hasChanged()) {
+      this.logFile.save(listeners);
     } else {
       // They have only read, perhaps what is still on its way to the disk.
-      for (const listener of listeners) this.whenSaved(listener);
+      for (const listener of listeners) this.logFile.whenSaved(listener);
     }
   }
 
@@ -229,28 +222,6 @@ export class Database {
     const before = this.changeCount;
     this.changeCount = this.writtenRows;
     return this.changeCount !== before;
-  }
-
-  private sync(): void {
-    if (this.syncing || !this.written) return;
-
-    this.syncing = this.written;
-    this.written = undefined;
-    if (this.logFile === undefined) {
-      this.handleSynced();
-      return;
-    }
-    fdatasync(this.logFile, (error) => this.handleSynced(error));
-  }
-
-  private handleSynced(error?: Error | null): void {
-    const listeners = this.syncing ?? [];
-    this.syncing = undefined;
-    tell(
-      listeners,
-      error ? new Error("The disk did not take the changes", { cause: error }) : undefined,
-    );
-    this.sync();
   }
 
   private undo(reason: unknown): void {
@@ -270,16 +241,5 @@ export class Database {
       this.waiting.splice(0),
       new LostTransaction("The changes were not written", { cause: reason }),
     );
-  }
-}
-
-/** One that fails keeps no other from hearing of it. */
-function tell(listeners: readonly CommitListener[], failure?: Error): void {
-  for (const listener of listeners) {
-    try {
-      listener(failure);
-    } catch (error) {
-      console.error("What follows a saved change failed:", error);
-    }
   }
 }
