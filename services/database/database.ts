@@ -103,6 +103,20 @@ export class Database {
     }
   }
 
+  /**
+   * The same for work that changes all with a single statement, which undoes itself when it fails. To mark where the
+   * change begins would take as long as a message does.
+   */
+  changeAtOnce<Result>(work: () => Result): Result {
+    this.joinTransaction();
+    try {
+      return work();
+    } catch (error) {
+      if (!this.connection.isTransaction) this.handleLostTransaction(error);
+      throw error;
+    }
+  }
+
   /** Does a change together with others, soon. Only for what may be missing after a crash. */
   changeLater(work: () => void): void {
     if (this.isClosing) return;
@@ -150,6 +164,26 @@ export class Database {
   /** Tells whoever keeps copies of stored values in memory that they may be wrong now. */
   onRollback(listener: () => void): void {
     this.rollbackListeners.push(listener);
+  }
+
+  /**
+   * The same when one of the tables changes, whichever statement does it. The listener hears it amid the statement and
+   * must not use the database.
+   */
+  onTablesChanged(tables: readonly string[], listener: () => void): void {
+    const name = `tell_of_${tables.join("_")}`;
+    this.connection.function(name, () => {
+      listener();
+      return null;
+    });
+    for (const table of tables) {
+      for (const event of ["INSERT", "UPDATE", "DELETE"]) {
+        // Belongs to this connection: the file knows nothing of it.
+        this.execute(
+          `CREATE TEMP TRIGGER ${name}_${event}_${table} AFTER ${event} ON main.${table} BEGIN SELECT ${name}(); END`,
+        );
+      }
+    }
   }
 
   /** Whether it still takes changes. */

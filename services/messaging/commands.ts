@@ -33,6 +33,7 @@ import { ownValue, type Check } from "../requests/request-checks.ts";
 
 export interface Command {
   readonly name: CommandName;
+  readonly changesAtOnce: boolean;
   answer(body: Record<string, unknown>, call: Call): object;
 }
 
@@ -49,6 +50,8 @@ export interface Outcome {
 interface CommandOptions {
   /** `From_Account` names the sender of a message, not who acts: the handler checks it itself. */
   readonly accountsNameMessage?: boolean;
+  /** All that can be refused is refused before the handler changes anything, and what it changes takes one statement. */
+  readonly changesAtOnce?: boolean;
 }
 
 /** Fields that name who acts. They come from outside, so they have to name the caller. */
@@ -69,7 +72,7 @@ export function command<
   name: Name,
   checks: { readonly [F in Field]: Check<CommandRequest<Name>[F]> },
   handle: (request: Pick<CommandRequest<Name>, Field>, call: Call) => CommandAnswer<Name>,
-  { accountsNameMessage = false }: CommandOptions = {},
+  { accountsNameMessage = false, changesAtOnce = false }: CommandOptions = {},
 ): Command {
   const fields = Object.entries(checks) as [string, Check<unknown>][];
   const actingFields = accountsNameMessage
@@ -77,6 +80,7 @@ export function command<
     : ["From_Account", ...ACTING_ACCOUNT_FIELDS];
   return {
     name,
+    changesAtOnce,
     answer(body, call) {
       for (const field of actingFields) refuseForeignAccount(ownValue(body, field), call.userId);
       for (const [field, check] of fields) {
@@ -138,7 +142,10 @@ export class CommandTable {
 
     const call = new Call(caller);
     try {
-      const answer = this.database.change(() => found.answer(body, call));
+      const work = () => found.answer(body, call);
+      const answer = found.changesAtOnce
+        ? this.database.changeAtOnce(work)
+        : this.database.change(work);
       return { answer: { ErrorCode: 0, ActionStatus: "OK", ...answer }, pushes: call.pushes };
     } catch (error) {
       if (error instanceof Refusal) return refused(error);

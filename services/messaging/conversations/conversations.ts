@@ -9,6 +9,7 @@ import type { Database, Statement } from "../../database/database.ts";
 import type { Groups } from "../groups/groups.ts";
 import { isVisibleTo } from "../messages/stored-messages.ts";
 import type { Profiles } from "../users/profiles.ts";
+import { RecentPairs } from "../users/recent-pairs.ts";
 import { timeOf, type Positions } from "../positions.ts";
 import { Refusal } from "../../requests/refusal.ts";
 import { isOneOf } from "../../requests/request-checks.ts";
@@ -64,12 +65,9 @@ const MAX_COUNTED_MESSAGES = 2000;
 /** So many are counted in each conversation in any case. Lists show no higher numbers. */
 const MIN_COUNTED_MESSAGES = 100;
 
-/** One-to-one chats kept in memory, since every message asks for one. */
-const MAX_RECENT = 100_000;
-
 /** Owns what each user has of each chat: read, cleared, pinned, muted. */
 export class Conversations {
-  private readonly recent = new Map<string, Conversation>();
+  private readonly recent = new RecentPairs<Conversation>();
   private readonly insertChat: Statement<{ id: number }>;
   private readonly insert: Statement;
   private readonly read: Statement<Conversation>;
@@ -79,7 +77,7 @@ export class Conversations {
   private readonly countUnread: Statement<{ count: number }>;
 
   constructor(
-    database: Database,
+    private readonly database: Database,
     private readonly positions: Positions,
     private readonly profiles: Profiles,
     private readonly groups: Groups,
@@ -132,15 +130,17 @@ export class Conversations {
     throw new Refusal(ErrorCode.BAD_REQUEST);
   }
 
-  /** The user's side of a one-to-one chat, which begins with this. Refuses unknown peers. Call it within a change. */
+  /** The user's side of a one-to-one chat, which begins with this. Refuses unknown peers. */
   withPeer(userId: string, peerId: string): Conversation {
     const known = this.findWithPeer(userId, peerId);
     if (known) return known;
 
     if (!this.profiles.briefOf(peerId)) throw new Refusal(ErrorCode.UNKNOWN_USER);
-    const chat = this.createChat();
-    this.join(userId, ConversationKind.C2C, peerId, chat);
-    this.join(peerId, ConversationKind.C2C, userId, chat);
+    this.database.change(() => {
+      const chat = this.createChat();
+      this.join(userId, ConversationKind.C2C, peerId, chat);
+      this.join(peerId, ConversationKind.C2C, userId, chat);
+    });
     return this.findWithPeer(userId, peerId)!;
   }
 
@@ -154,15 +154,11 @@ export class Conversations {
 
   /** Answers nothing when the two never had anything to do with each other. */
   findWithPeer(userId: string, peerId: string): Conversation | undefined {
-    const key = recentKey(userId, peerId);
-    const known = this.recent.get(key);
+    const known = this.recent.get(userId, peerId);
     if (known) return known;
 
     const found = this.read.get(userId, ConversationKind.C2C, peerId);
-    if (found) {
-      if (this.recent.size >= MAX_RECENT) this.recent.clear();
-      this.recent.set(key, found);
-    }
+    if (found) this.recent.set(userId, peerId, found);
     return found;
   }
 
@@ -178,7 +174,7 @@ export class Conversations {
   /** Call it within a change. */
   change(conversation: Conversation, change: ConversationChange): void {
     const { userId, kind, target, ...state } = { ...conversation, ...change };
-    if (kind === ConversationKind.C2C) this.recent.delete(recentKey(userId, target));
+    if (kind === ConversationKind.C2C) this.recent.delete(userId, target);
     else if (change.remindType !== undefined) this.groups.handleRemindTypeChanged(target);
     this.update.run(
       this.positions.next(),
@@ -209,11 +205,6 @@ export class Conversations {
     const seenPosition = Math.max(readPosition, clearedPosition, removedPosition);
     return this.countUnread.get(chat, seenPosition, userId, limit)!.count;
   }
-}
-
-/** The length keeps apart what would read the same side by side. */
-function recentKey(userId: string, peerId: string): string {
-  return `${userId.length}:${userId}${peerId}`;
 }
 
 /** How pushes name a conversation, from the name that a request gave it. */

@@ -5,10 +5,16 @@ import { Refusal } from "../../requests/refusal.ts";
 import type { Blacklist } from "./blacklist.ts";
 import type { FriendLists } from "./friend-lists.ts";
 import type { Profiles } from "../users/profiles.ts";
+import { RecentPairs } from "../users/recent-pairs.ts";
 import { isRobot } from "../users/robot-ids.ts";
+
+/** Where it stands who may not write to whom. Whoever looks into one more table below adds it here. */
+const DECIDING_TABLES = ["accounts", "blacklist", "ended_friendships", "forbidden_talks"];
 
 /** Says who may talk to whom. People need not be friends, but whoever was deleted as one may not go on writing. */
 export class TalkPermissions {
+  /** Senders who may write to a receiver. */
+  private readonly permitted = new RecentPairs<true>();
   private readonly isForbidden: Statement;
   private readonly insert: Statement;
 
@@ -25,6 +31,8 @@ export class TalkPermissions {
     this.insert = database.prepare(
       "INSERT OR IGNORE INTO forbidden_talks (user_id, other_id) VALUES (?, ?)",
     );
+    database.onTablesChanged(DECIDING_TABLES, () => this.permitted.clear());
+    database.onRollback(() => this.permitted.clear());
   }
 
   /** Whoever can get messages may be written to, with an account or without (robots), until the account is cancelled. */
@@ -41,6 +49,14 @@ export class TalkPermissions {
 
   /** The same, for whoever decides by more than that. */
   findRefusal(senderId: string, receiverId: string): Refusal | undefined {
+    if (this.permitted.get(senderId, receiverId)) return undefined;
+
+    const refusal = this.lookUpRefusal(senderId, receiverId);
+    if (!refusal) this.permitted.set(senderId, receiverId, true);
+    return refusal;
+  }
+
+  private lookUpRefusal(senderId: string, receiverId: string): Refusal | undefined {
     const { UNKNOWN_USER, BLOCKED_BY_RECEIVER, NOT_FRIENDS, MESSAGE_NOT_DELIVERABLE } = ErrorCode;
     if (!this.profiles.briefOf(receiverId)) return new Refusal(UNKNOWN_USER);
     // Robots only answer: whoever writes to one wants to hear it.

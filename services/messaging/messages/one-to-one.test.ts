@@ -117,16 +117,26 @@ describe("sending", () => {
     const { answer, pushes } = messaging.say("anna", "ben", "Hello", details as object);
     expect(answer.ErrorCode).toBe(code);
     expect(pushes).toEqual([]);
-    expect(historyOf("ben", "anna")).toEqual([]);
+    expect(messaging.conversations.findWithPeer("ben", "anna")).toBeUndefined();
   });
 
   it("refuses a sender whom the receiver has blocked, and nobody else", () => {
-    messaging.ask("ben", "sns.black_list_add", { From_Account: "ben", To_Account: ["anna"] });
-    expect(messaging.say("anna", "ben", "Hello").answer.ErrorCode).toBe(
-      ErrorCode.BLOCKED_BY_RECEIVER,
-    );
-    expect(messaging.say("carl", "ben", "Hello").answer.ErrorCode).toBe(0);
-    expect(messaging.say("ben", "anna", "Hello").answer.ErrorCode).toBe(0);
+    const code = (from: string, to: string) => messaging.say(from, to, "Hello").answer.ErrorCode;
+    const benWants = (name: "sns.black_list_add" | "sns.black_list_delete") =>
+      messaging.ask("ben", name, { From_Account: "ben", To_Account: ["anna"] });
+    expect(code("anna", "ben")).toBe(0);
+    benWants("sns.black_list_add");
+    expect(code("anna", "ben")).toBe(ErrorCode.BLOCKED_BY_RECEIVER);
+    expect(code("carl", "ben")).toBe(0);
+    expect(code("ben", "anna")).toBe(0);
+
+    const changeMind = () => {
+      benWants("sns.black_list_delete");
+      expect(code("anna", "ben")).toBe(0);
+      throw new Error("on purpose");
+    };
+    expect(() => messaging.database.change(changeMind)).toThrow("on purpose");
+    expect(code("anna", "ben")).toBe(ErrorCode.BLOCKED_BY_RECEIVER);
   });
 
   it("refuses whoever was deleted as a friend, until they are friends again", () => {
@@ -150,6 +160,7 @@ describe("sending", () => {
 
   it("refuses what can't be delivered: to people who may not talk, and to cancelled accounts", () => {
     const code = (from: string, to: string) => messaging.say(from, to, "Hello").answer.ErrorCode;
+    expect([code("anna", "ben"), code("ben", "anna"), code("anna", "carl")]).toEqual([0, 0, 0]);
     messaging.permissions.forbid("anna", "ben");
     expect(code("anna", "ben")).toBe(ErrorCode.MESSAGE_NOT_DELIVERABLE);
     expect(code("ben", "anna")).toBe(ErrorCode.MESSAGE_NOT_DELIVERABLE);

@@ -31,7 +31,9 @@ type SendRequest = Pick<CommandRequest<"openim.sendmsg">, keyof typeof ONE_TO_ON
 /** Sends messages between two users. */
 export class OneToOneMessages implements Topic {
   readonly commands = [
-    command("openim.sendmsg", ONE_TO_ONE_SEND_FIELDS, (request, call) => this.send(request, call)),
+    command("openim.sendmsg", ONE_TO_ONE_SEND_FIELDS, (request, call) => this.send(request, call), {
+      changesAtOnce: true,
+    }),
   ];
 
   constructor(
@@ -44,11 +46,11 @@ export class OneToOneMessages implements Topic {
   ) {}
 
   send(request: SendRequest, call: Call): SendMessageAnswer {
-    const { To_Account: receiverId } = request;
-    const refusal = this.permissions.findRefusal(call.userId, receiverId);
-    const receiving = this.conversations.withPeer(receiverId, call.userId);
-    const message = newMessage(request, call.userId, receiving.chat);
-    if (refusal && !this.invitations.isAwaited(request.MsgBody, message)) throw refusal;
+    this.refuseUnwanted(request, call.userId);
+    const content = sentContent(request);
+    // Nothing is refused from here on: what begins a chat stays.
+    const receiving = this.conversations.withPeer(request.To_Account, call.userId);
+    const message = newMessage(request, content, call.userId, receiving.chat);
 
     if (request.MsgLifeTime === 0) {
       const passing = { position: this.positions.next(), ...message };
@@ -66,6 +68,17 @@ export class OneToOneMessages implements Topic {
     this.tellReceiver(receiving, { C2cMsgArray: [record] }, call, { position });
     call.pushToOwnOthers({ C2cMsgArray: [syncRecord(record)] }, { position });
     return answerOf(stored);
+  }
+
+  private refuseUnwanted({ To_Account, MsgRandom, MsgBody }: SendRequest, sender: string): void {
+    const refusal = this.permissions.findRefusal(sender, To_Account);
+    if (!refusal) return;
+
+    const chat = this.conversations.findWithPeer(sender, To_Account)?.chat;
+    const isAwaited =
+      chat !== undefined &&
+      this.invitations.isAwaited(MsgBody, { chat, sender, random: MsgRandom });
+    if (!isAwaited) throw refusal;
   }
 
   /** Typing hints and the like reach whoever is there now and leave no trace. */
@@ -97,7 +110,12 @@ function answerOf({ position, sequence }: StoredMessage): SendMessageAnswer {
   return { MsgTime: timeOf(position), MsgOrder: orderOf(position), MsgSeq: sequence };
 }
 
-function newMessage(request: SendRequest, sender: string, chat: number): NewMessage {
+function newMessage(
+  request: SendRequest,
+  content: ReturnType<typeof sentContent>,
+  sender: string,
+  chat: number,
+): NewMessage {
   return {
     chat,
     sender,
@@ -110,6 +128,6 @@ function newMessage(request: SendRequest, sender: string, chat: number): NewMess
     mentions: null,
     visibleTo: null,
     // Spread last: fields that are added to a spread record cost the engine a hundred times as much.
-    ...sentContent(request),
+    ...content,
   };
 }
