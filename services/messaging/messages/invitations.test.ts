@@ -43,6 +43,23 @@ it("lets whoever is blocked by the caller answer once, and then tell that the ca
   expect(send("ben", "anna", hangUp)).toBe(BLOCKED_BY_RECEIVER);
 });
 
+it("lets whoever takes part switch between voice and video until the call is over, also the caller", () => {
+  const say = (from: string, to: string, command: string) =>
+    send(from, to, signal(1, { inviteID: command, inviter: from, inviteeList: [to] }, command));
+  expect(say("ben", "anna", "switchToVideo")).toBe(BLOCKED_BY_RECEIVER);
+  expect(send("ben", "anna", signal(3))).toBe(OK);
+  messaging.ask("ben", "sns.black_list_add", { From_Account: "ben", To_Account: ["anna"] });
+  for (const [from, to] of [
+    ["ben", "anna"],
+    ["anna", "ben"],
+  ]) {
+    expect(say(from, to, "switchToVideo")).toBe(OK);
+    expect(say(from, to, "switchToAudio")).toBe(OK);
+    expect(say(from, to, "hangup")).toBe(OK);
+    expect(say(from, to, "switchToVideo")).toBe(BLOCKED_BY_RECEIVER);
+  }
+});
+
 it.each([
   ["a text", [textElement("Hello")]],
   ["an answer with a text", [signal(3), textElement("Hello")]],

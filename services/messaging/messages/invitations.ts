@@ -23,10 +23,13 @@ const { INVITE, ACCEPT_INVITE } = SignalingActionType;
 const PATIENCE_SECONDS = 30;
 /** By then calls are over, and with them invitations that never run out. */
 const LONGEST_CALL_SECONDS = 24 * 60 * 60;
+/** Between voice and video, by one person in one call. */
+const MOST_SWITCHES = 20;
 
 /**
  * Finds what people may say of a call though they may not write: whoever is invited answers, whoever has invited takes it
- * back, and whoever has taken part tells that the call is over. Each says it once.
+ * back, and whoever takes part switches between voice and video and tells that the call is over. Each says it once,
+ * except the switches.
  */
 export class Invitations {
   private readonly readAbout: Statement<SaidRow>;
@@ -43,7 +46,7 @@ export class Invitations {
     const signal = signalIn(body);
     if (!signal) return false;
     return signal.actionType === INVITE
-      ? this.isEndOfOwnCall(signal, message)
+      ? this.isAboutOwnCall(signal, message)
       : this.isOwnAnswer(signal, message);
   }
 
@@ -57,13 +60,18 @@ export class Invitations {
     return isNew && Boolean(invitation) && isEntitled(signal, message.sender, invitation!.signal);
   }
 
-  private isEndOfOwnCall(signal: ReceivedSignal, message: Sent): boolean {
-    const { callID, isOver } = callIn(signal);
-    const own = this.saidBefore(message, callID).filter(
-      (said) => said.sender === message.sender && callIn(said.signal).callID === callID,
+  private isAboutOwnCall(signal: ReceivedSignal, message: Sent): boolean {
+    const { callID, isOver, isSwitch } = callIn(signal);
+    const said = this.saidBefore(message, callID).filter(
+      (one) => callIn(one.signal).callID === callID,
     );
-    const hasAccepted = own.some((said) => said.signal.actionType === ACCEPT_INVITE);
-    return isOver && hasAccepted && !own.some((said) => callIn(said.signal).isOver);
+    const own = said.filter(({ sender }) => sender === message.sender);
+    const takesPart = own.some(isAcceptance) || (own.some(isInvitation) && said.some(isAcceptance));
+    if (!takesPart || own.some((one) => callIn(one.signal).isOver)) return false;
+    return (
+      isOver ||
+      (isSwitch && own.filter((one) => callIn(one.signal).isSwitch).length < MOST_SWITCHES)
+    );
   }
 
   /** The signals of a chat that name an invitation or a call, without this one: it may be sent again. */
@@ -85,11 +93,24 @@ function isOpenInvitation({ signal, sender, position }: Said): boolean {
   return actionType === INVITE && isEntitled(signal, sender, signal) && Date.now() / 1000 < end;
 }
 
+function isInvitation({ signal }: Said): boolean {
+  const { isOver, isSwitch } = callIn(signal);
+  return signal.actionType === INVITE && !isOver && !isSwitch;
+}
+
+function isAcceptance({ signal }: Said): boolean {
+  return signal.actionType === ACCEPT_INVITE;
+}
+
 /** What the callers' own text says. */
-function callIn({ data }: ReceivedSignal): { callID: string; isOver: boolean } {
+function callIn({ data }: ReceivedSignal) {
   const call = parseRecord(data);
-  const isOver = isRecord(call?.data) && call.data.cmd === "hangup";
-  return { callID: readText(call?.call_id), isOver };
+  const command = isRecord(call?.data) ? call.data.cmd : undefined;
+  return {
+    callID: readText(call?.call_id),
+    isOver: command === "hangup",
+    isSwitch: command === "switchToAudio" || command === "switchToVideo",
+  };
 }
 
 /** Nothing when the message holds anything else. */
