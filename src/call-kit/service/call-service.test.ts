@@ -111,24 +111,23 @@ test("a video call rings, connects and ends, and leaves a clean store", async ()
   ]);
 });
 
-test("a poor network is told until it is good again", async () => {
+test("a poor network is told until it is good again, and the other's once nothing comes of them", async () => {
   await fake.tell("ON_CALL_RECEIVED", invitation);
   await service.accept();
-  const report = (quality: number) =>
-    fake.tell("ON_USER_NETWORK_QUALITY_CHANGED", {
-      networkQualityList: [
-        { userId: "anna", quality },
-        { userId: "ben", quality: 6 },
-      ],
-    });
-  const note = { text: "The network is poor during your current call", duration: 0 };
-  for (const [quality, tip] of [
-    [3, ""],
-    [4, note],
-    [6, note],
-    [1, ""],
+  const own = { text: "The network is poor during your current call", duration: 0 };
+  const others = { text: "The other user network is poor during the current call", duration: 0 };
+  for (const [anna, ben, tip] of [
+    [3, 5, ""],
+    [4, 5, own],
+    [6, 6, own],
+    [1, 6, others],
+    [1, 1, ""],
   ] as const) {
-    await report(quality);
+    const networkQualityList = [
+      { userId: "anna", quality: anna },
+      { userId: "ben", quality: ben },
+    ];
+    await fake.tell("ON_USER_NETWORK_QUALITY_CHANGED", { networkQualityList });
     expect(state().callTips).toEqual(tip);
   }
 });

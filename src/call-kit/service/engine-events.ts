@@ -14,10 +14,11 @@ import {
   CallStatusName,
   errorTexts,
   LOG_PREFIX,
+  LOST_NETWORK_QUALITY,
   POOR_NETWORK_QUALITY,
 } from "../constants.ts";
 import type { TextKey } from "../languages/text-lookup.ts";
-import type { CallTip } from "../store/call-state.ts";
+import type { CallTip, NetworkQuality } from "../store/call-state.ts";
 import { CallStore } from "../store/call-store.ts";
 import { createUserInfo } from "../store/call-user-info.ts";
 import type { CallEngine, EngineEventHandlerOf, EngineEventName } from "./call-engine.ts";
@@ -34,11 +35,15 @@ import {
 import { CallViewConfig } from "./view-config.ts";
 
 const CONNECTED_TIP_MS = 2000;
-/** Stays until the network is good again. */
-const POOR_NETWORK_TIP = {
+/** They stay until the network is good again. */
+const OWN_NETWORK_TIP: CallTip = {
   text: "The network is poor during your current call",
   duration: 0,
-} as const satisfies CallTip;
+};
+const OTHER_NETWORK_TIP: CallTip = {
+  text: "The other user network is poor during the current call",
+  duration: 0,
+};
 /** The view of somebody who has just come may not be drawn yet. */
 const VIEW_RETRIES = 5;
 const VIEW_RETRY_PAUSE_MS = 200;
@@ -247,11 +252,23 @@ export class EngineEventHandler {
   }: EngineEvents["ON_USER_NETWORK_QUALITY_CHANGED"]): void {
     this.store.update("call", "NetWorkStatus", networkQualityList);
 
-    const { isGroup, localUserInfo, callTips } = this.store.getData("call");
-    const own = networkQualityList.find(({ userId }) => userId === localUserInfo.userId);
-    const isPoor = !isGroup && own !== undefined && own.quality >= POOR_NETWORK_QUALITY;
-    const isShown = callTips === POOR_NETWORK_TIP;
-    if (isPoor !== isShown) this.store.update("call", "callTips", isPoor ? POOR_NETWORK_TIP : "");
+    const { callTips } = this.store.getData("call");
+    const isShown = callTips === OWN_NETWORK_TIP || callTips === OTHER_NETWORK_TIP;
+    const tip = this.findNetworkTip(networkQualityList);
+    if (tip ? tip !== callTips : isShown) this.store.update("call", "callTips", tip ?? "");
+  }
+
+  /** In groups each picture tells it. */
+  private findNetworkTip(qualities: readonly NetworkQuality[]): CallTip | undefined {
+    const { isGroup, localUserInfo } = this.store.getData("call");
+    if (isGroup) return undefined;
+
+    const isOwnPoor = qualities.some(
+      ({ userId, quality }) => userId === localUserInfo.userId && quality >= POOR_NETWORK_QUALITY,
+    );
+    if (isOwnPoor) return OWN_NETWORK_TIP;
+    const isOtherLost = qualities.some(({ quality }) => quality >= LOST_NETWORK_QUALITY);
+    return isOtherLost ? OTHER_NETWORK_TIP : undefined;
   }
 
   private handleTypeChanged(callMediaType: CallMediaType): void {

@@ -2,10 +2,11 @@ import type { ClientEvents, QVMR } from "#media";
 import type EventEmitter from "eventemitter3";
 
 import { ExitRoomReason } from "../types/codes.ts";
-import { type QVMRQuality, QVMRVideoStreamType } from "../types/enumerations.ts";
+import { QVMRQuality, QVMRVideoStreamType } from "../types/enumerations.ts";
 import type { QVMRCloudEvents } from "../types/events.ts";
 import { QVMRQualityInfo } from "../types/records.ts";
 import type { DeviceChoice } from "./device-choice.ts";
+import { LostPeople } from "./lost-people.ts";
 import type { RoomEntrance } from "./room-entrance.ts";
 import type { ScreenShare } from "./screen-share.ts";
 import { toCloudStatistics } from "./statistics.ts";
@@ -25,6 +26,7 @@ const { QVMRVideoStreamTypeBig, QVMRVideoStreamTypeSub } = QVMRVideoStreamType;
 export class MediaEvents {
   /** Whom the last statistics spoke of. */
   private remoteUserIDs: readonly string[] = [];
+  private readonly lostPeople = new LostPeople();
 
   constructor(
     client: QVMR,
@@ -35,12 +37,8 @@ export class MediaEvents {
       .on("error", ({ code, message }) => cloud.emit("onError", code, message))
       .on("remote-user-enter", ({ userId }) => cloud.emit("onRemoteUserEnterRoom", userId))
       .on("remote-user-exit", ({ userId }) => cloud.emit("onRemoteUserLeaveRoom", userId))
-      .on("remote-audio-available", ({ userId }) =>
-        cloud.emit("onUserAudioAvailable", userId, true),
-      )
-      .on("remote-audio-unavailable", ({ userId }) =>
-        cloud.emit("onUserAudioAvailable", userId, false),
-      )
+      .on("remote-audio-available", ({ userId }) => this.tellAudio(userId, true))
+      .on("remote-audio-unavailable", ({ userId }) => this.tellAudio(userId, false))
       .on("remote-video-available", (video) => this.tellVideo(video, true))
       .on("remote-video-unavailable", (video) => this.tellVideo(video, false))
       .on("audio-volume", ({ result }) => cloud.emit("onUserVoiceVolume", result, result.length))
@@ -68,6 +66,7 @@ export class MediaEvents {
       .on("connection-state-changed", (change) => this.handleConnectionState(change))
       .on("statistics", (report) => {
         this.remoteUserIDs = report.remoteStatistics.map(({ userId }) => userId);
+        this.lostPeople.handleReport(report);
         cloud.emit("onStatistics", toCloudStatistics(report));
       })
       .on("network-quality", (quality) => this.handleNetworkQuality(quality))
@@ -83,12 +82,19 @@ export class MediaEvents {
   /** Whoever is in the next room is not known yet. */
   reset(): void {
     this.remoteUserIDs = [];
+    this.lostPeople.reset();
+  }
+
+  private tellAudio(userID: string, isAvailable: boolean): void {
+    this.lostPeople.handleStream(userID, "audio", isAvailable);
+    this.parts.cloud.emit("onUserAudioAvailable", userID, isAvailable);
   }
 
   private tellVideo(
     { userId, streamType }: Change<"remote-video-available">,
     isAvailable: boolean,
   ): void {
+    this.lostPeople.handleStream(userId, streamType, isAvailable);
     const event = streamType === "sub" ? "onUserSubStreamAvailable" : "onUserVideoAvailable";
     this.parts.cloud.emit(event, userId, isAvailable);
   }
@@ -113,13 +119,16 @@ export class MediaEvents {
     if (isTrying(prevState) && state === "CONNECTED") cloud.emit("onConnectionRecovery");
   }
 
-  /** How well the others are received is measured for all of them together. */
+  /** How well the others are received is measured for all of them together, unless nothing comes of somebody. */
   private handleNetworkQuality(quality: Change<"network-quality">): void {
     const received = toQuality(quality.downlinkNetworkQuality);
     this.parts.cloud.emit(
       "onNetworkQuality",
       new QVMRQualityInfo("", toQuality(quality.uplinkNetworkQuality)),
-      this.remoteUserIDs.map((userID) => new QVMRQualityInfo(userID, received)),
+      this.remoteUserIDs.map((userID) => {
+        const isLost = this.lostPeople.has(userID);
+        return new QVMRQualityInfo(userID, isLost ? QVMRQuality.QVMRQuality_Down : received);
+      }),
     );
   }
 }

@@ -1,0 +1,28 @@
+import type { StatisticsReport } from "#media";
+import { expect, test } from "vitest";
+
+import { LostPeople } from "./lost-people.ts";
+
+test("knows who has lost the network from who is silent, and from an own line that is broken", () => {
+  const people = new LostPeople();
+  let bytesReceived = 0;
+  const report = (bytes: number, sound: number, picture?: number): boolean => {
+    bytesReceived += bytes;
+    const video = picture === undefined ? [] : [{ bitrate: picture }];
+    const remoteStatistics = [{ userId: "ben", audio: { bitrate: sound }, video }];
+    people.handleReport({ bytesReceived, remoteStatistics } as StatisticsReport);
+    return people.has("ben");
+  };
+  people.handleStream("ben", "audio", true);
+  people.handleStream("ben", "main", true);
+  // On the way into the room.
+  expect([report(9, 0), report(9, 0), report(9, 0)]).toEqual([false, false, false]);
+
+  report(9, 30, 500);
+  expect([report(9, 0, 0), report(9, 0, 0)]).toEqual([false, true]);
+  expect([report(9, 30, 0), report(0, 0, 0), report(0, 0, 0)]).toEqual([false, false, false]);
+
+  people.handleStream("ben", "audio", false);
+  people.handleStream("ben", "main", false);
+  expect([report(9, 0), report(9, 0), report(9, 0)]).toEqual([false, false, false]);
+});
