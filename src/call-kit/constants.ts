@@ -82,6 +82,7 @@ export const CallKitErrorCode = {
   NOT_SUPPORTED_WEBRTC: CallEngineErrorCode.NOT_SUPPORT,
   ERROR_BLACKLIST: CallEngineErrorCode.ERROR_BLACKLIST,
   INSECURE_PAGE: CallEngineErrorCode.ERROR_HTTP,
+  NO_NETWORK: CallEngineErrorCode.NO_NETWORK,
   SENDER_MUTED: 10017,
   NOT_FRIENDS: 120001,
 } as const;
@@ -95,6 +96,7 @@ export const errorTexts: ReadonlyMap<number, TextKey> = new Map<number, TextKey>
   [CallKitErrorCode.NOT_SUPPORTED_WEBRTC, "not-supported-webrtc"],
   [CallKitErrorCode.ERROR_BLACKLIST, "blacklist-user-tips"],
   [CallKitErrorCode.INSECURE_PAGE, "environment-detection-failed"],
+  [CallKitErrorCode.NO_NETWORK, "The network is poor during your current call"],
   [CallKitErrorCode.SENDER_MUTED, "not-support-multi-call"],
   [CallKitErrorCode.NOT_FRIENDS, "blacklist-user-tips"],
 ]);

@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 
 import type { EngineEvents } from "#call-engine";
+import { QEPStore } from "#chat-engine";
 
 import { CallStore } from "../store/call-store.ts";
 import { FakeCallEngine, settle } from "../testing/fake-call-engine.ts";
@@ -132,6 +133,17 @@ test("a poor network is told until it is good again, and the other's once nothin
   }
 });
 
+test("people of whom there is a chat have their names at once, also without a network", async () => {
+  const userProfile = { userID: "ben", nick: "Benjamin" };
+  const conversationList = [{ conversationID: "C2Cben", remark: "Benny", userProfile }];
+  vi.spyOn(QEPStore.getInstance(), "getData").mockReturnValue(conversationList);
+  vi.spyOn(chat, "getFriendProfile").mockRejectedValueOnce(new Error("no network"));
+  await fake.tell("ON_CALL_RECEIVED", invitation);
+  expect(namesOfOthers()).toEqual(["Benny"]);
+  expect(state().callerUserInfo.displayUserInfo).toBe("Benny");
+  vi.restoreAllMocks();
+});
+
 test("whoever is called sees who rings, answers and is heard", async () => {
   await fake.tell("ON_CALL_RECEIVED", invitation);
   expect(state()).toMatchObject({
@@ -179,6 +191,16 @@ test.each([
   ["calls", refused, "no microphone access"],
   ["calls", Object.assign(new Error("none"), { code: 60003 }), "microphone-unavailable"],
   ["calls", Object.assign(new Error("odd"), { code: 65535 }), "call-error"],
+  [
+    "calls",
+    Object.assign(new Error("NotReadableError"), { code: 65535 }),
+    "microphone-unavailable",
+  ],
+  [
+    "calls",
+    Object.assign(new Error("time"), { code: 2805 }),
+    "The network is poor during your current call",
+  ],
   ["accept", refused, "no microphone access"],
   ["calls", insecure, "environment-detection-failed"],
   ["accept", insecure, "environment-detection-failed"],

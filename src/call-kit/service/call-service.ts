@@ -12,7 +12,6 @@ import {
 } from "../constants.ts";
 import type { CallStoreKey } from "../store/call-state.ts";
 import { CallStore } from "../store/call-store.ts";
-import { createUserInfo } from "../store/call-user-info.ts";
 import type { CallEngine, CallsParams, ChatInstance, InviteParams } from "./call-engine.ts";
 import { CallMedia } from "./call-media.ts";
 import { getCallKitMessage } from "./call-record.ts";
@@ -24,6 +23,7 @@ import { addPageUnloadHook } from "./page-unload.ts";
 import {
   changeLocalUser,
   getRemoteUserProfile,
+  introduceUser,
   showProfiles,
   writeRemoteUsers,
 } from "./participants.ts";
@@ -362,7 +362,7 @@ export class CallService {
   private showOutgoingCall({ userIDList, type, chatGroupID = "" }: CallsParams): void {
     const isGroup = chatGroupID !== "" || userIDList.length > 1;
     const isWaiting = isGroup || this.store.getData("call", "isMinimized");
-    const users = userIDList.map((userID) => createUserInfo(userID));
+    const users = userIDList.map(introduceUser);
     // The status comes last: its watcher plays the caller's tone.
     this.store.updateStore({
       callMediaType: type,

@@ -20,7 +20,6 @@ import {
 import type { TextKey } from "../languages/text-lookup.ts";
 import type { CallTip, NetworkQuality } from "../store/call-state.ts";
 import { CallStore } from "../store/call-store.ts";
-import { createUserInfo } from "../store/call-user-info.ts";
 import type { CallEngine, EngineEventHandlerOf, EngineEventName } from "./call-engine.ts";
 import type { CallService } from "./call-service.ts";
 import {
@@ -28,6 +27,7 @@ import {
   changeRemoteUser,
   fetchLocalUserInfo,
   getRemoteUserProfile,
+  introduceUser,
   removeRemoteUsers,
   showProfiles,
   writeRemoteUsers,
@@ -150,10 +150,10 @@ export class EngineEventHandler {
         callMediaType === CallMediaType.AUDIO
           ? "callee calling audio message"
           : "callee calling video message",
-      callerUserInfo: createUserInfo(callerId),
+      callerUserInfo: introduceUser(callerId),
       groupID: chatGroupID,
     });
-    writeRemoteUsers(userIDs.map((userID) => createUserInfo(userID)));
+    writeRemoteUsers(userIDs.map(introduceUser));
     this.callService.settings.executeExternalBeforeCalling();
     this.callService.settings.tellStatus(CallStatusName.IDLE, CallStatusName.BE_INVITED);
 
@@ -342,7 +342,7 @@ export class EngineEventHandler {
     const users = this.store.getData("call", "remoteUserInfoList");
     if (users.some(({ userId }) => userId === userID)) return;
 
-    writeRemoteUsers([...users, createUserInfo(userID)]);
+    writeRemoteUsers([...users, introduceUser(userID)]);
     const [{ nick, avatar, remark, displayUserInfo }] = await getRemoteUserProfile(
       [userID],
       this.callService.getKov(),

@@ -1,4 +1,4 @@
-import { findAvatar } from "#chat-engine";
+import { findAvatar, QEPStore } from "#chat-engine";
 
 import { LOCAL_VIDEO, LOG_PREFIX } from "../constants.ts";
 import { CallStore } from "../store/call-store.ts";
@@ -8,6 +8,19 @@ import type { ChatInstance } from "./call-engine.ts";
 type Names = Pick<CallUserInfo, "nick" | "avatar" | "remark" | "displayUserInfo">;
 
 const store = CallStore.getInstance();
+
+/** With the name and the picture of the chat with them, if there is one: profiles come later, and without a network never. */
+export function introduceUser(userID: string): CallUserInfo {
+  const user = createUserInfo(userID);
+  const chats = QEPStore.getInstance().getData("conversation", "conversationList");
+  const chat = chats.find(({ conversationID }) => conversationID === `C2C${userID}`);
+  if (!chat?.userProfile) return user;
+
+  const { remark = "", userProfile } = chat;
+  const { nick = "", avatar = "" } = userProfile;
+  const displayUserInfo = remark || nick || userID;
+  return { ...user, remark, nick, avatar: findAvatar(avatar), displayUserInfo };
+}
 
 /** The user's own record with name and picture, as far as they can be read. */
 export async function fetchLocalUserInfo(

@@ -23,8 +23,8 @@ export function handleDevicePermissionError(
   mediaType: CallMediaType,
   engine: CallEngine | undefined,
 ): void {
-  const code = codeOf(error);
-  if (CODES_OF_DEVICES.includes(code)) showError(errorTexts.get(code as number));
+  const text = findDeviceText(error, mediaType);
+  if (text) showError(text);
   if (!isPermissionDeniedError(error)) return;
 
   if (!engine?.getDevicePermission().audio) {
@@ -42,9 +42,19 @@ export function tellFailedCall(
 ): void {
   handleDevicePermissionError(error, CallMediaType.AUDIO, engine);
   const code = codeOf(error);
-  const isTold = CODES_OF_DEVICES.includes(code) || isPermissionDeniedError(error);
+  const isTold = findDeviceText(error, CallMediaType.AUDIO) || isPermissionDeniedError(error);
   if (isTold || CODES_OF_ENDED_CALLS.includes(code)) return;
   showError(errorTexts.get(code as number) ?? text);
+}
+
+/** For what keeps an allowed device from being used. */
+function findDeviceText(error: unknown, mediaType: CallMediaType): TextKey | undefined {
+  const code = codeOf(error);
+  if (CODES_OF_DEVICES.includes(code)) return errorTexts.get(code as number);
+
+  const isUsedElsewhere = error instanceof Error && error.message.includes("NotReadableError");
+  if (!isUsedElsewhere) return undefined;
+  return mediaType === CallMediaType.AUDIO ? "microphone-unavailable" : "camera-unavailable";
 }
 
 function showError(content: TextKey | undefined): void {
