@@ -14,7 +14,8 @@ export default defineConfig({
     viewport: { width: 1280, height: 800 },
     locale: "zh-CN",
     screenshot: "only-on-failure",
-    trace: "retain-on-failure",
+    // Tracing each test takes as much of the machine as the tests themselves.
+    trace: "on-first-retry",
     launchOptions: {
       executablePath: existsSync(SYSTEM_BROWSER) ? SYSTEM_BROWSER : undefined,
       args: ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"],

@@ -23,12 +23,14 @@ test("a chat opens with little to load; what else there is comes when it is need
   await page.addInitScript(() => {
     Object.defineProperty(navigator, "connection", { value: { saveData: true } });
   });
+  // What the first page still fetches would count as well.
+  await page.goto("about:blank");
   const sizes = new Map<string, number>();
   page.on("response", (response) => {
     const isCounted = /\.(js|css)$/.test(response.url()) && !response.url().includes("rich-editor");
     if (isCounted) sizes.set(response.url(), Number(response.headers()["content-length"]));
   });
-  await page.reload();
+  await page.goto("/");
   await service.post("/test/send-text", { from: ben.userID, to: userID, text: "在吗" });
   await page.getByText("在吗").click();
   await expect(page.getByRole("log")).toContainText("在吗");

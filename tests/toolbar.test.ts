@@ -175,17 +175,19 @@ async function recordUprightFilm(): Promise<string> {
   const recorder = new MediaRecorder(canvas.captureStream(25), {
     mimeType: "video/mp4;codecs=vp9",
   });
-  const recorded = new Promise<Blob>((resolve) => {
-    recorder.ondataavailable = ({ data }) => resolve(data);
-  });
-  recorder.start();
-  for (let hue = 0; hue < 300; hue += 30) {
+  const pieces: Blob[] = [];
+  recorder.ondataavailable = ({ data }) => pieces.push(data);
+  const stopped = new Promise((resolve) => (recorder.onstop = resolve));
+  recorder.start(100);
+  // On a busy machine the first picture takes its time.
+  for (let hue = 0; hue < 300 || !pieces.some(({ size }) => size > 0); hue += 30) {
     context.fillStyle = `hsl(${hue} 80% 50%)`;
     context.fillRect(0, 0, 180, 320);
     await new Promise((resolve) => setTimeout(resolve, 40));
   }
   recorder.stop();
-  const bytes = new Uint8Array(await (await recorded).arrayBuffer());
+  await stopped;
+  const bytes = new Uint8Array(await new Blob(pieces).arrayBuffer());
   return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(""));
 }
 
