@@ -43,6 +43,7 @@ export class Database {
   private changeCount = 0;
   private isClosing = false;
   private closeListener = () => {};
+  private readonly companions: (() => Promise<unknown>)[] = [];
 
   private readonly rollbackListeners: (() => void)[] = [];
   private laterChanges: (() => void)[] = [];
@@ -51,7 +52,7 @@ export class Database {
   private readonly logFile: LogFile | undefined;
   private readonly logThread: LogThread | undefined;
 
-  constructor(path: string) {
+  constructor(readonly path: string) {
     this.connection = new DatabaseSync(path);
     // With "normal", a commit doesn't wait for the disk. This class does, without standing still meanwhile.
     this.connection.exec(`
@@ -196,12 +197,18 @@ export class Database {
     this.closeListener = listener;
   }
 
+  /** Ends what else works with the file before that is closed. */
+  beforeClosing(end: () => Promise<unknown>): void {
+    this.companions.push(end);
+  }
+
   async close(): Promise<void> {
     this.doLaterChanges();
     this.commitChanges();
     // Requests under way go on meanwhile. What they began now would be neither finished nor undone.
     this.isClosing = true;
     await this.saved();
+    await Promise.all(this.companions.map((end) => end()));
     await this.logThread?.stop();
     this.emptyLog();
     this.connection.close();
