@@ -42,6 +42,7 @@ export default defineConfig({
           input: {
             index: projectPath("services/index.ts"),
             "media-thread": projectPath("services/media/forwarding/thread.ts"),
+            "search-thread": projectPath("services/messaging/search/search-thread.ts"),
           },
         },
       },

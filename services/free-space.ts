@@ -20,14 +20,18 @@ export class FreeSpace {
   async use<Result>(bytes: number, store: () => Promise<Result>): Promise<Result> {
     this.expectedBytes += bytes;
     try {
-      const { bsize, blocks, bavail } = await this.readDisk();
-      const kept = Math.min(KEPT_FREE_BYTES, blocks * bsize * KEPT_FREE_SHARE);
-      if (bavail * bsize - this.expectedBytes < kept) throw new DiskNearlyFull();
+      const disk = await this.readDisk();
+      const free = disk.bavail * disk.bsize - this.expectedBytes;
+      if (free < keptFreeBytes(disk)) throw new DiskNearlyFull();
       return await store();
     } finally {
       this.expectedBytes -= bytes;
     }
   }
+}
+
+export function keptFreeBytes({ bsize, blocks }: Disk): number {
+  return Math.min(KEPT_FREE_BYTES, blocks * bsize * KEPT_FREE_SHARE);
 }
 
 export function freeSpaceOf(folder: string): FreeSpace {

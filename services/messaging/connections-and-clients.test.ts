@@ -1,23 +1,9 @@
 import { ErrorCode } from "#messaging/protocol";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 
-import { enterPerson, type Person } from "../testing/test-person.ts";
-import { TestService } from "../testing/test-service.ts";
+import { enterTogether } from "../testing/test-person.ts";
 
-let service: TestService;
-let ann: Person;
-let ben: Person;
-
-beforeAll(async () => {
-  service = await TestService.start();
-  ann = await enterPerson(service, "annika");
-  ben = await enterPerson(service, "benjamin");
-});
-
-afterAll(async () => {
-  await Promise.all([ann, ben].map(({ client }) => client.destroy()));
-  await service.stop();
-});
+const [ann, ben] = enterTogether("annika", "benjamin");
 
 function textToBen(text: string) {
   const options = { to: ben.userID, conversationType: "C2C", payload: { text } };

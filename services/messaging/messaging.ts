@@ -50,8 +50,9 @@ import { Profiles } from "./users/profiles.ts";
 import { OnlineStatus } from "./users/status.ts";
 import { TalkPermissions } from "./friends/talk-permissions.ts";
 import { GroupSearch } from "./search/group-search.ts";
+import { MessageFinder } from "./search/message-finder.ts";
+import { MessageIndex } from "./search/message-index.ts";
 import { MessageSearch } from "./search/message-search.ts";
-import { SearchIndex } from "./search/search-index.ts";
 import { UserSearch } from "./search/user-search.ts";
 import { Positions } from "./positions.ts";
 import { Pushes } from "./pushes.ts";
@@ -117,7 +118,8 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     groupNews,
   );
 
-  const searchIndex = new SearchIndex(database);
+  const messageIndex = new MessageIndex(database);
+  const messageFinder = new MessageFinder(database, messageIndex, profiles);
 
   const files = new StoredFiles(database);
   const uploads = new Uploads(files);
@@ -227,9 +229,9 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     blacklist,
     status,
     uploads,
-    new MessageSearch(database, positions, profiles, groups, conversations, searchIndex),
-    new UserSearch(database, searchIndex),
-    new GroupSearch(database, profiles, groups, searchIndex),
+    new MessageSearch(database, positions, profiles, groups, conversations, messageFinder),
+    new UserSearch(database),
+    new GroupSearch(database, profiles, groups),
     new Configuration(),
   ]);
   return {

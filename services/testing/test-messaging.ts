@@ -34,7 +34,14 @@ interface Outcome<Name extends CommandName> {
 }
 
 export function createTestMessaging(...userIds: readonly string[]): TestMessaging {
-  const database = openDatabaseInMemory();
+  return createMessagingOn(openDatabaseInMemory(), ...userIds);
+}
+
+/** The same over a database that exists, with new users. */
+export function createMessagingOn(
+  database: Database,
+  ...userIds: readonly string[]
+): TestMessaging {
   const messaging = createMessaging(database, new Accounts(database));
   database.change(() => {
     for (const userId of userIds) messaging.profiles.create(userId, `Nick of ${userId}`);

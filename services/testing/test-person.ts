@@ -1,6 +1,6 @@
-import { expect, vi } from "vitest";
+import { afterAll, beforeAll, expect, vi } from "vitest";
 
-import type { TestService } from "./test-service.ts";
+import { TestService } from "./test-service.ts";
 
 type Messaging = typeof import("#messaging");
 export type ChatMessage = import("#messaging").ChatMessage;
@@ -26,3 +26,20 @@ export async function enterPerson(service: TestService, name: string, port = ser
 }
 
 export type Person = Awaited<ReturnType<typeof enterPerson>>;
+
+/** Enters people before the tests of a file, at a service of their own, and lets them leave after the last. */
+export function enterTogether(...names: readonly string[]): Person[] {
+  const people = names.map(() => ({}) as Person);
+  let service: TestService;
+  beforeAll(async () => {
+    service = await TestService.start();
+    for (const [index, name] of names.entries()) {
+      Object.assign(people[index], await enterPerson(service, name));
+    }
+  }, 30_000);
+  afterAll(async () => {
+    await Promise.all(people.map(({ client }) => client.destroy()));
+    await service.stop();
+  });
+  return people;
+}

@@ -19,6 +19,7 @@ import positionsAhead from "./0018-positions-ahead.sql?raw";
 import liveBans from "./0019-live-bans.sql?raw";
 import mutesOfFormerMembers from "./0020-mutes-of-former-members.sql?raw";
 import groupsWithoutOwner from "./0021-groups-without-owner.sql?raw";
+import messagesSearchedElsewhere from "./0022-messages-searched-elsewhere.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -43,4 +44,5 @@ export const migrations: readonly string[] = [
   liveBans,
   mutesOfFormerMembers,
   groupsWithoutOwner,
+  messagesSearchedElsewhere,
 ];

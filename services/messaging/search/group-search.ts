@@ -18,12 +18,15 @@ import {
   MAX_FOUND,
   pageSizeOf,
 } from "./name-search.ts";
-import { SEARCHED_GROUP_TEXT, type SearchIndex } from "./search-index.ts";
+import { NameIndex } from "./name-index.ts";
 import type { Keywords } from "./word-pieces.ts";
 
 const MAX_NAMED_GROUPS = 50;
 /** Looked at for one answer. What isn't found among them comes with the next page. */
 const MAX_MEMBERS = 5000;
+
+/** Of a row "g" of the groups. */
+const SEARCHED_TEXT = "g.group_id || ' ' || g.name";
 
 const GROUP_FIELDS = {
   ...KEYWORD_FIELDS,
@@ -46,7 +49,7 @@ interface FoundMember {
 export class GroupSearch implements Topic {
   readonly commands = [
     command("group_search.query", GROUP_FIELDS, (request, { userId }) => {
-      this.index.catchUp();
+      this.index.update();
       return this.searchGroups(request, userId);
     }),
     command("group_member_search.query", MEMBER_FIELDS, (request, { userId }) =>
@@ -54,6 +57,7 @@ export class GroupSearch implements Topic {
     ),
   ];
 
+  private readonly index: NameIndex;
   private readonly readGroups: Statement<{ id: number; groupId: string; name: string }>;
   private readonly readMembers: Statement<FoundMember>;
 
@@ -61,12 +65,18 @@ export class GroupSearch implements Topic {
     database: Database,
     private readonly profiles: Profiles,
     private readonly groups: Groups,
-    private readonly index: SearchIndex,
   ) {
+    this.index = new NameIndex(database, {
+      words: "group_words",
+      changes: "unindexed_groups",
+      key: "chat",
+      table: "groups g",
+      text: SEARCHED_TEXT,
+    });
     const isMember =
       "EXISTS (SELECT 1 FROM group_members m WHERE m.group_id = g.group_id AND m.user_id = ?2)";
     this.readGroups = database.prepare(
-      `SELECT g.chat AS id, g.group_id AS groupId, ${SEARCHED_GROUP_TEXT} AS name FROM group_words w JOIN groups g ON g.chat = w.rowid
+      `SELECT g.chat AS id, g.group_id AS groupId, ${SEARCHED_TEXT} AS name FROM group_words w JOIN groups g ON g.chat = w.rowid
        WHERE group_words MATCH ?1 AND (g.type <> '${GroupType.GRP_WORK}' OR ${isMember})
          AND (?3 IS NULL OR g.type IN (SELECT value FROM json_each(?3)))
        ORDER BY w.rowid LIMIT ${MAX_FOUND}`,

@@ -1,22 +1,8 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 
-import { enterPerson, type Person } from "../../testing/test-person.ts";
-import { TestService } from "../../testing/test-service.ts";
+import { enterTogether } from "../../testing/test-person.ts";
 
-let service: TestService;
-let ann: Person;
-let ben: Person;
-
-beforeAll(async () => {
-  service = await TestService.start();
-  ann = await enterPerson(service, "annika");
-  ben = await enterPerson(service, "benjamin");
-});
-
-afterAll(async () => {
-  await Promise.all([ann, ben].map(({ client }) => client.destroy()));
-  await service.stop();
-});
+const [ann, ben] = enterTogether("annika", "benjamin");
 
 test("people find what they have written and read, each other, and groups", async () => {
   const { group } = (

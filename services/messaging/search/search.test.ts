@@ -1,6 +1,11 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { ElementType, ErrorCode, type SearchMessagesRequest } from "#messaging/protocol";
-import { beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { openDatabase } from "../../database/open.ts";
 import {
+  createMessagingOn,
   createTestMessaging,
   textElement,
   textsOf,
@@ -13,6 +18,7 @@ beforeEach(() => {
 });
 
 function search(userId: string, request: Partial<SearchMessagesRequest>) {
+  letIndexFollow();
   return messaging.ask(userId, "message_search.query", { Count: 100, ...request }).answer;
 }
 
@@ -20,6 +26,12 @@ function search(userId: string, request: Partial<SearchMessagesRequest>) {
 function find(userId: string, peer: string, ...keywords: string[]): string[] {
   const { ConversationMsgs: found } = search(userId, { PeerAccount: peer, KeywordList: keywords });
   return found.flatMap(({ MsgList }) => textsOf(MsgList));
+}
+
+/** Where there is an index. */
+function letIndexFollow(): void {
+  messaging.database.commitChanges();
+  if (vi.isFakeTimers()) vi.advanceTimersByTime(1000);
 }
 
 function createGroup(type: "Public" | "Private", name: string, ...members: string[]): string {
@@ -44,7 +56,21 @@ function sayInGroup(userId: string, groupId: string, text: string, details = {})
   });
 }
 
-describe("messages", () => {
+describe.each(["of which no index knows", "through the index"])("messages %s", (way) => {
+  let folder: string;
+  beforeEach(async () => {
+    if (way !== "through the index") return;
+
+    folder = await mkdtemp(join(tmpdir(), "zorvik-"));
+    vi.useFakeTimers({ now: 1_800_000_000_000 });
+    messaging = createMessagingOn(openDatabase(folder), "anna", "ben", "carl");
+  });
+  afterEach(async () => {
+    await messaging.database.close();
+    vi.useRealTimers();
+    if (folder) await rm(folder, { recursive: true });
+  });
+
   it.each([
     ["明天", "我们明天去北京大学吧"],
     ["京大", "我们明天去北京大学吧"],
@@ -81,7 +107,7 @@ describe("messages", () => {
   });
 
   it("are found by any or all keywords, by sender, time and kind", () => {
-    vi.useFakeTimers({ toFake: ["Date"], now: 1_800_000_000_000 });
+    vi.setSystemTime(1_800_000_000_000);
     messaging.say("ben", "anna", "red apple");
     vi.setSystemTime(1_800_000_100_000);
     messaging.say("anna", "ben", "green apple");
@@ -98,7 +124,6 @@ describe("messages", () => {
     expect(count({ KeywordList: ["apple"], MsgTypeList: [file.MsgType] })).toBe(1);
     expect(count({ MsgTypeList: [file.MsgType] })).toBe(1);
     expect(count({})).toBe(3);
-    vi.useRealTimers();
   });
 
   it("come with their number in each conversation, and page by page in one", () => {
@@ -181,24 +206,6 @@ describe("messages", () => {
       To_Account: "ben",
     });
     expect(find("anna", "ben", "too")).toEqual([]);
-  });
-
-  it("lie in few parts of the index once nobody sends anything", () => {
-    vi.useFakeTimers();
-    messaging = createTestMessaging("anna", "ben");
-    const wordsOf = (number: number) =>
-      Array.from({ length: 1000 }, (_, index) => (number * 1000 + index).toString(36)).join(" ");
-    for (let number = 0; number < 200; number++) messaging.say("ben", "anna", wordsOf(number));
-    const parts = messaging.database.prepare<{ count: number }>(
-      "SELECT count(DISTINCT segid) AS count FROM message_words_idx",
-    );
-    const isBehind = messaging.database.prepare("SELECT 1 FROM unindexed_messages LIMIT 1");
-    while (isBehind.get()) vi.advanceTimersToNextTimer();
-    const { count } = parts.get()!;
-    vi.advanceTimersByTime(10_000);
-    expect(parts.get()!.count).toBeLessThan(count / 2);
-    expect(find("anna", "ben", (150_000).toString(36))).toEqual([wordsOf(150)]);
-    vi.useRealTimers();
   });
 
   it("leave out the steps of calls", () => {

@@ -8,7 +8,7 @@ import type { Database, Statement } from "../../database/database.ts";
 import { command, type Topic } from "../commands.ts";
 import { isOneOf, isOptional, isWholeNumber } from "../../requests/request-checks.ts";
 import { cutPage, findNames, KEYWORD_FIELDS, keywordsOf, MAX_FOUND } from "./name-search.ts";
-import { SEARCHED_USER_TEXT, type SearchIndex } from "./search-index.ts";
+import { NameIndex } from "./name-index.ts";
 
 const FIELDS = {
   ...KEYWORD_FIELDS,
@@ -18,27 +18,36 @@ const FIELDS = {
 };
 type Request = Pick<CommandRequest<"user_search.query">, keyof typeof FIELDS>;
 
+/** Of a row "u" of the users. */
+const SEARCHED_TEXT = `u.user_id || ' ' || coalesce((SELECT value FROM profile_fields f
+  WHERE f.user_id = u.user_id AND tag = '${ProfileTag.NICK}'), '')`;
+
 /** Finds people by name or user ID. */
 export class UserSearch implements Topic {
   readonly commands = [
     command("user_search.query", FIELDS, (request) => {
-      this.index.catchUp();
+      this.index.update();
       return this.search(request);
     }),
   ];
 
+  private readonly index: NameIndex;
   private readonly readFound: Statement<{ id: number; userId: string; name: string }>;
   private readonly readProfile: Statement<{ Tag: string; StrValue: string }>;
 
-  constructor(
-    database: Database,
-    private readonly index: SearchIndex,
-  ) {
+  constructor(database: Database) {
+    this.index = new NameIndex(database, {
+      words: "user_words",
+      changes: "unindexed_users",
+      key: "tiny_id",
+      table: "users u",
+      text: SEARCHED_TEXT,
+    });
     const field = (tag: string) =>
       `(SELECT value FROM profile_fields f WHERE f.user_id = u.user_id AND tag = '${tag}')`;
     // Of a cancelled account only the name is left, for old chats.
     this.readFound = database.prepare(
-      `SELECT u.tiny_id AS id, u.user_id AS userId, ${SEARCHED_USER_TEXT} AS name FROM user_words w JOIN users u ON u.tiny_id = w.rowid
+      `SELECT u.tiny_id AS id, u.user_id AS userId, ${SEARCHED_TEXT} AS name FROM user_words w JOIN users u ON u.tiny_id = w.rowid
        WHERE user_words MATCH ?1
          AND NOT EXISTS (SELECT 1 FROM accounts a WHERE a.user_id = u.user_id AND a.password_hash IS NULL)
          AND (?2 IS NULL OR ${field(ProfileTag.GENDER)} = ?2)

@@ -34,6 +34,16 @@ export function markOf(scope: string, name: string): string {
   return `${scope}__${name}`;
 }
 
+/** The scope of a chat. */
+export function chatScope(chat: number): string {
+  return chat.toString(36);
+}
+
+/** The term that all messages of a sender have. */
+export function senderMark(scope: string, tinyId: number | string): string {
+  return markOf(scope, `from${tinyId}`);
+}
+
 /**
  * What somebody looks for: any or all of some keywords, and of each all its words. The index knows which pieces a text
  * has but not their order, so texts that it finds may have to be compared.

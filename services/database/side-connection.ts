@@ -1,0 +1,46 @@
+import { DatabaseSync } from "@photostructure/sqlite";
+import type { Statement } from "./database.ts";
+
+/** For who reads the database from another thread, or keeps a file of its own that can be made anew. */
+export class SideConnection {
+  private readonly connection: InstanceType<typeof DatabaseSync>;
+
+  constructor(
+    path: string,
+    private readonly settings: { readonly isReadOnly: boolean },
+  ) {
+    const { isReadOnly } = settings;
+    this.connection = new DatabaseSync(path, { readOnly: isReadOnly });
+  }
+
+  prepare<Row = unknown>(sql: string): Statement<Row> {
+    return this.connection.prepare(sql) as Statement<Row>;
+  }
+
+  execute(sql: string): void {
+    this.connection.exec(sql);
+  }
+
+  /** Does all of a change or nothing of it. */
+  change(work: () => void): void {
+    this.connection.exec("BEGIN IMMEDIATE");
+    try {
+      work();
+      this.connection.exec("COMMIT");
+    } catch (error) {
+      // A full disk and the like have undone it already.
+      if (this.connection.isTransaction) this.connection.exec("ROLLBACK");
+      throw error;
+    }
+  }
+
+  /** Leaves one complete file behind, also while prepared statements still hold on to the connection. */
+  close(): void {
+    try {
+      if (!this.settings.isReadOnly) this.connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+    } catch {
+      // A full disk has no room for it, and a damaged file may be beyond it. The log stays for the next start.
+    }
+    this.connection.close();
+  }
+}

@@ -1,0 +1,201 @@
+import type { Database, Statement } from "../../database/database.ts";
+import type { Conversation } from "../conversations/conversations.ts";
+import { isVisibleTo } from "../messages/stored-messages.ts";
+import type { Profiles } from "../users/profiles.ts";
+import type { Progress } from "./index-file.ts";
+import type { MessageIndex } from "./message-index.ts";
+import { searchableTextOf } from "./searchable-text.ts";
+import { chatScope, markOf, senderMark, type Keywords } from "./word-pieces.ts";
+
+/** Nobody reads more, and counting takes longer the more there are. */
+const MAX_COUNTED = 1000;
+
+/** Texts that are compared for one answer, and for the number in one of many conversations. */
+const MAX_COMPARED = 300;
+export const MAX_COMPARED_OF_MANY = 20;
+
+/** What somebody looks for. An empty list leaves out nothing. */
+export interface Wanted {
+  readonly keywords: Keywords | undefined;
+  readonly types: readonly string[];
+  readonly senders: readonly string[];
+  /** Positions between which it lies. */
+  readonly after: number;
+  readonly before: number;
+}
+
+/** One search, in as many conversations as it needs. */
+export interface Search extends Wanted {
+  readonly indexed: Progress;
+  readonly isIndexBehind: boolean;
+  /** How many more texts may be compared. */
+  comparisonsLeft: number;
+}
+
+interface StoredText {
+  readonly position: number;
+  readonly sender: string;
+  readonly body: string;
+  readonly cloudData: string;
+}
+
+/**
+ * Finds messages that somebody may see. The index may lag behind: a message that it doesn't know as it is now is looked
+ * at itself. So a new message is found at once, and a recalled one no longer.
+ */
+export class MessageFinder {
+  private readonly readNews: Statement;
+  private readonly keepVisible: Statement<{ positions: string }>;
+  private readonly readUnindexed: Statement<StoredText>;
+  private readonly readBody: Statement<{ body: string }>;
+
+  constructor(
+    database: Database,
+    private readonly index: MessageIndex,
+    private readonly profiles: Profiles,
+  ) {
+    this.readNews = database.prepare(
+      `SELECT 1 WHERE EXISTS (SELECT 1 FROM messages WHERE position > ?)
+         OR EXISTS (SELECT 1 FROM changed_messages WHERE number > ?)`,
+    );
+    // Reads no message: a small index knows the few that are meant for some members alone.
+    this.keepVisible = database.prepare(
+      `SELECT json_group_array(value) AS positions FROM json_each(?1)
+       WHERE NOT EXISTS (SELECT 1 FROM hidden_messages h WHERE h.user_id = ?2 AND h.position = value)
+         AND NOT EXISTS (SELECT 1 FROM messages m INDEXED BY messages_for_some
+           WHERE m.position = value AND m.visible_to IS NOT NULL AND NOT (${isVisibleTo("?2")}))
+         AND NOT EXISTS (SELECT 1 FROM changed_messages c WHERE c.position = value AND c.number > ?3)`,
+    );
+    this.readUnindexed = database.prepare(
+      `SELECT m.position, m.sender, m.body, m.cloud_data AS cloudData FROM (
+         SELECT position FROM (SELECT position FROM messages
+           WHERE chat = ?1 AND position > max(?3, ?5) AND position < ?4 ORDER BY position DESC LIMIT ?7)
+         UNION SELECT position FROM (SELECT position FROM changed_messages
+           WHERE number > ?6 ORDER BY number DESC LIMIT ${MAX_COMPARED})
+       ) JOIN messages m USING (position)
+       WHERE m.chat = ?1 AND m.position > ?3 AND m.position < ?4 AND m.revoked_position IS NULL AND ${isVisibleTo("?2")}
+       ORDER BY m.position DESC LIMIT ?7`,
+    );
+    this.readBody = database.prepare("SELECT body FROM messages WHERE position = ?");
+  }
+
+  begin(wanted: Wanted): Search {
+    const indexed = this.index.progress;
+    const isIndexBehind = this.readNews.get(indexed.upTo, indexed.change) !== undefined;
+    return { ...wanted, indexed, isIndexBehind, comparisonsLeft: MAX_COMPARED };
+  }
+
+  /** The positions of what the user may see of a conversation, newest first. */
+  find(
+    search: Search,
+    conversation: Conversation,
+    before = Number.MAX_SAFE_INTEGER,
+    maxCompared = MAX_COMPARED,
+  ): number[] {
+    const condition = this.conditionFor(search, chatScope(conversation.chat));
+    if (!condition) return [];
+
+    const after = Math.max(conversation.clearedPosition, search.after);
+    const end = Math.min(before, search.before);
+    const unindexed = search.isIndexBehind
+      ? this.findUnindexed(search, conversation, after, end, maxCompared)
+      : [];
+    const indexed = this.findIndexed(search, condition, conversation.userId, after, end);
+    const found = search.keywords?.needsComparing
+      ? this.compare(search, search.keywords, indexed, maxCompared)
+      : indexed;
+    if (unindexed.length === 0) return found;
+
+    // One that has changed may be older than others.
+    return [...unindexed, ...found].sort((one, other) => other - one).slice(0, MAX_COUNTED);
+  }
+
+  /** Nothing when the keywords are only signs. */
+  private conditionFor({ keywords, types, senders }: Search, scope: string): string | undefined {
+    const words = keywords?.conditionIn(scope);
+    if (keywords && !words) return undefined;
+
+    const marks = [
+      types.map((type) => markOf(scope, type)),
+      senders.map((userId) => senderMark(scope, this.profiles.senderOf(userId).tinyId)),
+    ];
+    const conditions = marks
+      .filter((names) => names.length > 0)
+      .map((names) => `(${names.map((name) => `"${name}"`).join(" OR ")})`);
+    return [words ?? [], conditions].flat().join(" AND ");
+  }
+
+  private findUnindexed(
+    search: Search,
+    { userId, chat }: Conversation,
+    after: number,
+    before: number,
+    maxCompared: number,
+  ): number[] {
+    const { indexed } = search;
+    const limit = Math.min(maxCompared, search.comparisonsLeft);
+    const texts = this.readUnindexed.all(
+      chat,
+      userId,
+      after,
+      before,
+      indexed.upTo,
+      indexed.change,
+      limit,
+    );
+    search.comparisonsLeft -= texts.length;
+    return texts.filter((text) => isWanted(text, search)).map(({ position }) => position);
+  }
+
+  private findIndexed(
+    { indexed }: Search,
+    condition: string,
+    userId: string,
+    after: number,
+    before: number,
+  ): number[] {
+    const found: number[] = [];
+    const start = Math.max(after, indexed.after);
+    let end = Math.min(before, indexed.upTo + 1);
+    let isEnd = false;
+    while (!isEnd && found.length < MAX_COUNTED) {
+      const hits = this.index.find(condition, start, end, MAX_COUNTED);
+      isEnd = hits.count < MAX_COUNTED;
+      if (hits.count === 0) break;
+
+      const visible = this.keepVisible.get(hits.positions, userId, indexed.change)!;
+      found.push(...(JSON.parse(visible.positions) as number[]));
+      end = hits.oldest;
+    }
+    return found.slice(0, MAX_COUNTED);
+  }
+
+  /** Drops those of the newest that have the pieces of the keywords and not the keywords. */
+  private compare(
+    search: Search,
+    keywords: Keywords,
+    positions: readonly number[],
+    maxCompared: number,
+  ): number[] {
+    const compared = positions.slice(0, Math.min(maxCompared, search.comparisonsLeft));
+    search.comparisonsLeft -= compared.length;
+    const same = compared.filter((position) => {
+      const { body } = this.readBody.get(position)!;
+      // What the index has taken in is no step of a call.
+      return keywords.areIn(searchableTextOf(body, "")?.text ?? "");
+    });
+    return [...same, ...positions.slice(compared.length)];
+  }
+}
+
+function isWanted(
+  { sender, body, cloudData }: StoredText,
+  { keywords, types, senders }: Wanted,
+): boolean {
+  if (senders.length > 0 && !senders.includes(sender)) return false;
+
+  const found = searchableTextOf(body, cloudData);
+  if (!found) return false;
+  if (types.length > 0 && !found.types.some((type) => types.includes(type))) return false;
+  return keywords?.areIn(found.text) ?? true;
+}
