@@ -1,6 +1,6 @@
 /**
- * How long a search takes among 2,000,000 stored messages, in all conversations and in the largest one, and what it costs
- * to keep them searchable. The service answers in this process, without a network.
+ * How long a search takes among 2,000,000 stored messages, in all conversations and in the largest one, and how soon a
+ * lost index is back. The service answers in this process, without a network.
  */
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -10,8 +10,13 @@ import { range } from "es-toolkit";
 import { Accounts } from "../../services/accounts/accounts.ts";
 import type { Database } from "../../services/database/database.ts";
 import { openDatabase } from "../../services/database/open.ts";
+import { SideConnection } from "../../services/database/side-connection.ts";
 import { createMessaging, type Messaging } from "../../services/messaging/messaging.ts";
-import { SearchIndex } from "../../services/messaging/search/search-index.ts";
+import {
+  indexPathOf,
+  READ_PROGRESS,
+  type Progress,
+} from "../../services/messaging/search/index-file.ts";
 
 const MESSAGE_COUNT = 2_000_000;
 const USER_COUNT = 100;
@@ -23,8 +28,8 @@ const WRITTEN_AT_ONCE = 20_000;
 const SEARCH_COUNT = 101;
 
 const SEARCHER = "user-0";
-const COMMON_WORDS = ["今天", "好的", "meeting"];
-const RARE_WORDS = ["羽毛球", "薄荷", "Reykjavik"];
+const COMMON_WORDS = ["今天", "meeting", "appointments", "人工智能研究"];
+const RARE_WORDS = ["羽毛球", "Reykjavik", "internationalization", "中华人民共和国万岁"];
 /** One of the common words is in every 20th message, one of the rare ones in every 10,000th. */
 const COMMON_WORD_INTERVAL = 20;
 const RARE_WORD_INTERVAL = 10_000;
@@ -57,8 +62,8 @@ function writeText(): string {
 }
 
 function searchedWord(number: number): string {
-  if (number === 0) return ` ${RARE_WORDS[random(3)]}`;
-  return number % COMMON_WORD_INTERVAL === 0 ? ` ${COMMON_WORDS[random(3)]}` : "";
+  if (number === 0) return ` ${RARE_WORDS[random(RARE_WORDS.length)]}`;
+  return number % COMMON_WORD_INTERVAL === 0 ? ` ${COMMON_WORDS[random(COMMON_WORDS.length)]}` : "";
 }
 
 /** One message in ten is in a conversation of the person who will search. */
@@ -97,22 +102,22 @@ async function storeMessages(
   }
 }
 
-async function indexMessages(database: Database): Promise<void> {
-  const index = new SearchIndex(database);
-  const isBehind = database.prepare("SELECT 1 FROM unindexed_messages WHERE position > 0 LIMIT 1");
-  const times: number[] = [];
-  while (isBehind.get()) {
-    const start = performance.now();
-    database.change(() => index.catchUp());
-    times.push(performance.now() - start);
-    await database.saved();
-  }
-  const total = times.reduce((sum, time) => sum + time, 0);
-  times.sort((one, other) => one - other);
-  console.log(
-    `Indexing: ${((total / MESSAGE_COUNT) * 1000).toFixed(1)} µs a message, 100 at once in ` +
-      `${times[times.length >> 1].toFixed(1)} ms (median), ${times.at(-1)!.toFixed(1)} ms (longest)`,
+/** Waits until the index, which a thread of its own makes, knows all messages. */
+async function awaitIndex(database: Database): Promise<void> {
+  const start = performance.now();
+  const newest = database.prepare<{ position: number }>(
+    "SELECT max(position) AS position FROM messages",
   );
+  const { position } = newest.get()!;
+  let progress: Progress | undefined;
+  while (progress?.after !== 0 || progress.upTo !== position) {
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    const index = new SideConnection(indexPathOf(database.path), { isReadOnly: true });
+    progress = index.prepare<Progress>(READ_PROGRESS).get();
+    index.close();
+  }
+  const seconds = (performance.now() - start) / 1000;
+  console.log(`A lost index is complete again after ${seconds.toFixed(0)} s`);
 }
 
 function search({ commands }: Messaging, word: string, request: object): void {
@@ -134,11 +139,15 @@ function search({ commands }: Messaging, word: string, request: object): void {
 }
 
 const folder = await mkdtemp(join(tmpdir(), "zorvik-"));
+const first = openDatabase(folder);
+await storeMessages(first, createMessaging(first, new Accounts(first)));
+await first.close();
+await rm(indexPathOf(first.path));
+console.log(`${MESSAGE_COUNT.toLocaleString("en")} stored messages`);
+
 const database = openDatabase(folder);
 const messaging = createMessaging(database, new Accounts(database));
-await storeMessages(database, messaging);
-console.log(`${MESSAGE_COUNT.toLocaleString("en")} stored messages`);
-await indexMessages(database);
+await awaitIndex(database);
 
 const { target } = database
   .prepare<{ target: string }>(
