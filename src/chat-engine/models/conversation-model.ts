@@ -161,32 +161,41 @@ export class ConversationModel extends EngineServiceBase {
     return relativeTime(lastTime, this.getServerTime(), (key) => this.t(key));
   }
 
-  /** The line below the conversation's name: a draft, else why the group is lost, else the last message. */
+  /** The line below the conversation's name. */
   getLastMessageText(): string {
-    if (this.draftText) return draftSummary(this.draftText);
+    return this.getLastMessageParts().join("");
+  }
+
+  /**
+   * What stands before the words, such as who has written them, and the words: a draft, else why the group is lost,
+   * else the last message.
+   */
+  getLastMessageParts(): [opening: string, words: string] {
+    if (this.draftText) return ["", draftSummary(this.draftText)];
 
     const operationTextKey = textKeyByOperationType.get(this.operationType);
-    if (operationTextKey) return this.t(operationTextKey);
+    if (operationTextKey) return ["", this.t(operationTextKey)];
 
     const { lastMessage } = this;
     // The last message may have been deleted.
-    if (!lastMessage?.type) return this.getUnreadTag();
+    if (!lastMessage?.type) return [this.getUnreadTag(), ""];
 
     if (lastMessage.type === TYPES.MSG_CUSTOM) {
       const { messageHandler } = this.getEngine().QEPChat;
       const notice =
         messageHandler.handleCallKitSignaling(lastMessage) ||
         messageHandler.handleCreateGroupCustomMessage(lastMessage);
-      if (notice) return notice;
+      if (notice) return ["", notice];
     }
     const content = lastMessage.isRevoked
       ? this.t("QEPChat.撤回了一条消息")
       : this.getLastMessageContent();
     const isGroup = this.type === TYPES.CONV_GROUP;
-    if (isGroup && lastMessage.type === TYPES.MSG_GRP_TIP) return content;
+    if (isGroup && lastMessage.type === TYPES.MSG_GRP_TIP) return ["", content];
 
     const sender = isGroup ? this.getLastSenderName() : "";
-    return this.getUnreadTag() + (sender ? sender + this.t("QEPConversation.:") : "") + content;
+    const opening = sender && sender + this.t("QEPConversation.:");
+    return [this.getUnreadTag() + opening, content];
   }
 
   /** Shows the emoji of a text by their names. */
