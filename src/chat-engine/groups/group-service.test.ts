@@ -152,6 +152,17 @@ test("the old and the new owner of the open group are listed as what they are no
   );
 });
 
+test("who is let in by another administrator waits no more", async () => {
+  const applicationList = [{ groupID: "choir", applicant: "gus" }];
+  fake.answer("getGroupApplicationList", { applicationList });
+  await service.getGroupApplicationList();
+  expect(store.getData("group", "groupApplicationList")).toEqual(applicationList);
+
+  fake.answer("getGroupApplicationList", { applicationList: [] });
+  tellTip("choir", TYPES.GRP_TIP_MBR_JOIN, "gus");
+  await vi.waitFor(() => expect(store.getData("group", "groupApplicationList")).toEqual([]));
+});
+
 test("news of groups reach the list and the open group", async () => {
   await service.switchGroup("choir");
   fake.emit(EVENT.GROUP_LIST_UPDATED, [group("choir", "Big choir"), group("club")]);

@@ -97,8 +97,7 @@ export class QEPGroupService extends ClientAccess {
 
   readonly getGroupApplicationList: ChatInstance["getGroupApplicationList"] = async () => {
     const answer = await this.client.getGroupApplicationList();
-    const ids = answer.data.applicationList.map(({ groupID }) => `${TYPES.CONV_GROUP}${groupID}`);
-    this.store.update("group", "appliedConversationIDs", new Set(ids));
+    this.store.update("group", "groupApplicationList", answer.data.applicationList);
     return answer;
   };
 
@@ -220,7 +219,19 @@ export class QEPGroupService extends ClientAccess {
     for (const message of messages) this.current.takeTip(message);
     const notices = messages.filter(({ type }) => type === TYPES.MSG_GRP_SYS_NOTICE);
     if (notices.length > 0) this.store.update("group", "groupSystemNoticeList", notices);
-    if (notices.some(isApplication)) void this.markApplications();
+    if (notices.some(isApplication) || messages.some((message) => this.hasBeenLetIn(message))) {
+      void this.markApplications();
+    }
+  }
+
+  /** Another administrator has answered somebody. */
+  private hasBeenLetIn({ type, payload, conversationID }: ChatMessage): boolean {
+    const tip = payloadOf({ type, payload }, TYPES.MSG_GRP_TIP);
+    const applications = this.store.getData("group", "groupApplicationList");
+    return (
+      tip?.operationType === TYPES.GRP_TIP_MBR_JOIN &&
+      applications.some(({ groupID }) => `${TYPES.CONV_GROUP}${groupID}` === conversationID)
+    );
   }
 
   /** The list of chats shows where somebody waits to be let in. */

@@ -1,4 +1,4 @@
-import type { GroupMemberProfile, GroupProfile } from "#messaging";
+import type { GroupApplicationItem, GroupMemberProfile, GroupProfile } from "#messaging";
 
 import { GroupModel } from "../models/group-model.ts";
 import { SubStore, type UpdateValue } from "./sub-store.ts";
@@ -13,8 +13,8 @@ export interface GroupState {
   groupList: GroupModel[];
   /** The notices of the last batch. Reading them empties the list. */
   groupSystemNoticeList: object[];
-  /** Of the groups that somebody asks to join, where the user may answer. */
-  appliedConversationIDs: ReadonlySet<string>;
+  /** Who asks to join a group, where the user may answer. */
+  groupApplicationList: readonly GroupApplicationItem[];
   /** The member list of the current group is complete. */
   isCompleted: boolean;
   offset: number;
@@ -39,7 +39,7 @@ export class GroupStore extends SubStore<GroupState, GroupChanges> {
       currentGroupMemberList: [],
       groupList: [],
       groupSystemNoticeList: [],
-      appliedConversationIDs: new Set(),
+      groupApplicationList: [],
       isCompleted: false,
       offset: 0,
     }));

@@ -21,12 +21,16 @@ export async function loadApplicants(groupID: string): Promise<Applicant[]> {
     const userID = userOf(application);
     const profile = profileOf.get(userID);
     return {
-      key: `${application.groupID} ${userID}`,
+      key: keyOf(application),
       nick: profile?.nick || userID || "anonymous",
       avatar: profile?.avatar ?? "",
       application,
     };
   });
+}
+
+export function keyOf(application: GroupApplicationItem): string {
+  return `${application.groupID} ${userOf(application)}`;
 }
 
 function userOf({ applicationType, applicant, userID }: GroupApplicationItem): string {
