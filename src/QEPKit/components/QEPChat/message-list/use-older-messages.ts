@@ -1,7 +1,10 @@
-import { QEPChatService } from "#chat-engine";
+import { QEPChatEngine, QEPChatService } from "#chat-engine";
 import { computed, ref, watch } from "vue";
 
+import { showFailure } from "../../../shared/failure-texts.ts";
 import { useStoreKey } from "../../../shared/use-store-key.ts";
+
+const { NET_STATE_DISCONNECTED } = QEPChatEngine.getInstance().TYPES;
 
 /** Pages back through the open conversation. */
 export function useOlderMessages() {
@@ -11,6 +14,12 @@ export function useOlderMessages() {
   const loadingConversationID = ref("");
   /** From opening a conversation until its first page is there. */
   const isOpening = ref(messageList.value.length === 0 && !isCompleted.value);
+
+  const networkState = useStoreKey("user", "netStateChange");
+  /** The first page comes by itself with the network. */
+  const isWaitingForNetwork = computed(
+    () => isOpening.value && networkState.value === NET_STATE_DISCONNECTED,
+  );
 
   watch(conversationID, (ID) => (isOpening.value = ID !== ""), { flush: "sync" });
   watch(isCompleted, () => (isOpening.value = false), { flush: "sync" });
@@ -27,11 +36,11 @@ export function useOlderMessages() {
     try {
       await QEPChatService.getInstance().getMessageList();
     } catch (error) {
-      console.warn("MessageList: older messages could not be loaded.", error);
+      showFailure(error);
     } finally {
       loadingConversationID.value = "";
     }
   }
 
-  return { hasOlder, isLoadingOlder, isOpening, loadOlder };
+  return { hasOlder, isLoadingOlder, isOpening, isWaitingForNetwork, loadOlder };
 }
