@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 
 import type { GroupMemberProfile } from "#chat-engine";
 
-import { offerMembers, type MemberAction } from "./group-members.ts";
+import { leadersFirst, offerMembers, type MemberAction } from "./group-members.ts";
 
 const IN_AN_HOUR_S = Date.now() / 1000 + 3600;
 
@@ -32,4 +32,9 @@ test.each<[MemberAction, string, string, string[]]>([
   const { list } = offerMembers(action, { members, memberCount: 4, self, friends });
 
   expect(list.map((candidate) => candidate.userID)).toEqual(expected);
+});
+
+test("who leads the group is listed first", () => {
+  const listed = leadersFirst(members.toReversed()).map(({ userID }) => userID);
+  expect(listed).toEqual(["owner", "admin", "zoe", "lin"]);
 });

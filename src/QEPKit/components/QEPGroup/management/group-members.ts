@@ -1,5 +1,6 @@
 import { QEPChatEngine, type GroupMemberProfile } from "#chat-engine";
 import type { TextIn } from "#texts";
+import { sortBy } from "es-toolkit";
 
 import type { TransferCandidate } from "../../../common/transfer-candidate.ts";
 
@@ -21,6 +22,14 @@ export function groupMembers(members: readonly GroupMemberProfile[]): MemberGrou
     member: members.filter(({ role }) => role === GRP_MBR_ROLE_MEMBER),
     muteMember: members.filter(({ muteUntil }) => muteUntil * 1000 > now),
   };
+}
+
+/** The owner, the administrators, and then the others as they came. */
+export function leadersFirst(members: readonly GroupMemberProfile[]): GroupMemberProfile[] {
+  return sortBy(members, [
+    ({ role }) => role !== GRP_MBR_ROLE_OWNER,
+    ({ role }) => role !== GRP_MBR_ROLE_ADMIN,
+  ]);
 }
 
 export function nameOf({ nick, userID }: Pick<GroupMemberProfile, "nick" | "userID">): string {

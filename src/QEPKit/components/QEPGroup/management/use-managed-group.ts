@@ -12,7 +12,7 @@ import {
 
 import { showFailure } from "../../../shared/failure-texts.ts";
 import { useStoreKey } from "../../../shared/use-store-key.ts";
-import type { MemberAction } from "./group-members.ts";
+import { leadersFirst, type MemberAction } from "./group-members.ts";
 
 const MEMBER_PAGE_SIZE = 100;
 /** More members are loaded only when somebody asks for them. */
@@ -43,7 +43,7 @@ export function useManagedGroup(groupID: () => string) {
   const hasAllMembers = useStoreKey("group", "isCompleted");
 
   function takeStoredMembers(): void {
-    members.value = storedMembers.value;
+    members.value = leadersFirst(storedMembers.value);
   }
 
   function changeMember(userID: string, change: Partial<GroupMemberProfile>): void {
