@@ -73,7 +73,7 @@ function inviteText(call: CallSignaling, senderName: string, t: CallTexts["t"]):
   if (call.groupID && isCall) return `${senderName} ${t("发起通话")}`;
   if (call.command !== "hangup") return switchText(call, t) ?? t("发起通话");
 
-  return call.groupID ? t("通话结束") : `${t("通话时长")}：${durationText(call.duration)}`;
+  return call.groupID ? t("通话结束") : `${t("通话时长")}${t("：")}${durationText(call.duration)}`;
 }
 
 function switchText(call: CallSignaling, t: CallTexts["t"]): string | undefined {

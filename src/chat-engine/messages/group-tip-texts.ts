@@ -20,7 +20,7 @@ export function groupTipText(tip: GroupTip, senderNick: string, { t, has }: TipT
     members.length > 0
       ? members.map((member) => shorten(nameOf(member))).join(",")
       : senderNick || (tip.userIDList ?? []).join(",");
-  const subject = `${t("群成员")}：${names}`;
+  const subject = `${t("群成员")}${t("：")}${names}`;
 
   switch (tip.operationType) {
     case TYPES.GRP_TIP_MBR_JOIN:
