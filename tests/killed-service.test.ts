@@ -41,7 +41,7 @@ function send(client: TestClient, from: string, to: string, number: number) {
     MsgSeq: number,
     MsgRandom: number,
     MsgClientTime: 1_700_000_000,
-    MsgBody: [{ MsgType: "KOVTextElem", MsgContent: { Text: String(number) } }],
+    MsgBody: [{ MsgType: "KOVTextElem", MsgContent: { Text: `number ${number}` } }],
   });
 }
 
@@ -56,6 +56,11 @@ async function readHistory(client: TestClient, peer: string): Promise<number[]> 
     page = answer;
   }
   return numbers.sort((one, other) => one - other);
+}
+
+async function countFound(client: TestClient, peer: string): Promise<number> {
+  const request = { Count: 1, PeerAccount: peer, KeywordList: ["number"] };
+  return (await client.ask("message_search.query", request)).TotalCount;
 }
 
 test("a service that is killed has lost no message that it answered, and doubled none", async () => {
@@ -94,6 +99,7 @@ test("a service that is killed has lost no message that it answered, and doubled
       unanswered.map((number) => send(again, writer.userID, reader.userID, number)),
     );
     expect(await readHistory(back, writer.userID)).toEqual(numbers);
+    await expect.poll(() => countFound(back, writer.userID)).toBe(MESSAGE_COUNT);
     for (const open of [client, back, again]) open.close();
   } finally {
     await service.stop();

@@ -1,6 +1,9 @@
 import { DatabaseSync } from "@photostructure/sqlite";
 import type { Statement } from "./database.ts";
 
+/** Others keep a file to themselves only for moments, such as when they open it after a crash. */
+const MAX_WAIT_MS = 100;
+
 /** For who reads the database from another thread, or keeps a file of its own that can be made anew. */
 export class SideConnection {
   private readonly connection: InstanceType<typeof DatabaseSync>;
@@ -10,7 +13,7 @@ export class SideConnection {
     private readonly settings: { readonly isReadOnly: boolean },
   ) {
     const { isReadOnly } = settings;
-    this.connection = new DatabaseSync(path, { readOnly: isReadOnly });
+    this.connection = new DatabaseSync(path, { readOnly: isReadOnly, timeout: MAX_WAIT_MS });
   }
 
   prepare<Row = unknown>(sql: string): Statement<Row> {

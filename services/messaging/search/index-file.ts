@@ -3,7 +3,7 @@ import { keepPrivate } from "../../database/open.ts";
 import { SideConnection } from "../../database/side-connection.ts";
 
 /** Rises whenever texts are cut or marked in another way. An index from before is then made anew. */
-const VERSION = 1;
+const VERSION = 2;
 
 /**
  * A row of the words is a message by its position, in pieces of two or three letters (word-pieces.ts). Only whether a
@@ -13,7 +13,7 @@ const TABLES = `
   CREATE VIRTUAL TABLE words USING fts5 (
     pieces, content = '', contentless_delete = 1, detail = none, tokenize = "ascii tokenchars '_'"
   );
-  INSERT INTO words (words, rank) VALUES ('usermerge', 2);
+  INSERT INTO words (words, rank) VALUES ('automerge', 8), ('usermerge', 2);
   CREATE TABLE progress (
     id INTEGER PRIMARY KEY CHECK (id = 1),
     after INTEGER NOT NULL, up_to INTEGER NOT NULL, change INTEGER NOT NULL

@@ -79,6 +79,7 @@ describe.each(["of which no index knows", "through the index"])("messages %s", (
     ["phone", "我的新iPhone手机很好"],
     ["NE手", "我的新iPhone手机很好"],
     ["ph", "我的新iPhone手机很好"],
+    ["I", "我的新iPhone手机很好"],
     ["ｉＰｈｏｎｅ", "我的新iPhone手机很好"],
     ["crème brûlée", "Who wants Crème Brûlée?"],
     ["😀", "so 😀 today"],

@@ -14,17 +14,20 @@ const PIECE_LENGTH = 3;
 const MAX_KEYWORD_LENGTH = 64;
 /** Hardly a text has so many pieces of a keyword and not the keyword. */
 const MAX_WHOLE_PIECES = 6;
-/** A single letter stands for all pieces that begin with it. */
+/** Each stands for all pieces that begin with it. */
 const MAX_BEGUN_PIECES = 2;
 
 /**
  * Cuts a text into all pieces of two signs or three letters, so that any part of a word is found by the pieces that it is
- * made of. Each begins with the name of its scope: whoever searches in one chat never touches what others have said.
+ * made of. Single letters are pieces as well: too many others begin with one. Each begins with the name of its scope: whoever searches in one chat never touches what others have said.
  */
 export function piecesOf(scope: string, text: string): string {
   const pieces = new Set<string>();
   for (const word of wordsOf(foldText(text)).map((found) => [...found])) {
-    for (let start = 0; start < word.length; start++) pieces.add(pieceAt(scope, word, start));
+    for (let start = 0; start < word.length; start++) {
+      pieces.add(pieceAt(scope, word, start));
+      if (!isDense(word[start])) pieces.add(`${scope}_${word[start]}`);
+    }
   }
   return [...pieces].join(" ");
 }
@@ -96,6 +99,9 @@ function conditionsFor(scope: string, words: readonly string[]): string[] {
       if (start >= 0 && endOf(start) > covered) {
         whole.add(`"${pieceAt(scope, word, start)}"`);
         covered = endOf(start);
+      } else if (word.length === 1 && !isDense(word[0])) {
+        whole.add(`"${pieceAt(scope, word, 0)}"`);
+        covered = 1;
       } else {
         // It may go on in the text.
         begun.add(`"${pieceAt(scope, word, start + 1)}" *`);
@@ -120,5 +126,9 @@ function pieceAt(scope: string, word: readonly string[], start: number): string 
 }
 
 function pieceLength(sign: string): number {
-  return sign >= FIRST_DENSE_SIGN ? DENSE_PIECE_LENGTH : PIECE_LENGTH;
+  return isDense(sign) ? DENSE_PIECE_LENGTH : PIECE_LENGTH;
+}
+
+function isDense(sign: string): boolean {
+  return sign >= FIRST_DENSE_SIGN;
 }
