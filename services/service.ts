@@ -117,7 +117,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
   });
   const sockets = new SocketServer(clientRequests);
   const media = new Media(
-    { host: settings.mediaHost, port: settings.mediaPort },
+    { host: settings.mediaHost, ports: settings.mediaPorts },
     {
       checkSignature,
       tinyIdOf: (userId) => String(FIRST_MEDIA_NUMBER + Number(profiles.senderOf(userId).tinyId)),

@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import { resolve } from "node:path";
 import { StartProblem } from "./start-problem.ts";
 
@@ -5,6 +6,12 @@ import { StartProblem } from "./start-problem.ts";
 export const MESSAGING_APP_ID = 1600000001;
 
 const DAY_SECONDS = 24 * 60 * 60;
+
+/** More threads than these would mostly talk with each other. */
+const MAX_MEDIA_PORTS = 4;
+/** Half of the processors are left to all else. */
+const USUAL_MEDIA_PORTS = Math.ceil(Math.min(MAX_MEDIA_PORTS, availableParallelism() / 2));
+const HIGHEST_PORT = 65535;
 
 export interface Settings {
   /** 0 takes any free port. */
@@ -14,8 +21,8 @@ export interface Settings {
   readonly hostNames: readonly string[];
   /** Who reaches sound and picture, which travel by UDP; a loopback address lets this machine's browsers in. */
   readonly mediaHost: string;
-  /** 0 takes any free one. */
-  readonly mediaPort: number;
+  /** Each has a thread of its own, which lets more people see each other. 0 takes any free one. */
+  readonly mediaPorts: readonly number[];
   /** Holds the database, the signing key and uploaded files. */
   readonly dataFolder: string;
   /** The built page. */
@@ -34,7 +41,7 @@ export function readSettings(environment: Record<string, string | undefined>): S
     host: environment.HOST || "127.0.0.1",
     hostNames: (environment.HOST_NAMES ?? "").split(/[\s,]+/).filter(Boolean),
     mediaHost: environment.MEDIA_HOST || environment.HOST || "127.0.0.1",
-    mediaPort: readNumber(environment, "MEDIA_PORT", 0),
+    mediaPorts: readMediaPorts(environment.MEDIA_PORT),
     dataFolder: resolve(environment.DATA_DIR || "data"),
     pageFolder: resolve(environment.PAGE_DIR || "dist/page"),
     presenceIntervalSeconds: readNumber(environment, "HELLO_SECONDS", 120),
@@ -42,6 +49,22 @@ export function readSettings(environment: Record<string, string | undefined>): S
     sessionLifetimeSeconds: readNumber(environment, "SESSION_SECONDS", 30 * DAY_SECONDS),
     hasTestHooks: environment.TEST_HOOKS === "1",
   };
+}
+
+/** One port, such as "40000", several, such as "40000-40003", or none, when any free ones will do. */
+function readMediaPorts(text = ""): number[] {
+  const [, first, last = first] = /^(\d+)(?:-(\d+))?$/.exec(text || "0") ?? [];
+  const count = Number(last) - Number(first) + 1;
+  if (!(count >= 1) || Number(last) > HIGHEST_PORT) {
+    throw new StartProblem(
+      `MEDIA_PORT must be a port, or a first and a last one such as 40000-40003, but is "${text}"`,
+    );
+  }
+  if (Number(first) === 0) return Array.from({ length: USUAL_MEDIA_PORTS }, () => 0);
+  return Array.from(
+    { length: Math.min(count, MAX_MEDIA_PORTS) },
+    (_, index) => Number(first) + index,
+  );
 }
 
 function readNumber(

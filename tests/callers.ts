@@ -113,6 +113,21 @@ export async function openChat(page: Page): Promise<void> {
   await page.getByRole("listitem").first().getByRole("button").first().click();
 }
 
+/** The group's chat. Whoever is still logging in when it is made learns of it late. */
+export async function openGroup(page: Page, name: string): Promise<void> {
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "我的群聊" }).click();
+  await page.getByRole("button", { name }).click();
+  await page.getByRole("button", { name: "进入群聊" }).click();
+  await expect(page.getByRole("log")).toBeVisible();
+}
+
+/** Picks members for a group call. */
+export async function choose(dialog: Locator, ...names: string[]): Promise<void> {
+  for (const name of names) await dialog.getByRole("checkbox", { name }).click(PATIENCE);
+  await dialog.getByRole("button", { name: /完成|确定/ }).click();
+}
+
 /** One's own picture is the view of "localVideo", that of others the view of their user ID. */
 export async function expectToSee(viewer: Person, seen: Person): Promise<void> {
   const viewID = viewer === seen ? "localVideo" : seen.userID;

@@ -48,6 +48,9 @@ const ACCIDENTS_TO_OUTLIVE: Record<string, Accident> = {
     await service.resume();
     await renewal;
   },
+  "the threads that forward sound and picture end by a fault": async (_anna, _ben, service) => {
+    await service.post("/test/end-media-threads", {});
+  },
   "Anna chooses another language": async ({ page }) => {
     await page.getByRole("button", { name: "简体中文" }).click();
     await page.getByText("English").click();

@@ -1,7 +1,6 @@
-import type { Locator, Page } from "@playwright/test";
-
 import {
   button,
+  choose,
   countCameras,
   expectLine,
   expectToBeFree,
@@ -9,6 +8,7 @@ import {
   expectToSee,
   openChat,
   openChats,
+  openGroup,
   PATIENCE,
   press,
   test,
@@ -183,16 +183,3 @@ test("a third is invited into a group call, and the last one doesn't stay alone"
   await press(ben, "挂断");
   await Promise.all(people.map(expectToBeFree));
 });
-
-async function choose(dialog: Locator, name: string): Promise<void> {
-  await dialog.getByRole("checkbox", { name }).click(PATIENCE);
-  await dialog.getByRole("button", { name: /完成|确定/ }).click();
-}
-
-async function openGroup(page: Page, name: string): Promise<void> {
-  await page.getByRole("button", { name: "通讯录" }).click();
-  await page.getByRole("button", { name: "我的群聊" }).click();
-  await page.getByRole("button", { name }).click();
-  await page.getByRole("button", { name: "进入群聊" }).click();
-  await expect(page.getByRole("log")).toBeVisible();
-}

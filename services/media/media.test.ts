@@ -2,6 +2,7 @@ import type { SessionAnswer } from "#media/protocol";
 import { parse } from "sdp-transform";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { randomBytes, randomInt } from "node:crypto";
+import { WebSocket } from "ws";
 import { TestService } from "../testing/test-service.ts";
 import { writeLostPicture, writeMissing } from "./forwarding/rtcp.ts";
 import {
@@ -282,6 +283,58 @@ it("turns a room to VP8 for somebody who can't decode H.264, until it is empty",
   const { client: third, answer: laterAnswer } = await enter("codecs");
   expect(laterAnswer.ability!.useVp8).toBe(true);
   for (const client of [first, second, third]) client.close();
+});
+
+it("lets people in different threads hear and see each other, and come back when a thread ends", async () => {
+  const firstPort = randomInt(20_000, 60_000);
+  const crowded = await TestService.start({ MEDIA_PORT: `${firstPort}-${firstPort + 1}` });
+  const users: { userID: string; userSig: string }[] = [];
+  const comeIn = async () => {
+    const user = await crowded.register(`member-${users.length}`);
+    users.push(user as (typeof users)[0]);
+    const client = await TestMediaClient.connect(crowded.port, users.at(-1)!);
+    const { ability } = await client.join("crowd");
+    return { client, port: ability!.candidates[0].port };
+  };
+  const { client: speaker, port } = await comeIn();
+  expect(port).toBe(firstPort);
+  await speaker.publish();
+  const clients = [speaker];
+  for (let nextPort = port; nextPort === port;) {
+    const next = await comeIn();
+    clients.push(next.client);
+    nextPort = next.port;
+  }
+  const listener = clients.at(-1)!;
+  await listener.subscribe(speaker.tinyId, SSRCS);
+  let sequence = 1;
+  const seen = (client: TestMediaClient) => {
+    sendPicture(speaker, sequence, sequence % 2 ? KEY_FRAME_START : PICTURE_PART);
+    sequence += 1;
+    return client.packets.length > 2;
+  };
+  await until(() => seen(listener));
+  expect(listener.packets[0].payload[0]).toBe(KEY_FRAME_START);
+
+  await crowded.post("/test/end-media-threads");
+  await until(() => clients.every(({ socket }) => socket.readyState === WebSocket.CLOSED));
+  const back = await TestMediaClient.connect(crowded.port, users[0]);
+  await expect(
+    back.ask("reconnect", { roomId: "crowd", useStringRoomId: true }),
+  ).resolves.toMatchObject({ code: 70101 });
+  await back.join("crowd");
+  // For the others nobody has left.
+  const { data } = await back.ask<{ userList: unknown[] }>("get_user_list");
+  expect(data.userList).toHaveLength(users.length);
+  await back.publish();
+  await back.subscribe(back.tinyId, SSRCS);
+  await until(() => {
+    sendPicture(back, sequence++, KEY_FRAME_START);
+    return back.packets.length > 0;
+  });
+
+  for (const client of [...clients, back]) client.close();
+  await crowded.stop();
 });
 
 it("takes a client to another room with the connection that it has", async () => {

@@ -2,7 +2,7 @@ import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import type { WebReply, WebRequest } from "../web/web-request.ts";
 import type { Disturbance } from "./forwarding/bad-network.ts";
-import type { ForwarderSettings } from "./forwarding/forwarder.ts";
+import type { ForwardingSettings } from "./forwarding/forwarding.ts";
 import { answerMediaRequest } from "./requests.ts";
 import { Rooms } from "./rooms/rooms.ts";
 import { createCommands } from "./signal/commands.ts";
@@ -14,7 +14,7 @@ export class Media {
   private readonly rooms: Rooms;
   private readonly signals: SignalServer;
 
-  constructor(settings: ForwarderSettings, people: PeopleRegister) {
+  constructor(settings: ForwardingSettings, people: PeopleRegister) {
     this.rooms = new Rooms(settings);
     const entrances = new Entrances(this.rooms, people);
     this.signals = new SignalServer(this.rooms, people, createCommands(entrances));
@@ -45,6 +45,11 @@ export class Media {
   /** Lets tests try what a bad network does to people who are in rooms. */
   disturb(disturbance: Disturbance): void {
     this.rooms.forwarding.disturb(disturbance);
+  }
+
+  /** The same for a fault that ends all threads. */
+  async breakDown(): Promise<void> {
+    await this.rooms.forwarding.breakDown();
   }
 
   async close(): Promise<void> {

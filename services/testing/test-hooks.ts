@@ -29,6 +29,7 @@ export class TestHooks {
     ["befriend", (body) => this.befriend(...pair(body))],
     ["create-group", (body) => this.createGroup(body)],
     ["disturb-media", (body) => this.disturbMedia(body)],
+    ["end-media-threads", () => void this.media.breakDown()],
   ]);
 
   private sentCount = 0;
@@ -117,12 +118,14 @@ export class TestHooks {
   }
 
   /** Calls feel a bad network from now on; numbers that are missing make it good again. */
-  private disturbMedia({ lostPercent, doubledPercent, delayMs, roundTripMs }: JsonRecord): void {
+  private disturbMedia(body: JsonRecord): void {
+    const { lostPercent, doubledPercent, delayMs, roundTripMs, busyPercent } = body;
     this.media.disturb({
       lostPercent: Number(lostPercent ?? 0),
       doubledPercent: Number(doubledPercent ?? 0),
       delayMs: Number(delayMs ?? 0),
       roundTripMs: Number(roundTripMs ?? 0),
+      busyPercent: Number(busyPercent ?? 0),
     });
   }
 

@@ -1,9 +1,12 @@
 /**
- * How many people the service lets hear and see each other in one room, everybody everybody: how long each packet is on
- * its way, how many are lost, how busy the service is, and how quickly it still answers somebody who chats.
+ * How many people the service lets hear and see each other, everybody everybody in their room: how long each packet is
+ * on its way, how many are lost, how busy the service and these callers are, and how quickly the service still answers
+ * somebody who chats. `ROOMS=16,9,9 npm run bench full-room` tries three rooms at once.
  */
 import { readFile } from "node:fs/promises";
 import { isMainThread, parentPort, Worker, workerData } from "node:worker_threads";
+
+import type { PublishedUsersPush } from "#media/protocol";
 
 import {
   KEY_FRAME_START,
@@ -15,8 +18,13 @@ import {
 import { TestClient } from "../../services/testing/test-client.ts";
 import { LocalService } from "../../tests/service.ts";
 
-const ROOM_SIZES = [2, 6, 12, 16];
+/** How many people are in each of the rooms that are there at the same time. */
+const CASES = process.env.ROOMS
+  ? [process.env.ROOMS.split(",").map(Number)]
+  : [[2], [6], [12], [16], [24], [16, 9, 9, 9], [30]];
 const THREAD_COUNT = 4;
+/** Until everybody gets everything. */
+const SETTLE_MS = 4000;
 const MEASURE_MS = 6000;
 const MESSAGE_INTERVAL_MS = 10;
 
@@ -28,6 +36,13 @@ const PICTURE_PACKET_BYTES = 1040;
 const SOUND_PACKET_BYTES = 80;
 const KEY_FRAME_EVERY = 10;
 
+const SOUND_PER_SECOND = 1000 / SOUND_INTERVAL_MS;
+const PICTURES_PER_SECOND = (1000 / FRAME_INTERVAL_MS) * PACKETS_PER_FRAME;
+
+/** Bits of what somebody publishes. */
+const PICTURE_FLAG = 1;
+const SOUND_FLAG = 8;
+
 /** Ticks of a processor's time as Linux counts them. */
 const TICKS_PER_SECOND = 100;
 
@@ -36,8 +51,16 @@ interface User {
   readonly userSig: string;
 }
 
+interface Caller extends User {
+  readonly room: string;
+  readonly roomSize: number;
+}
+
 interface Result {
+  /** By what these people are told that the others publish. */
+  readonly expectedPerSecond: number;
   readonly received: number;
+  readonly withoutPictures: number;
   readonly delays: Float64Array;
 }
 
@@ -45,7 +68,8 @@ async function main(): Promise<void> {
   const service = await LocalService.start();
   const port = Number(new URL(service.address).port);
   const users: User[] = [];
-  for (let index = 0; index <= Math.max(...ROOM_SIZES); index++) {
+  const mostPeople = Math.max(...CASES.map((sizes) => sizes.reduce((sum, size) => sum + size)));
+  for (let index = 0; index <= mostPeople; index++) {
     const username = `user-${index}`;
     users.push(
       await service.post("/api/auth/register", {
@@ -55,33 +79,43 @@ async function main(): Promise<void> {
       }),
     );
   }
-  const [writer, ...speakers] = users;
+  const [writer, ...others] = users;
   const chat = await TestClient.connect(port);
   await chat.logIn(writer);
   console.log(`Nobody calls: ${describe(await measureChat(chat))} until a request is answered`);
 
-  for (const size of ROOM_SIZES) {
-    const people = speakers.slice(0, size);
-    const threads = startThreads(port, people);
+  for (const sizes of CASES) {
+    const free = others.values();
+    const callers = sizes.flatMap((roomSize, number) =>
+      Array.from({ length: roomSize }, () => {
+        const room = `room ${number} of ${sizes.join()}`;
+        return { ...free.next().value!, room, roomSize };
+      }),
+    );
+    const threads = startThreads(port, callers);
     await Promise.all(threads.map(nextMessage));
 
     const results = Promise.all(threads.map((thread) => nextMessage<Result>(thread)));
     for (const thread of threads) thread.postMessage("measure");
     const before = await readBusyTicks(service.processId);
+    const ownBefore = process.cpuUsage();
     const answers = await measureChat(chat);
+    const { user, system } = process.cpuUsage(ownBefore);
     const after = await readBusyTicks(service.processId);
-    print(size, await results, answers, (after - before) / TICKS_PER_SECOND);
+    print(sizes, await results, answers, {
+      service: (after - before) / TICKS_PER_SECOND,
+      callers: (user + system) / 1e6,
+    });
     await Promise.all(threads.map((thread) => thread.terminate()));
   }
   chat.socket.close();
   await service.stop();
 }
 
-function startThreads(port: number, people: readonly User[]): Worker[] {
-  const all = people.map(({ userID }) => userID);
-  return Array.from({ length: Math.min(THREAD_COUNT, people.length) }, (_, thread) => {
-    const own = people.filter((_person, index) => index % THREAD_COUNT === thread);
-    return new Worker(new URL(import.meta.url), { workerData: { port, own, all } });
+function startThreads(port: number, callers: readonly Caller[]): Worker[] {
+  return Array.from({ length: Math.min(THREAD_COUNT, callers.length) }, (_, thread) => {
+    const own = callers.filter((_caller, index) => index % THREAD_COUNT === thread);
+    return new Worker(new URL(import.meta.url), { workerData: { port, own } });
   });
 }
 
@@ -105,16 +139,25 @@ async function readBusyTicks(processId: number): Promise<number> {
   return Number(user) + Number(system);
 }
 
-function print(size: number, results: Result[], answers: Float64Array, busySeconds: number): void {
-  const received = results.reduce((sum, result) => sum + result.received, 0);
+function print(
+  sizes: readonly number[],
+  results: readonly Result[],
+  answers: Float64Array,
+  busySeconds: { readonly service: number; readonly callers: number },
+): void {
+  const sum = (count: (result: Result) => number) =>
+    results.reduce((total, result) => total + count(result), 0);
   const seconds = MEASURE_MS / 1000;
-  const sentPerSecond = 1000 / SOUND_INTERVAL_MS + (1000 / FRAME_INTERVAL_MS) * PACKETS_PER_FRAME;
-  const expected = sentPerSecond * seconds * size * (size - 1);
+  const perSecond = sum(({ received }) => received) / seconds;
+  const missing = 1 - perSecond / sum(({ expectedPerSecond }) => expectedPerSecond);
+  const withoutPictures = sum((result) => result.withoutPictures);
   const delays = Float64Array.from(results.flatMap((result) => [...result.delays])).sort();
+  const cores = (busy: number) => (busy / seconds).toFixed(2);
   console.log(
-    `${size} people: ${Math.round(received / seconds).toLocaleString("en")} packets a second, ` +
-      `${((1 - received / expected) * 100).toFixed(1)} % missing, on their way for ${describe(delays)}; ` +
-      `the service takes ${Math.round((busySeconds / seconds) * 100)} % of a core, ` +
+    `${sizes.join(" + ")} people${withoutPictures ? `, ${withoutPictures} with sound alone` : ""}: ` +
+      `${Math.round(perSecond).toLocaleString("en")} packets a second, ` +
+      `${(missing * 100).toFixed(1)} % missing, on their way for ${describe(delays)}; ` +
+      `the service takes ${cores(busySeconds.service)} cores beside ${cores(busySeconds.callers)} of the callers, ` +
       `and answers a request in ${describe(answers)}`,
   );
 }
@@ -132,10 +175,10 @@ function nextMessage<Message>(thread: Worker): Promise<Message> {
 }
 
 /** One thread's part of the people. */
-async function runPeople({ port, own, all }: { port: number; own: User[]; all: string[] }) {
-  const people = await Promise.all(own.map((user) => enter(port, user, all)));
+async function runPeople({ port, own }: { port: number; own: Caller[] }) {
+  const people = await Promise.all(own.map((caller) => enter(port, caller)));
   const timers = people.flatMap((person) => speak(person));
-  await pause(2000);
+  await pause(SETTLE_MS);
   parentPort!.postMessage("ready");
   await nextMessage(parentPort as unknown as Worker);
 
@@ -152,17 +195,38 @@ async function runPeople({ port, own, all }: { port: number; own: User[]; all: s
     if (payload.length > 9) delays.push(now() - payload.readDoubleBE(1));
   };
   await pause(MEASURE_MS);
-  parentPort!.postMessage({ received, delays: Float64Array.from(delays) } satisfies Result);
+  const published = people.map(readPublished);
+  parentPort!.postMessage({
+    expectedPerSecond: published.reduce((sum, { perSecond }) => sum + perSecond, 0),
+    received,
+    withoutPictures: published.filter(({ isSoundAlone }) => isSoundAlone).length,
+    delays: Float64Array.from(delays),
+  } satisfies Result);
   timers.forEach(clearInterval);
 }
 
-async function enter(port: number, user: User, all: readonly string[]): Promise<TestMediaClient> {
-  const client = await TestMediaClient.connect(port, user);
+/** What the others of a room publish, as the service has told somebody last. */
+function readPublished({ pushes, tinyId }: TestMediaClient) {
+  const { userList } = pushes.findLast(({ cmd }) => cmd === 23)!.data as PublishedUsersPush;
+  const others = userList.filter(({ srcTinyId }) => srcTinyId !== tinyId);
+  const own = userList.find(({ srcTinyId }) => srcTinyId === tinyId);
+  const perSecond = others.reduce(
+    (sum, { flag }) =>
+      sum +
+      (flag & SOUND_FLAG ? SOUND_PER_SECOND : 0) +
+      (flag & PICTURE_FLAG ? PICTURES_PER_SECOND : 0),
+    0,
+  );
+  return { perSecond, isSoundAlone: ((own?.flag ?? 0) & PICTURE_FLAG) === 0 };
+}
+
+async function enter(port: number, caller: Caller): Promise<TestMediaClient> {
+  const client = await TestMediaClient.connect(port, caller);
   client.readsPackets = true;
   client.onPacket = () => {};
-  await client.join(`room of ${all.length}`);
+  await client.join(caller.room);
   await client.publish();
-  const { userList } = await waitForAll(client, all.length);
+  const { userList } = await waitForAll(client, caller.roomSize);
   const others = userList.filter(({ srcTinyId }) => srcTinyId !== client.tinyId);
   for (const [index, { srcTinyId }] of others.entries()) {
     const first = 1000 + index * 10;
@@ -232,4 +296,4 @@ function pause(milliseconds: number): Promise<void> {
 }
 
 if (isMainThread) await main();
-else await runPeople(workerData as { port: number; own: User[]; all: string[] });
+else await runPeople(workerData as { port: number; own: Caller[] });

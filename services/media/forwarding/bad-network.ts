@@ -1,4 +1,6 @@
-/** What becomes of datagrams in either direction. Tests switch it on. */
+const WORK_PAUSE_MS = 2;
+
+/** What becomes of datagrams in either direction, and of the threads. Tests switch it on. */
 export interface Disturbance {
   readonly lostPercent: number;
   readonly doubledPercent: number;
@@ -6,6 +8,8 @@ export interface Disturbance {
   readonly delayMs: number;
   /** What a question and its answer take longer, in good order. */
   readonly roundTripMs: number;
+  /** How much of its time a thread has something else to do. */
+  readonly busyPercent: number;
 }
 
 export const GOOD_NETWORK: Disturbance = {
@@ -13,6 +17,7 @@ export const GOOD_NETWORK: Disturbance = {
   doubledPercent: 0,
   delayMs: 0,
   roundTripMs: 0,
+  busyPercent: 0,
 };
 
 export function deliverBadly(disturbance: Disturbance, deliver: () => void): void {
@@ -25,6 +30,16 @@ export function deliverBadly(disturbance: Disturbance, deliver: () => void): voi
     if (delay > 0) setTimeout(deliver, delay);
     else deliver();
   }
+}
+
+/** Keeps a thread from its work, as too many packets do. */
+export function occupy(busyPercent: number): NodeJS.Timeout | undefined {
+  if (busyPercent === 0) return undefined;
+
+  const workMs = (WORK_PAUSE_MS * busyPercent) / (100 - busyPercent);
+  return setInterval(() => {
+    for (const end = performance.now() + workMs; performance.now() < end;);
+  }, WORK_PAUSE_MS);
 }
 
 function happens(percent: number): boolean {

@@ -1,6 +1,9 @@
+import { performance } from "node:perf_hooks";
+import { occupy } from "./bad-network.ts";
 import { Connection } from "./connection.ts";
 import { Downlink } from "./downlink.ts";
 import type { ClientEnd, Feed, ForwardingCommand, ForwardingNews, Showing } from "./messages.ts";
+import { Neighbours } from "./neighbours.ts";
 import { readConnectionCheck, SecureTransport } from "./secure-transport.ts";
 import { Source } from "./source.ts";
 import { UdpSockets, type Way } from "./udp-sockets.ts";
@@ -22,6 +25,9 @@ export class Forwarder {
   /** By the address from which a valid check came. Nobody else can take it while the connection lasts. */
   private readonly connectionsByWay = new Map<string, Connection>();
   private readonly sources = new Map<number, Source>();
+  private readonly neighbours = new Neighbours((id) => this.sources.get(id));
+  private lastUse = performance.eventLoopUtilization();
+  private otherWork: NodeJS.Timeout | undefined;
   private readonly timers: readonly NodeJS.Timeout[];
 
   constructor(
@@ -38,6 +44,7 @@ export class Forwarder {
     this.timers = [
       setInterval(() => this.sendFeedback(), FEEDBACK_INTERVAL_MS),
       setInterval(() => this.sendReports(), REPORT_INTERVAL_MS),
+      setInterval(() => this.tellLoad(), REPORT_INTERVAL_MS),
     ];
   }
 
@@ -65,16 +72,23 @@ export class Forwarder {
       case "remove-stream":
         this.connections.get(command.connection)?.removeDownlink(command.ssrc);
         return;
+      case "meet":
+        this.neighbours.add(command.neighbour);
+        return;
       case "count":
         this.tellFigures();
         return;
       case "disturb":
         this.sockets.disturb(command.disturbance);
+        clearInterval(this.otherWork);
+        this.otherWork = occupy(command.disturbance.busyPercent);
     }
   }
 
   async stop(): Promise<void> {
     this.timers.forEach(clearInterval);
+    clearInterval(this.otherWork);
+    this.neighbours.close();
     await this.sockets.close();
   }
 
@@ -137,7 +151,8 @@ export class Forwarder {
   private sourceOf(id: number, isPicture: boolean): Source {
     let source = this.sources.get(id);
     if (!source) {
-      source = new Source(isPicture, () => this.tell({ type: "arrived", source: id }));
+      const tellArrived = () => this.tell({ type: "arrived", source: id });
+      source = new Source(id, isPicture, this.neighbours, tellArrived);
       this.sources.set(id, source);
     }
     return source;
@@ -174,6 +189,16 @@ export class Forwarder {
   private sendFeedback(): void {
     const now = performance.now();
     for (const connection of this.connections.values()) connection.sendFeedback(now);
+  }
+
+  /** What can't be done at once waits unseen in the sockets: only the time that is left tells of it beforehand. */
+  private tellLoad(): void {
+    const use = performance.eventLoopUtilization();
+    this.tell({
+      type: "load",
+      load: performance.eventLoopUtilization(use, this.lastUse).utilization,
+    });
+    this.lastUse = use;
   }
 
   private sendReports(): void {

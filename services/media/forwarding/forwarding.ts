@@ -1,163 +1,185 @@
-import { Worker } from "node:worker_threads";
+import { MessageChannel } from "node:worker_threads";
 import type { Disturbance } from "./bad-network.ts";
-import type { Forwarder, ForwarderSettings } from "./forwarder.ts";
+import { ForwardingThread } from "./forwarding-thread.ts";
 import type {
   ClientEnd,
   ConnectionFigures,
   Feed,
   ForwardingCommand,
-  ForwardingNews,
   ServiceEnd,
   Showing,
 } from "./messages.ts";
+
+/** Two people who see and hear each other take about this part of a thread. */
+const LOAD_OF_PAIR = 0.005;
+
+/** What threads hand each other costs time, too. So people who meet share one, up to this load and number. */
+const SHARED_LOAD = 0.6;
+const MAX_PEOPLE_TOGETHER = 10;
+
+export interface ForwardingSettings {
+  readonly host: string;
+  /** One for each thread; 0 takes any free one. */
+  readonly ports: readonly number[];
+}
 
 export interface ForwardingHandler {
   /** The first packet of a source that was expected. */
   handleArrived(source: number): void;
   handleLost(connection: number): void;
+  /** The service has lost them by a fault of its own, which clients wouldn't notice for a while. */
+  handleDropped(connections: readonly number[]): void;
   handleFigures(figures: readonly ConnectionFigures[]): void;
 }
 
-/** Wherever the packets are handed on. */
-interface Runner {
-  send(command: ForwardingCommand): void;
-  stop(): Promise<unknown>;
-}
-
-interface Opening {
-  resolve(service: ServiceEnd): void;
-  reject(error: Error): void;
-}
-
-/** The rooms' way to the thread that hands packets on. It starts with the first connection, unless it was prepared. */
+/**
+ * The rooms' way to the threads that hand packets on. Each connection belongs to one of them, and whoever is in a room
+ * gets what the others send, whichever thread it comes to.
+ */
 export class Forwarding {
-  private runner: Promise<Runner> | undefined;
-  private readonly openings = new Map<number, Opening>();
+  private readonly threads: readonly ForwardingThread[];
+  private readonly threadOf = new Map<number, ForwardingThread>();
+  private disturbance: Disturbance | undefined;
   private lastConnection = 0;
 
   constructor(
-    private readonly settings: ForwarderSettings,
+    { host, ports }: ForwardingSettings,
     private readonly handler: ForwardingHandler,
-  ) {}
-
-  /** The thread takes a while to load, for which nobody who enters a room should have to wait. */
-  prepare(): void {
-    this.runner ??= this.start();
+  ) {
+    this.threads = ports.map(
+      (port) =>
+        new ForwardingThread(
+          { host, port },
+          {
+            handleArrived: (source) => handler.handleArrived(source),
+            handleLost: (connection) => {
+              this.threadOf.delete(connection);
+              handler.handleLost(connection);
+            },
+            handleEnd: (connections) => {
+              for (const connection of connections) this.threadOf.delete(connection);
+              handler.handleDropped(connections);
+            },
+          },
+        ),
+    );
   }
 
-  async open(client: ClientEnd): Promise<{ connection: number; service: ServiceEnd }> {
+  /** A thread takes a while to load, for which nobody who enters a room should have to wait: one is always ahead. */
+  prepare(): void {
+    const isOneFree = this.runningThreads.some((thread) => thread.likelyLoad === 0);
+    const next = this.threads.find((thread) => !thread.isRunning);
+    if (next && !isOneFree) this.start(next);
+  }
+
+  /** `meeting` is a name that all have who get what the others send. */
+  async open(
+    client: ClientEnd,
+    meeting: string,
+  ): Promise<{ connection: number; service: ServiceEnd }> {
     const connection = ++this.lastConnection;
-    const service = await new Promise<ServiceEnd>((resolve, reject) => {
-      this.openings.set(connection, { resolve, reject });
-      this.prepare();
-      this.send({ type: "open", connection, client });
-    });
-    return { connection, service };
+    const others = this.threads.reduce((sum, thread) => sum + thread.countOf(meeting), 0);
+    const place = { meeting, likelyLoad: others * LOAD_OF_PAIR };
+    const threads = this.sortThreads(meeting);
+    for (const [index, thread] of threads.entries()) {
+      this.start(thread);
+      this.threadOf.set(connection, thread);
+      try {
+        const service = await thread.open(connection, client, place);
+        this.prepare();
+        return { connection, service };
+      } catch (error) {
+        this.threadOf.delete(connection);
+        if (index === threads.length - 1) throw error;
+      }
+    }
+    throw new Error("There is no thread for sound and picture");
   }
 
   close(connection: number): void {
-    this.send({ type: "close", connection });
+    this.threadOf.get(connection)?.close(connection);
+    this.threadOf.delete(connection);
+  }
+
+  /** How busy the threads are that have these connections: from 0 to 1, when the busiest can't keep up any more. */
+  loadOf(connections: readonly number[]): number {
+    return Math.max(
+      0,
+      ...connections.map((connection) => this.threadOf.get(connection)?.load ?? 0),
+    );
   }
 
   feed(feed: Feed): void {
-    this.send({ type: "feed", feed });
+    this.threadOf.get(feed.connection)?.send({ type: "feed", feed });
   }
 
   removeSource(source: number): void {
-    this.send({ type: "remove-source", source });
+    this.tellAll({ type: "remove-source", source });
   }
 
   /** `handleArrived` follows with the source's next packet. */
   expect(source: number): void {
-    this.send({ type: "expect", source });
+    this.tellAll({ type: "expect", source });
   }
 
   show(showing: Showing): void {
-    this.send({ type: "show", showing });
+    this.threadOf.get(showing.connection)?.send({ type: "show", showing });
   }
 
   removeStream(connection: number, ssrc: number): void {
-    this.send({ type: "remove-stream", connection, ssrc });
+    this.threadOf.get(connection)?.send({ type: "remove-stream", connection, ssrc });
   }
 
   /** `handleFigures` follows, also while there are no connections. */
-  count(): void {
-    if (this.runner) this.send({ type: "count" });
-    else this.handler.handleFigures([]);
+  async count(): Promise<void> {
+    const figures = await Promise.all(this.runningThreads.map((thread) => thread.count()));
+    this.handler.handleFigures(figures.flat());
   }
 
-  /** Lets tests try what a bad network does. */
+  /** Lets tests try what a bad network and busy threads do. */
   disturb(disturbance: Disturbance): void {
-    this.send({ type: "disturb", disturbance });
+    this.disturbance = disturbance;
+    this.tellAll({ type: "disturb", disturbance });
+  }
+
+  async breakDown(): Promise<void> {
+    await Promise.all(this.threads.map((thread) => thread.breakDown()));
   }
 
   async stop(): Promise<void> {
-    const runner = await this.runner;
-    this.runner = undefined;
-    await runner?.stop();
+    await Promise.all(this.threads.map((thread) => thread.stop()));
   }
 
-  private send(command: ForwardingCommand): void {
-    this.runner?.then(
-      (runner) => runner.send(command),
-      (error: unknown) => this.handleEnd(error),
-    );
+  private get runningThreads(): ForwardingThread[] {
+    return this.threads.filter((thread) => thread.isRunning);
   }
 
-  /** Tests run the sources, of which no thread can be made. */
-  private start(): Promise<Runner> {
-    return import.meta.env.PROD ? this.startThread() : this.startHere();
-  }
-
-  private async startThread(): Promise<Runner> {
-    const thread = new Worker(new URL("./media-thread.js", import.meta.url), {
-      workerData: this.settings,
-    });
-    thread.on("message", (news: ForwardingNews) => this.handleNews(news));
-    thread.on("error", (error) => this.handleEnd(error));
-    return {
-      send: (command) => thread.postMessage(command),
-      stop: () => thread.terminate(),
+  /** The best one comes first: that of the others while it has time, else the quietest. */
+  private sortThreads(meeting: string): ForwardingThread[] {
+    const effortOf = (thread: ForwardingThread) => {
+      const { likelyLoad, hasFailed } = thread;
+      if (hasFailed) return 1 + likelyLoad;
+      const near = thread.countOf(meeting);
+      const isShared = near > 0 && near < MAX_PEOPLE_TOGETHER && likelyLoad < SHARED_LOAD;
+      return isShared ? 0 : likelyLoad;
     };
+    return this.threads.toSorted((one, other) => effortOf(one) - effortOf(other));
   }
 
-  private async startHere(): Promise<Runner> {
-    const module = await import("./forwarder.ts");
-    const forwarder: Forwarder = new module.Forwarder(this.settings, (news) =>
-      this.handleNews(news),
-    );
-    return {
-      send: (command) => forwarder.handleCommand(command),
-      stop: () => forwarder.stop(),
-    };
-  }
+  private start(thread: ForwardingThread): void {
+    if (thread.isRunning) return;
 
-  /** Clients notice that their connections are gone and ask for new ones, for which a new thread starts. */
-  private handleEnd(error: unknown): void {
-    console.error("Sound and picture have stopped:", error);
-    this.runner = undefined;
-    for (const { reject } of this.openings.values()) reject(new Error("The thread has ended"));
-    this.openings.clear();
-  }
-
-  private handleNews(news: ForwardingNews): void {
-    switch (news.type) {
-      case "opened":
-        this.openings.get(news.connection)?.resolve(news.service);
-        this.openings.delete(news.connection);
-        return;
-      case "not-opened":
-        this.openings.get(news.connection)?.reject(new Error(news.reason));
-        this.openings.delete(news.connection);
-        return;
-      case "arrived":
-        this.handler.handleArrived(news.source);
-        return;
-      case "lost":
-        this.handler.handleLost(news.connection);
-        return;
-      case "figures":
-        this.handler.handleFigures(news.figures);
+    const neighbours = this.runningThreads;
+    thread.start();
+    for (const neighbour of neighbours) {
+      const { port1, port2 } = new MessageChannel();
+      thread.send({ type: "meet", neighbour: port1 }, [port1]);
+      neighbour.send({ type: "meet", neighbour: port2 }, [port2]);
     }
+    if (this.disturbance) thread.send({ type: "disturb", disturbance: this.disturbance });
+  }
+
+  private tellAll(command: ForwardingCommand): void {
+    for (const thread of this.runningThreads) thread.send(command);
   }
 }

@@ -1,5 +1,6 @@
 /** What rooms and forwarding say to each other. Everything can travel between threads. */
 
+import type { MessagePort } from "node:worker_threads";
 import type { Disturbance } from "./bad-network.ts";
 
 /** One codec as a client numbers it. */
@@ -62,6 +63,8 @@ export type ForwardingCommand =
   | { readonly type: "expect"; readonly source: number }
   | { readonly type: "show"; readonly showing: Showing }
   | { readonly type: "remove-stream"; readonly connection: number; readonly ssrc: number }
+  /** Opens the way to another thread. */
+  | { readonly type: "meet"; readonly neighbour: MessagePort }
   /** Asks for the figures since the last time. */
   | { readonly type: "count" }
   | { readonly type: "disturb"; readonly disturbance: Disturbance };
@@ -71,6 +74,8 @@ export type ForwardingNews =
   | { readonly type: "not-opened"; readonly connection: number; readonly reason: string }
   | { readonly type: "arrived"; readonly source: number }
   | { readonly type: "lost"; readonly connection: number }
+  /** Which part of the last second the thread had something to do, from 0 to 1. */
+  | { readonly type: "load"; readonly load: number }
   | { readonly type: "figures"; readonly figures: readonly ConnectionFigures[] };
 
 /** Since the last figures. */

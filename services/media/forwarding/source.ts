@@ -1,41 +1,61 @@
-import type { Uplink } from "./uplink.ts";
 import type { Downlink } from "./downlink.ts";
+import type { Neighbours } from "./neighbours.ts";
+import type { PacketHistory } from "./packet-history.ts";
 import type { MediaPacket } from "./rtp-packet.ts";
 
 /** Browsers need some time for a key frame, and each costs as much as many others. */
 const KEY_FRAME_PAUSE_MS = 300;
 
+/** What brings the packets of a source: its publisher's connection, or another thread that has it. */
+export interface Carrier {
+  readonly isHere: boolean;
+  readonly history: PacketHistory;
+  askForKeyFrame(): void;
+  /** Something else carries the source now. */
+  end(): void;
+}
+
 /** What one publisher sends of one kind, whatever carries it, and who gets it. */
 export class Source {
-  private uplink: Uplink | undefined;
+  private carrier: Carrier | undefined;
   private readonly downlinks = new Set<Downlink>();
   private isExpected = false;
   private isKeyFrameWanted = false;
   private keyFrameAskedAt = -Infinity;
 
   constructor(
+    private readonly id: number,
     readonly isPicture: boolean,
+    private readonly neighbours: Neighbours,
     private readonly handleArrived: () => void,
   ) {}
 
-  /** Those who receive it go on with the new uplink. */
-  attach(uplink: Uplink): void {
-    this.uplink?.end();
-    this.uplink = uplink;
-    this.keyFrameAskedAt = -Infinity;
-    for (const downlink of this.downlinks) downlink.restart();
+  get isCarriedHere(): boolean {
+    return this.carrier?.isHere === true;
   }
 
-  detach(uplink: Uplink): void {
-    if (this.uplink === uplink) this.uplink = undefined;
+  /** Those who receive it go on with the new carrier. */
+  attach(carrier: Carrier): void {
+    this.carrier?.end();
+    this.carrier = carrier;
+    this.keyFrameAskedAt = -Infinity;
+    for (const downlink of this.downlinks) downlink.restart();
+    if (carrier.isHere) this.neighbours.begin(this.id);
+  }
+
+  detach(carrier: Carrier): void {
+    if (this.carrier === carrier) this.carrier = undefined;
   }
 
   addDownlink(downlink: Downlink): void {
+    if (this.downlinks.size === 0) this.neighbours.want(this.id);
     this.downlinks.add(downlink);
   }
 
   removeDownlink(downlink: Downlink): void {
-    this.downlinks.delete(downlink);
+    if (this.downlinks.delete(downlink) && this.downlinks.size === 0) {
+      this.neighbours.forget(this.id);
+    }
   }
 
   end(): void {
@@ -47,24 +67,26 @@ export class Source {
   }
 
   handlePacket(packet: MediaPacket): void {
-    if (this.isExpected) {
+    if (this.isExpected && this.isCarriedHere) {
       this.isExpected = false;
       this.handleArrived();
     }
     if (packet.isStart) this.isKeyFrameWanted = false;
     else if (this.isKeyFrameWanted) this.askForKeyFrame();
+    if (this.isCarriedHere) this.neighbours.handOn(this.id, packet);
     for (const downlink of this.downlinks) downlink.handlePacket(packet);
   }
 
   /** `timestamp` is that of the publisher. */
   handleSenderReport(ntpSeconds: number, ntpFraction: number, timestamp: number): void {
+    if (this.isCarriedHere) this.neighbours.report(this.id, ntpSeconds, ntpFraction, timestamp);
     for (const downlink of this.downlinks) {
       downlink.sendReport(ntpSeconds, ntpFraction, timestamp);
     }
   }
 
   findPacket(sequence: number): MediaPacket | undefined {
-    return this.uplink?.history.get(sequence);
+    return this.carrier?.history.get(sequence);
   }
 
   /** Remembered when the last one was asked for only now. */
@@ -73,8 +95,8 @@ export class Source {
 
     this.isKeyFrameWanted = true;
     const now = performance.now();
-    if (!this.uplink || now - this.keyFrameAskedAt < KEY_FRAME_PAUSE_MS) return;
+    if (!this.carrier || now - this.keyFrameAskedAt < KEY_FRAME_PAUSE_MS) return;
     this.keyFrameAskedAt = now;
-    this.uplink.askForKeyFrame();
+    this.carrier.askForKeyFrame();
   }
 }

@@ -10,7 +10,7 @@ import {
   type SenderReport,
 } from "./rtcp.ts";
 import { unwrapSequence, type RtpHead } from "./rtp-packet.ts";
-import type { Source } from "./source.ts";
+import type { Carrier, Source } from "./source.ts";
 
 const SOUND_RATE = 48_000;
 const PICTURE_RATE = 90_000;
@@ -28,7 +28,8 @@ interface MissingPacket {
 }
 
 /** One SSRC that a publisher sends: puts its packets in order, asks for lost ones and reports how it arrives. */
-export class Uplink {
+export class Uplink implements Carrier {
+  readonly isHere = true;
   readonly history = new PacketHistory();
   private highest = 0;
   private first = 0;

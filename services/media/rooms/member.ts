@@ -11,6 +11,7 @@ import {
 export type MediaKind = keyof PublishState;
 export const MEDIA_KINDS: readonly MediaKind[] = ["audio", "bigVideo", "smallVideo", "auxVideo"];
 
+export const PICTURE_BITS = MutedFlag.VIDEO | MutedFlag.SMALL | MutedFlag.AUX;
 const PUBLISH_BITS: Readonly<Record<MediaKind, number>> = {
   audio: MutedFlag.AUDIO,
   bigVideo: MutedFlag.VIDEO,
@@ -24,6 +25,7 @@ export const NOTHING_PUBLISHED: PublishState = {
   smallVideo: false,
   auxVideo: false,
 };
+const NO_PICTURES = { bigVideo: false, smallVideo: false, auxVideo: false };
 const NOTHING_MUTED: MuteState = { audio: false, bigVideo: false, auxVideo: false };
 
 /** The signal socket of a member. */
@@ -31,6 +33,8 @@ export interface MemberClient {
   /** Milliseconds. */
   readonly roundTrip: number;
   push(command: SignalCommandCode, data: object): void;
+  /** Ends the socket, so that the client comes back with a new one. */
+  terminate(): void;
 }
 
 /** What a member receives of another one. */
@@ -52,8 +56,13 @@ export class Member {
   sharedConnection = 0;
   /** With one connection per stream: the one that it publishes over. */
   uplinkConnection = 0;
+  /** The service has lost its media, and a new socket alone doesn't bring them back. */
+  mustJoinAnew = false;
 
-  state = NOTHING_PUBLISHED;
+  /** What it says that it publishes. */
+  toldState = NOTHING_PUBLISHED;
+  /** It came when the service could hardly keep up: it sends and gets no pictures for now. */
+  isSoundAlone = false;
   muteState = NOTHING_MUTED;
   /** What has arrived since the member says that it is published. */
   readonly arrived = new Set<MediaKind>();
@@ -66,8 +75,18 @@ export class Member {
     readonly sources: Readonly<Record<MediaKind, number>>,
   ) {}
 
+  get connections(): number[] {
+    const watched = [...this.subscriptions.values()].map(({ connection }) => connection);
+    return [this.sharedConnection, this.uplinkConnection, ...watched].filter(Boolean);
+  }
+
   get mayPublish(): boolean {
     return !this.isInLiveScene || this.role === UserRoleNumber.ANCHOR;
+  }
+
+  /** What the others may get. */
+  get state(): PublishState {
+    return this.isSoundAlone ? { ...this.toldState, ...NO_PICTURES } : this.toldState;
   }
 
   get flag(): number {
@@ -85,7 +104,7 @@ export class Member {
   }
 
   forgetPublished(): void {
-    this.state = NOTHING_PUBLISHED;
+    this.toldState = NOTHING_PUBLISHED;
     this.muteState = NOTHING_MUTED;
     this.arrived.clear();
   }

@@ -3,13 +3,20 @@ import {
   SignalCommandCode,
   type MuteState,
   type PublishedUserRecord,
+  type PublishedUsersPush,
   type PublishState,
   type RoomUserRecord,
   type WantedMedia,
 } from "#media/protocol";
 import type { Forwarding } from "../forwarding/forwarding.ts";
 import type { RoomCodec } from "./abilities.ts";
-import { MEDIA_KINDS, type MediaKind, type Member, type Subscription } from "./member.ts";
+import {
+  MEDIA_KINDS,
+  PICTURE_BITS,
+  type MediaKind,
+  type Member,
+  type Subscription,
+} from "./member.ts";
 
 /** Who is in, who publishes what, and who watches whom. Whatever changes is told to the others at once. */
 export class Room {
@@ -30,11 +37,22 @@ export class Room {
     return [...this.members.values()].map(toRecord);
   }
 
-  /** Everybody who publishes, also whoever asks. */
-  get publishers(): PublishedUserRecord[] {
+  /** From 0 to 1, when the threads that forward for the room can't keep up any more. */
+  get load(): number {
+    return this.forwarding.loadOf(
+      [...this.members.values()].flatMap((member) => member.connections),
+    );
+  }
+
+  /** Everybody who publishes something that the member gets, itself included. */
+  publishersFor({ isSoundAlone }: Member): PublishedUserRecord[] {
     return [...this.members.values()]
-      .filter((member) => member.isPublishing)
-      .map(({ userId, tinyId, flag }) => ({ userId, srcTinyId: tinyId, flag }));
+      .filter((member) => (isSoundAlone ? member.arrived.has("audio") : member.isPublishing))
+      .map(({ userId, tinyId, flag }) => ({
+        userId,
+        srcTinyId: tinyId,
+        flag: isSoundAlone ? flag & ~PICTURE_BITS : flag,
+      }));
   }
 
   find(tinyId: string): Member | undefined {
@@ -58,10 +76,7 @@ export class Room {
 
   /** Ends the member's connections and all that it watches. What others watch of it waits for its next connection. */
   dropMedia(member: Member): void {
-    const connections = new Set([member.sharedConnection, member.uplinkConnection]);
-    for (const { connection } of member.subscriptions.values()) connections.add(connection);
-    connections.delete(0);
-    for (const connection of connections) this.forwarding.close(connection);
+    for (const connection of new Set(member.connections)) this.forwarding.close(connection);
     member.subscriptions.clear();
     member.sharedConnection = 0;
     member.uplinkConnection = 0;
@@ -75,7 +90,7 @@ export class Room {
       // Each time anew: what is expected before anything carries it gets lost.
       else if (!member.arrived.has(kind)) this.forwarding.expect(member.sources[kind]);
     }
-    member.state = state;
+    member.toldState = state;
     this.showToWatchers(member);
     if (member.flag !== flag) this.pushPublishers();
   }
@@ -94,17 +109,24 @@ export class Room {
     this.pushPublishers();
   }
 
+  /** Ends the pictures that a member sends and gets, or lets them begin. */
+  setSoundAlone(member: Member, isSoundAlone: boolean): void {
+    member.isSoundAlone = isSoundAlone;
+    this.setPublished(member, member.toldState);
+    for (const subscription of member.subscriptions.values()) this.show(member, subscription);
+  }
+
   subscribe(watcher: Member, subscription: Subscription): void {
     const old = watcher.subscriptions.get(subscription.publisher);
     if (old && !hasSameStreams(old, subscription)) this.endSubscription(watcher, old.publisher);
     watcher.subscriptions.set(subscription.publisher, subscription);
-    this.show(subscription);
+    this.show(watcher, subscription);
   }
 
   /** The streams stay, so that something else can be wanted later. */
-  changeWanted(subscription: Subscription, wanted: WantedMedia): void {
+  changeWanted(watcher: Member, subscription: Subscription, wanted: WantedMedia): void {
     subscription.wanted = wanted;
-    this.show(subscription);
+    this.show(watcher, subscription);
   }
 
   endSubscription(watcher: Member, publisher: Member): void {
@@ -122,21 +144,25 @@ export class Room {
     }
   }
 
-  /** Somebody would see nobody otherwise. It stays so until the room is empty. */
-  turnToVp8(): void {
+  /** Somebody would see nobody otherwise. It stays so until the room is empty. A newcomer learns it from the answer. */
+  turnToVp8(newcomer?: Member): void {
     if (this.codec === "vp8") return;
 
     this.codec = "vp8";
     for (const member of this.members.values()) {
-      if (!member.sharedConnection) continue;
+      if (!member.sharedConnection || member === newcomer) continue;
       member.client?.push(SignalCommandCode.FALLBACK_CODEC, { codec: this.codec });
     }
   }
 
   pushPublishers(): void {
-    const data = { userList: this.publishers, mixRobotList: [] };
     for (const member of this.members.values()) {
-      member.client?.push(SignalCommandCode.UPDATE_REMOTE_MUTE_STAT, data);
+      const { isSoundAlone } = member;
+      member.client?.push(SignalCommandCode.UPDATE_REMOTE_MUTE_STAT, {
+        userList: this.publishersFor(member),
+        mixRobotList: [],
+        isSoundAlone,
+      } satisfies PublishedUsersPush);
     }
   }
 
@@ -149,13 +175,19 @@ export class Room {
   private showToWatchers(publisher: Member): void {
     for (const watcher of this.members.values()) {
       const subscription = watcher.subscriptions.get(publisher);
-      if (subscription) this.show(subscription);
+      if (subscription) this.show(watcher, subscription);
     }
   }
 
-  private show({ publisher, connection, ssrcs, wanted }: Subscription): void {
+  private show(
+    { isSoundAlone }: Member,
+    { publisher, connection, ssrcs, wanted }: Subscription,
+  ): void {
     const { state, sources } = publisher;
-    const sourceOf = (kind: MediaKind | undefined) => (kind && state[kind] ? sources[kind] : 0);
+    const sourceOf = (kind: MediaKind | undefined) => {
+      const isShown = kind && state[kind] && (kind === "audio" || !isSoundAlone);
+      return isShown ? sources[kind] : 0;
+    };
     const streams = [
       {
         ssrc: ssrcs.audioSsrc,

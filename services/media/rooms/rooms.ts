@@ -8,8 +8,11 @@ import {
   type UserRoleNumber,
 } from "#media/protocol";
 import { Refusal } from "../../requests/refusal.ts";
-import { Forwarding, type ForwardingHandler } from "../forwarding/forwarding.ts";
-import type { ForwarderSettings } from "../forwarding/forwarder.ts";
+import {
+  Forwarding,
+  type ForwardingHandler,
+  type ForwardingSettings,
+} from "../forwarding/forwarding.ts";
 import type { ConnectionFigures } from "../forwarding/messages.ts";
 import {
   MEDIA_KINDS,
@@ -27,6 +30,13 @@ const KEEP_LOST_MEMBER_MS = 30_000;
 
 const PUSH_INTERVAL_MS = 2000;
 
+/** How busy the threads of a room are when packets begin to wait: whoever comes then sends and gets sound alone. */
+const FULL_LOAD = 0.75;
+/** No time is left at all: everybody suffers unless those who came last give up their pictures. */
+const HIGHEST_LOAD = 0.98;
+/** Pictures begin again, for one after the other. */
+const FREE_LOAD = 0.55;
+
 /** Which room, of which application. */
 export interface RoomName {
   readonly appId: number;
@@ -41,6 +51,8 @@ export interface Entrance {
   readonly tinyId: string;
   readonly role: UserRoleNumber;
   readonly scene: SceneNumber;
+  /** For all its media, or 0. */
+  readonly connection: number;
 }
 
 export interface Seat {
@@ -58,14 +70,17 @@ export class Rooms implements ForwardingHandler {
   private readonly lostMembers = new Map<Member, NodeJS.Timeout>();
   private figures = new Map<number, ConnectionFigures>();
   private lastSource = 0;
-  private readonly pushTimer = setInterval(() => this.forwarding.count(), PUSH_INTERVAL_MS);
+  private readonly pushTimer = setInterval(() => void this.forwarding.count(), PUSH_INTERVAL_MS);
 
-  constructor(settings: ForwarderSettings) {
+  constructor(settings: ForwardingSettings) {
     this.forwarding = new Forwarding(settings, this);
   }
 
   /** Whoever is in the room already moves to the new client, and starts without media. */
-  enter(client: MemberClient, { room: roomName, userId, tinyId, role, scene }: Entrance): Seat {
+  enter(
+    client: MemberClient,
+    { room: roomName, userId, tinyId, role, scene, connection }: Entrance,
+  ): Seat {
     const name = keyOf(roomName);
     const room = this.rooms.get(name) ?? new Room(this.forwarding);
     const known = room.find(tinyId);
@@ -80,6 +95,8 @@ export class Rooms implements ForwardingHandler {
       room.dropMedia(known);
       known.forgetPublished();
     }
+    member.mustJoinAnew = false;
+    member.sharedConnection = connection;
     member.role = role;
     member.isInLiveScene = scene === SceneNumber.LIVE;
     this.place(member, client);
@@ -92,13 +109,14 @@ export class Rooms implements ForwardingHandler {
     this.seats.set(member, seat);
     for (const kind of MEDIA_KINDS) this.publishers.set(member.sources[kind], { seat, kind });
     room.add(member);
+    member.isSoundAlone = room.load > FULL_LOAD;
     return seat;
   }
 
   /** A new socket in place of a lost one: media and subscriptions go on as they were. */
   resume(client: MemberClient, roomName: RoomName, tinyId: string): Seat | undefined {
     const member = this.rooms.get(keyOf(roomName))?.find(tinyId);
-    if (!member) return undefined;
+    if (!member || member.mustJoinAnew) return undefined;
 
     this.place(member, client);
     return this.seats.get(member);
@@ -147,20 +165,44 @@ export class Rooms implements ForwardingHandler {
     }
   }
 
+  /** Their clients join anew, as after a restart of the service; the others see them stay. */
+  handleDropped(connections: readonly number[]): void {
+    const dropped = new Set(connections);
+    for (const { room, member } of this.seats.values()) {
+      if (!member.connections.some((connection) => dropped.has(connection))) continue;
+
+      room.setPublished(member, NOTHING_PUBLISHED);
+      room.dropMedia(member);
+      member.mustJoinAnew = true;
+      member.client?.terminate();
+    }
+  }
+
   handleFigures(figures: readonly ConnectionFigures[]): void {
     this.figures = new Map(figures.map((entry) => [entry.connection, entry]));
     for (const room of this.rooms.values()) {
       for (const member of room.everybody) {
         member.client?.push(SignalCommandCode.UPLINK_NETWORK_STATS, this.statisticsOf(member));
       }
-      room.pushPublishers();
     }
+    this.shareLoad();
+    for (const room of this.rooms.values()) room.pushPublishers();
   }
 
   async stop(): Promise<void> {
     clearInterval(this.pushTimer);
     for (const timer of this.lostMembers.values()) clearTimeout(timer);
     await this.forwarding.stop();
+  }
+
+  private shareLoad(): void {
+    const seats = [...this.seats.values()];
+    const last = seats.findLast(
+      ({ room, member }) => !member.isSoundAlone && room.load > HIGHEST_LOAD,
+    );
+    const first = seats.find(({ room, member }) => member.isSoundAlone && room.load < FREE_LOAD);
+    last?.room.setSoundAlone(last.member, true);
+    first?.room.setSoundAlone(first.member, false);
   }
 
   private place(member: Member, client: MemberClient): void {
@@ -192,9 +234,9 @@ export class Rooms implements ForwardingHandler {
   }
 
   private roundTripOf(member: Member): number {
-    const connections = [member.sharedConnection, member.uplinkConnection];
-    for (const { connection } of member.subscriptions.values()) connections.push(connection);
-    const measured = connections.map((connection) => this.figures.get(connection)?.roundTrip);
+    const measured = member.connections.map(
+      (connection) => this.figures.get(connection)?.roundTrip,
+    );
     return Math.round(measured.find((trip) => trip !== undefined) ?? member.client?.roundTrip ?? 0);
   }
 }

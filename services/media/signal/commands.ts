@@ -220,7 +220,7 @@ function refuseListener({ mayPublish }: Member): void {
 function changeWanted({ room, member }: Seat, tinyId: string, wanted: WantedMedia): object {
   const publisher = room.find(tinyId);
   const subscription = publisher && member.subscriptions.get(publisher);
-  if (subscription) room.changeWanted(subscription, wanted);
+  if (subscription) room.changeWanted(member, subscription, wanted);
   return DONE;
 }
 

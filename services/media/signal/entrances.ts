@@ -37,13 +37,14 @@ export class Entrances {
     request: Entry & { ability: ClientAbility },
   ): Promise<JoinAnswer> {
     this.checkSignature(client, request.userSig);
-    const { connection, service, media } = await this.openConnection(request.ability);
+    const { connection, service, media } = await this.openConnection(
+      request.ability,
+      keyOf(nameOf(client, request)),
+    );
     const { room, member } = this.enterWith(connection, client, request);
-    // Those who are inside are told; this client reads it from the answer.
-    if (!canUseH264(media.video.decoders)) room.turnToVp8();
-    member.sharedConnection = connection;
+    if (!canUseH264(media.video.decoders)) room.turnToVp8(member);
     return {
-      publishers: room.publishers,
+      publishers: room.publishersFor(member),
       ability: toServerAbility(media, service, room.codec),
       ...toRelayFields(service),
     };
@@ -52,9 +53,9 @@ export class Entrances {
   /** For a client that uses one connection per stream, and opens them later. */
   joinWithoutConnection(client: SignalClient, request: Entry): JoinAnswer {
     this.checkSignature(client, request.userSig);
-    const { room } = this.enter(client, request);
+    const { room, member } = this.enter(client, request);
     return {
-      publishers: room.publishers,
+      publishers: room.publishersFor(member),
       relayOuterIp: client.caller.serviceAddress,
       relayInnerIp: client.caller.serviceAddress,
       relayPort: 0,
@@ -77,11 +78,11 @@ export class Entrances {
 
   /** The old connection goes with all that it carried; what others watch of the member goes on with the new one. */
   async rebuild(
-    { room, member }: Seat,
+    { name, room, member }: Seat,
     { ability }: RebuildConnectionRequest,
   ): Promise<RebuildConnectionAnswer> {
     const { client } = member;
-    const { connection, service, media } = await this.openConnection(ability);
+    const { connection, service, media } = await this.openConnection(ability, name);
     if (!client || member.client !== client) {
       this.rooms.forwarding.close(connection);
       throw new Refusal(AnswerCode.NOT_IN_ROOM, "Another socket has taken over");
@@ -101,14 +102,17 @@ export class Entrances {
       seat.room.endSubscription(member, publisher);
     }
     member.sharedConnection = 0;
-    const next = this.enter(client, {
-      roomId: request.targetRoomId,
-      useStringRoomId: request.useStringRoomId,
-      userSig: request.userSig,
-      qvmrRole: role,
-      qvmrScene: isInLiveScene ? SceneNumber.LIVE : SceneNumber.RTC,
-    });
-    next.member.sharedConnection = connection;
+    const next = this.enter(
+      client,
+      {
+        roomId: request.targetRoomId,
+        useStringRoomId: request.useStringRoomId,
+        userSig: request.userSig,
+        qvmrRole: role,
+        qvmrScene: isInLiveScene ? SceneNumber.LIVE : SceneNumber.RTC,
+      },
+      connection,
+    );
     this.showFirstPublishers(next, client, request.subscribe);
     next.room.pushPublishers();
     return {};
@@ -138,22 +142,22 @@ export class Entrances {
     });
   }
 
-  private async openConnection(ability: ClientAbility) {
+  private async openConnection(ability: ClientAbility, roomName: string) {
     const media = chooseMedia(ability);
-    const opened = await this.rooms.forwarding.open(toClientEnd(ability, media));
+    const opened = await this.rooms.forwarding.open(toClientEnd(ability, media), roomName);
     return { ...opened, media };
   }
 
   private enterWith(connection: number, client: SignalClient, request: Entry): Seat {
     try {
-      return this.enter(client, request);
+      return this.enter(client, request, connection);
     } catch (error) {
       this.rooms.forwarding.close(connection);
       throw error;
     }
   }
 
-  private enter(client: SignalClient, request: Entry): Seat {
+  private enter(client: SignalClient, request: Entry, connection = 0): Seat {
     const { userId } = client.caller;
     const room = nameOf(client, request);
     if (client.seat && client.seat.name !== keyOf(room)) this.leave(client.seat);
@@ -163,6 +167,7 @@ export class Entrances {
       tinyId: this.people.tinyIdOf(userId),
       role: request.qvmrRole,
       scene: request.qvmrScene,
+      connection,
     });
     return client.seat;
   }

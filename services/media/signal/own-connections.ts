@@ -68,9 +68,9 @@ export class OwnConnections {
     return { type: "answer", sdp: writeAnswer(offer, media, service, streams) };
   }
 
-  private async open({ member }: Seat, offer: Offer, media: ChosenMedia) {
+  private async open({ name, member }: Seat, offer: Offer, media: ChosenMedia) {
     const { client } = member;
-    const opened = await this.rooms.forwarding.open(toClientEnd(offer.media, media));
+    const opened = await this.rooms.forwarding.open(toClientEnd(offer.media, media), name);
     if (client && member.client === client) return opened;
 
     this.rooms.forwarding.close(opened.connection);

@@ -61,6 +61,8 @@ export const en = {
   you: "You",
   "The network is poor during your current call": "Your network is poor",
   "The other user network is poor during the current call": "The other side's network is poor",
+  "sound alone": "Many people are calling. For now you can only talk and listen.",
+  "pictures again": "Video works again: you can turn on your camera",
   "QEPCallKit init is not complete": "Calls are not ready yet",
   "Video call": "Video call",
   "Voice call": "Voice call",

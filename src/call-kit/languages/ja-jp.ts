@@ -62,6 +62,8 @@ export const jaJP: LanguageTable<"no response from the other side"> = {
   you: "あなた",
   "The network is poor during your current call": "ネットワークが不安定です",
   "The other user network is poor during the current call": "相手のネットワークが不安定です",
+  "sound alone": "通話中の人が多いため、今は音声のみで通話できます",
+  "pictures again": "ビデオが使えるようになりました。カメラをオンにできます",
   "QEPCallKit init is not complete": "通話の準備ができていません",
   "Video call": "ビデオ通話",
   "Voice call": "音声通話",

@@ -69,6 +69,8 @@ export const zhCN: LanguageTable<Missing> = {
   you: "你",
   "The network is poor during your current call": "当前通话你的网络不佳",
   "The other user network is poor during the current call": "当前通话对方网络不佳",
+  "sound alone": "当前通话人数较多，你暂时只能语音通话",
+  "pictures again": "视频已恢复，你可以打开摄像头",
   "QEPCallKit init is not complete": "通话功能尚未就绪",
   "Video call": "视频通话",
   "Voice call": "语音通话",

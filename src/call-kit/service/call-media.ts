@@ -48,7 +48,10 @@ export class CallMedia {
     void updateDeviceList(engine, CallDeviceType.MICROPHONE);
   }
 
+  /** Does nothing while there is no room for pictures. */
   async openCamera(viewID: string): Promise<void> {
+    if (this.store.getData("call", "isSoundAlone")) return;
+
     await this.presentCall.attempt("openCamera", async (engine, isPresent) => {
       try {
         const isFront = this.store.getData("call", "cameraPosition") === CallCameraPosition.FRONT;
@@ -56,6 +59,7 @@ export class CallMedia {
         if (!isPresent()) return;
 
         changeLocalUser({ isVideoAvailable: true });
+        if (this.store.getData("call", "isSoundAlone")) await this.closeCamera();
         // Not sooner: the browser opens a camera that it hasn't allowed yet to tell its name.
         void updateDeviceList(engine, CallDeviceType.CAMERA);
       } catch (error) {

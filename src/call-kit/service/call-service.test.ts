@@ -144,6 +144,30 @@ test("people of whom there is a chat have their names at once, also without a ne
   vi.restoreAllMocks();
 });
 
+test("whoever finds no room for pictures reads why, and turns the camera on again by hand", async () => {
+  const tell = async (isSoundAlone: boolean) => {
+    fake.cloud.emit("onSoundAloneChanged", isSoundAlone);
+    await settle();
+  };
+  const tip = { text: "sound alone", duration: 0 };
+  await service.calls({ userIDList: ["ben"], type: 2 });
+  await settle();
+  fake.takeAsked();
+
+  await tell(true);
+  expect(fake.takeAsked()).toEqual(["closeCamera"]);
+  await fake.tell("ON_CALL_BEGIN", { callId: "call" });
+  await service.media.openCamera("localVideo");
+  expect(fake.takeAsked()).not.toContain("openCamera");
+  expect(state()).toMatchObject({ callTips: tip, localUserInfo: { isVideoAvailable: false } });
+
+  await tell(false);
+  expect(state().callTips).toMatchObject({ text: "pictures again" });
+  expect(fake.takeAsked()).toEqual([]);
+  await service.media.openCamera("localVideo");
+  expect(state()).toMatchObject({ localUserInfo: { isVideoAvailable: true } });
+});
+
 test("whoever is called sees who rings, answers and is heard", async () => {
   await fake.tell("ON_CALL_RECEIVED", invitation);
   expect(state()).toMatchObject({

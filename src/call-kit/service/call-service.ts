@@ -39,6 +39,7 @@ const KEYS_OF_ONE_CALL: readonly CallStoreKey[] = [
   "callDuration",
   "callTips",
   "toastInfo",
+  "isSoundAlone",
   "bigScreenUserId",
   "isClickable",
   "SHOW_PERMISSION_TIP",

@@ -44,6 +44,9 @@ const OTHER_NETWORK_TIP: CallTip = {
   text: "The other user network is poor during the current call",
   duration: 0,
 };
+/** Stays until there is room for pictures. */
+const SOUND_ALONE_TIP: CallTip = { text: "sound alone", duration: 0 };
+const PICTURES_AGAIN_TIP: CallTip = { text: "pictures again", duration: 5000 };
 /** The view of somebody who has just come may not be drawn yet. */
 const VIEW_RETRIES = 5;
 const VIEW_RETRY_PAUSE_MS = 200;
@@ -110,16 +113,32 @@ export class EngineEventHandler {
     this.store.update("call", "toastInfo", { content: "method-call-failed", type: "error" });
   };
 
+  /** Pictures of the others end and begin by themselves; the own camera begins only when the user says so. */
+  private readonly handleSoundAlone = async (isSoundAlone: boolean): Promise<void> => {
+    const { callMediaType, localUserInfo } = this.store.getData("call");
+    this.store.update("call", "isSoundAlone", isSoundAlone);
+    if (callMediaType !== CallMediaType.VIDEO) return;
+
+    this.store.update("call", "callTips", isSoundAlone ? SOUND_ALONE_TIP : PICTURES_AGAIN_TIP);
+    if (isSoundAlone && localUserInfo.isVideoAvailable) await this.callService.media.closeCamera();
+  };
+
   constructor(private readonly callService: CallService) {}
 
   addListenQepCallEngineEvent(engine: CallEngine): void {
     for (const [name, listener] of this.listeners) engine.on(name, listener);
-    engine.getQVMRCloudInstance().on("onError", this.handleMediaError);
+    engine
+      .getQVMRCloudInstance()
+      .on("onError", this.handleMediaError)
+      .on("onSoundAloneChanged", this.handleSoundAlone);
   }
 
   removeListenQepCallEngineEvent(engine: CallEngine): void {
     for (const [name, listener] of this.listeners) engine.off(name, listener);
-    engine.getQVMRCloudInstance().off("onError", this.handleMediaError);
+    engine
+      .getQVMRCloudInstance()
+      .off("onError", this.handleMediaError)
+      .off("onSoundAloneChanged", this.handleSoundAlone);
   }
 
   private handleError({ code, message }: EngineEvents["ERROR"]): void {
@@ -171,7 +190,8 @@ export class EngineEventHandler {
 
   private async handleCallBegin(): Promise<void> {
     this.connectCaller();
-    this.store.update("call", "callTips", { text: "answered", duration: CONNECTED_TIP_MS });
+    const answeredTip = { text: "answered", duration: CONNECTED_TIP_MS } as const;
+    this.store.update("call", "callTips", this.standingTip || answeredTip);
 
     const { callRole, isClickable, localUserInfo } = this.store.getData("call");
     const hasMutedWhileRinging =
@@ -255,7 +275,8 @@ export class EngineEventHandler {
     const { callTips } = this.store.getData("call");
     const isShown = callTips === OWN_NETWORK_TIP || callTips === OTHER_NETWORK_TIP;
     const tip = this.findNetworkTip(networkQualityList);
-    if (tip ? tip !== callTips : isShown) this.store.update("call", "callTips", tip ?? "");
+    if (tip ? tip !== callTips : isShown)
+      this.store.update("call", "callTips", tip ?? this.standingTip);
   }
 
   /** In groups each picture tells it. */
@@ -269,6 +290,12 @@ export class EngineEventHandler {
     if (isOwnPoor) return OWN_NETWORK_TIP;
     const isOtherLost = qualities.some(({ quality }) => quality >= LOST_NETWORK_QUALITY);
     return isOtherLost ? OTHER_NETWORK_TIP : undefined;
+  }
+
+  /** What holds for as long as nothing else is to be said. */
+  private get standingTip(): CallTip {
+    const { isSoundAlone, callMediaType } = this.store.getData("call");
+    return isSoundAlone && callMediaType === CallMediaType.VIDEO ? SOUND_ALONE_TIP : "";
   }
 
   private handleTypeChanged(callMediaType: CallMediaType): void {

@@ -33,6 +33,8 @@ export interface CallState {
   /** What the call view says below the picture; empty for nothing. */
   callTips: CallTip;
   toastInfo: CallToast;
+  /** The service has no room for pictures of the user and for the user. */
+  isSoundAlone: boolean;
   isMinimized: boolean;
   /** Whether the call view may be minimised. */
   enableFloatWindow: boolean;
@@ -124,6 +126,7 @@ export function createCallState(language: CallKitLanguage, translate: Translate)
     callDuration: "00:00:00",
     callTips: "",
     toastInfo: {},
+    isSoundAlone: false,
     isMinimized: false,
     enableFloatWindow: false,
     bigScreenUserId: "",

@@ -74,6 +74,9 @@ export class MediaEvents {
         const stringData = String.fromCharCode(...new Uint8Array(message.data));
         cloud.emit("onRecvSEIMsg", message.userId, JSON.stringify({ ...message, stringData }));
       })
+      .on("sound-alone-changed", ({ isSoundAlone }) =>
+        cloud.emit("onSoundAloneChanged", isSoundAlone),
+      )
       .on("custom-message", ({ userId, cmdId, seq, data }) =>
         cloud.emit("onRecvCustomCmdMsg", userId, cmdId, seq, data),
       );

@@ -20,6 +20,8 @@ export interface QVMRCloudEvents {
   onUserSubStreamAvailable(userID: string, isAvailable: boolean): void;
   /** From 0 to 100; the user's own ID is empty. */
   onUserVoiceVolume(volumes: readonly QVMRVolumeInfo[], count: number): void;
+  /** The service has no room for pictures of this user and for this user, or has it again. */
+  onSoundAloneChanged(isSoundAlone: boolean): void;
   onNetworkQuality(local: QVMRQualityInfo, remotes: readonly QVMRQualityInfo[]): void;
   onStatistics(statistics: QVMRStatistics): void;
   /** The user ID is empty for the user's own sound. */

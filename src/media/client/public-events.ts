@@ -42,6 +42,7 @@ export const PublicEvent = {
   FIRST_VIDEO_FRAME: "first-video-frame",
   PERMISSION_STATE_CHANGE: "permission-state-change",
   VIDEO_SIZE_CHANGED: "video-size-changed",
+  SOUND_ALONE_CHANGED: "sound-alone-changed",
 } as const;
 
 /** Everywhere the empty user ID is the own one. */
@@ -90,6 +91,8 @@ export interface ClientEvents {
   "first-video-frame": [frame: OfStream & { width: number; height: number }];
   "permission-state-change": [states: PermissionStates];
   "video-size-changed": [change: OfStream & { newWidth: number; newHeight: number }];
+  /** The service has no room for pictures of this client and for this client, or has it again. */
+  "sound-alone-changed": [event: { isSoundAlone: boolean }];
 }
 
 /** Callers say "sub" for what is "auxiliary" inside. */

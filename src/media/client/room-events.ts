@@ -79,6 +79,9 @@ export class RoomEvents {
       const sender = room.remotePublishedUserMap.get(message.userId);
       sender?.remoteVideoTrack.updateAlphaRenderInfo(message);
     });
+    room.on("sound-alone-changed", (isSoundAlone) =>
+      client.emit("sound-alone-changed", { isSoundAlone }),
+    );
     room.on("custom-message", (message) => client.emit("custom-message", message));
     room.on("layerData", (data) => client.emit("layerData", data));
     room.on("audio-frame", (frame) => client.emit("audio-frame", frame));

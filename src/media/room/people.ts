@@ -96,8 +96,9 @@ export class People {
     this.userManager.deleteUser(userId, reason);
   }
 
-  handlePublishers({ userList, mixRobotList, fakeMixUser }: Partial<PublishedUsersPush>): void {
+  handlePublishers(push: Partial<PublishedUsersPush>): void {
     const { room } = this;
+    const { userList, mixRobotList, fakeMixUser, isSoundAlone = room.isSoundAlone } = push;
     if (!room.isJoined || !userList) return;
 
     const listed = userList.filter(({ flag }) => flag !== CROSS_ROOM_BIT);
@@ -105,6 +106,10 @@ export class People {
     const publishers = [...robots.reverse(), ...listed.map(toPublisher)];
     if (fakeMixUser) publishers.push(toPublisher(fakeMixUser));
 
+    if (isSoundAlone !== room.isSoundAlone) {
+      room.isSoundAlone = isSoundAlone;
+      room.emit("sound-alone-changed", isSoundAlone);
+    }
     this.noteOwnFlag(listed.find(({ userId }) => userId === room.userId)?.flag);
     innerEmitter.emit(INNER_EVENT.RECEIVED_PUBLISHED_USER_LIST, {
       room,

@@ -74,6 +74,7 @@ export interface RoomEvents extends StateEvents {
   "subscribe-small-video-changed": [choice: { userId: string; isSmall: boolean }];
   "local-publish-flag-changed": [flag: number];
   "ntp-time-updated": [offset?: number];
+  "sound-alone-changed": [isSoundAlone: boolean];
 }
 
 export const LEFT = "left";
@@ -121,6 +122,8 @@ export class RoomBase extends StateMachine<RoomEvents> {
   readonly localTracks = new Set<LocalTrack>();
   /** The own `MutedFlag` bits as the service lists them, 0 when it doesn't. */
   localPublishFlag = 0;
+  /** The service can hardly keep up, and takes and gives no pictures here for now. */
+  isSoundAlone = false;
   protected readonly log: ScopedLogger;
 
   constructor(options: RoomOptions) {

@@ -212,6 +212,7 @@ export class Room extends RoomBase {
       this.signalChannel.stopKeepAliveIn();
     } else this.dropSignalChannel();
     this.localPublishFlag = 0;
+    this.isSoundAlone = false;
     this.statsCollector.reset();
     this.closeSharedConnection();
     this.addresses.forgetSchedule();

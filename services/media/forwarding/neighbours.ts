@@ -1,0 +1,163 @@
+import type { MessagePort } from "node:worker_threads";
+import { PacketHistory } from "./packet-history.ts";
+import type { MediaPacket } from "./rtp-packet.ts";
+import type { Carrier, Source } from "./source.ts";
+
+/** What the threads say to each other. */
+type Word =
+  /** Somebody here is shown the source, whoever has it. */
+  | { readonly type: "wanted" | "unwanted"; readonly source: number }
+  /** The source's packets come from here from now on, under numbers of their own. */
+  | { readonly type: "begun"; readonly source: number }
+  | { readonly type: "packet"; readonly source: number; readonly packet: MediaPacket }
+  | { readonly type: "report"; readonly source: number; readonly times: readonly number[] }
+  | { readonly type: "key-frame"; readonly source: number };
+
+/** The other threads that forward: a source's packets go once to each that has somebody who is shown it. */
+export class Neighbours {
+  private readonly neighbours = new Set<Neighbour>();
+  private readonly wanted = new Set<number>();
+  /** Which threads want a source. */
+  private readonly listeners = new Map<number, Set<Neighbour>>();
+  private readonly relays = new Map<number, Relay>();
+
+  constructor(private readonly findSource: (id: number) => Source | undefined) {}
+
+  add(port: MessagePort): void {
+    const neighbour = new Neighbour(port);
+    this.neighbours.add(neighbour);
+    port.on("message", (words: readonly Word[]) => {
+      for (const word of words) this.handleWord(word, neighbour);
+    });
+    port.on("close", () => this.remove(neighbour));
+    for (const source of this.wanted) neighbour.tell({ type: "wanted", source });
+  }
+
+  want(source: number): void {
+    this.wanted.add(source);
+    for (const neighbour of this.neighbours) neighbour.tell({ type: "wanted", source });
+  }
+
+  forget(source: number): void {
+    this.wanted.delete(source);
+    this.relays.delete(source);
+    for (const neighbour of this.neighbours) neighbour.tell({ type: "unwanted", source });
+  }
+
+  /** A publisher's connection in this thread carries the source now. */
+  begin(source: number): void {
+    this.relays.delete(source);
+    this.tellListeners({ type: "begun", source });
+  }
+
+  handOn(source: number, packet: MediaPacket): void {
+    if (this.listeners.has(source)) this.tellListeners({ type: "packet", source, packet });
+  }
+
+  report(source: number, ...times: number[]): void {
+    this.tellListeners({ type: "report", source, times });
+  }
+
+  close(): void {
+    for (const neighbour of this.neighbours) neighbour.port.close();
+  }
+
+  private tellListeners(word: Word): void {
+    for (const neighbour of this.listeners.get(word.source) ?? []) neighbour.tell(word);
+  }
+
+  private handleWord(word: Word, neighbour: Neighbour): void {
+    const source = this.findSource(word.source);
+    const relay = this.relays.get(word.source);
+    switch (word.type) {
+      case "wanted":
+        this.addListener(word.source, neighbour);
+        if (source?.isCarriedHere) neighbour.tell({ type: "begun", source: word.source });
+        return;
+      case "unwanted":
+        this.removeListener(word.source, neighbour);
+        return;
+      case "begun":
+        if (source && this.wanted.has(word.source)) this.receive(word.source, source, neighbour);
+        return;
+      case "key-frame":
+        source?.askForKeyFrame();
+        return;
+      case "packet":
+        if (relay?.neighbour === neighbour) relay.handlePacket(word.packet);
+        return;
+      case "report": {
+        const [ntpSeconds, ntpFraction, timestamp] = word.times;
+        if (relay?.neighbour === neighbour) {
+          source?.handleSenderReport(ntpSeconds, ntpFraction, timestamp);
+        }
+      }
+    }
+  }
+
+  private receive(id: number, source: Source, neighbour: Neighbour): void {
+    const relay = new Relay(id, source, neighbour);
+    source.attach(relay);
+    this.relays.set(id, relay);
+  }
+
+  private addListener(source: number, neighbour: Neighbour): void {
+    const listeners = this.listeners.get(source) ?? new Set();
+    this.listeners.set(source, listeners.add(neighbour));
+  }
+
+  private removeListener(source: number, neighbour: Neighbour): void {
+    const listeners = this.listeners.get(source);
+    listeners?.delete(neighbour);
+    if (listeners?.size === 0) this.listeners.delete(source);
+  }
+
+  /** The other thread has ended. */
+  private remove(neighbour: Neighbour): void {
+    this.neighbours.delete(neighbour);
+    for (const source of [...this.listeners.keys()]) this.removeListener(source, neighbour);
+  }
+}
+
+/** Another thread. What is said in one turn travels together, since each message costs as much as several packets. */
+class Neighbour {
+  private words: Word[] = [];
+
+  constructor(readonly port: MessagePort) {}
+
+  tell(word: Word): void {
+    this.words.push(word);
+    if (this.words.length === 1) setImmediate(() => this.send());
+  }
+
+  private send(): void {
+    this.port.postMessage(this.words);
+    this.words = [];
+  }
+}
+
+/** A source that another thread receives. */
+class Relay implements Carrier {
+  readonly isHere = false;
+  readonly history = new PacketHistory();
+
+  constructor(
+    private readonly id: number,
+    private readonly source: Source,
+    readonly neighbour: Neighbour,
+  ) {}
+
+  handlePacket(packet: MediaPacket): void {
+    const { buffer, byteOffset, length } = packet.payload;
+    const payload = Buffer.from(buffer, byteOffset, length);
+    const received = { ...packet, payload };
+    this.history.add(received);
+    this.source.handlePacket(received);
+  }
+
+  askForKeyFrame(): void {
+    this.neighbour.tell({ type: "key-frame", source: this.id });
+  }
+
+  end(): void {}
+}
