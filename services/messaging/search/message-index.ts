@@ -77,6 +77,8 @@ export class MessageIndex {
   private startThread(): Runner {
     const thread = new Worker(new URL("./search-thread.js", import.meta.url), {
       workerData: this.paths,
+      // What it reads is soon done with. Left to itself, it would fill ten times as much before it tidies up.
+      resourceLimits: { maxYoungGenerationSizeMb: 4 },
     });
     thread.unref();
     thread.on("message", (news: IndexNews) => this.handleNews(news));
