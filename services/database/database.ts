@@ -45,6 +45,7 @@ export class Database {
   private closeListener = () => {};
   private readonly companions: (() => Promise<unknown>)[] = [];
 
+  private tableListenerCount = 0;
   private readonly rollbackListeners: (() => void)[] = [];
   private laterChanges: (() => void)[] = [];
   private laterTimer: NodeJS.Timeout | undefined;
@@ -172,7 +173,7 @@ export class Database {
    * must not use the database.
    */
   onTablesChanged(tables: readonly string[], listener: () => void): void {
-    const name = `tell_of_${tables.join("_")}`;
+    const name = `tell_${++this.tableListenerCount}`;
     this.connection.function(name, () => {
       listener();
       return null;
