@@ -4,6 +4,11 @@ import { expect, test } from "./fixtures.ts";
 
 test("a phone's way back closes the topmost page or sheet, and never the app", async ({ ben }) => {
   const { page } = ben;
+  await page.getByRole("button", { name: "发起会话" }).click();
+  await expect(page.getByRole("menu")).toBeVisible();
+  await page.goBack();
+  await expect(page.getByRole("menu")).toBeHidden();
+
   await page.getByRole("button", { name: "个人中心" }).click();
   await page.getByRole("button", { name: "编辑资料" }).click();
   await page.getByRole("button", { name: "昵称" }).click();
@@ -67,6 +72,29 @@ test("a phone's way back leaves a chat last, after what is open in it", async ({
   await page.goBack();
   await expect(page.getByRole("log")).toBeHidden();
   await expect(page.getByRole("navigation")).toBeVisible();
+});
+
+test("a phone's way back leads from those who have read a message to the chat", async ({
+  ben,
+  anna,
+  service,
+}) => {
+  const { page } = ben;
+  await service.post("/test/create-group", { name: "船社", userIDs: [anna.userID, ben.userID] });
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "我的群聊" }).click();
+  await page.getByRole("button", { name: "船社" }).click();
+  await page.getByRole("button", { name: "进入群聊" }).click();
+  await page.getByRole("textbox", { name: "请输入消息" }).tap();
+  await page.keyboard.type("周六见");
+  await page.getByRole("button", { name: "发送", exact: true }).tap();
+  await page.getByRole("log").getByRole("button", { name: "未读" }).tap();
+
+  const readers = page.getByRole("dialog", { name: "消息详情" });
+  await expect(readers).toContainText("Anna");
+  await page.goBack();
+  await expect(readers).toBeHidden();
+  await expect(page.getByRole("log").getByText("周六见")).toBeVisible();
 });
 
 /** Only what is on top goes. */

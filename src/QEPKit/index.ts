@@ -14,7 +14,7 @@ export { default as CommonBottomPopup } from "./common/CommonBottomPopup.vue";
 export { default as CommonDialog } from "./common/CommonDialog.vue";
 export { default as PageBar } from "./common/PageBar.vue";
 export { default as UnreadBadge } from "./common/UnreadBadge.vue";
-export { closeOnBack, stayOnBack } from "./page/close-on-back.ts";
+export { stayOnBack } from "./page/close-on-back.ts";
 export { isConfirmingEnter } from "./page/confirming-enter.ts";
 export { provideAppServices } from "./shared/app-services.ts";
 export { showFailure } from "./shared/failure-texts.ts";

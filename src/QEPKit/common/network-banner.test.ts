@@ -13,15 +13,19 @@ let unmount: () => void;
 beforeEach(() => {
   vi.useFakeTimers();
   provideAppServices({ ensureImReady } as never);
-  const app = createApp(NetworkBanner);
-  app.mount(document.body.appendChild(document.createElement("main")));
-  unmount = () => app.unmount();
+  open();
 });
 afterEach(() => {
   unmount();
   document.body.replaceChildren();
   vi.useRealTimers();
 });
+
+function open(): void {
+  const app = createApp(NetworkBanner);
+  app.mount(document.body.appendChild(document.createElement("main")));
+  unmount = () => app.unmount();
+}
 
 async function changeNetwork(state: string, wait: number): Promise<boolean> {
   QEPStore.getInstance().update("user", "netStateChange", state);
@@ -38,6 +42,14 @@ test("only a break that lasts is told, until the connection is back", async () =
   expect(await changeNetwork("connected", 5000)).toBe(false);
   expect(await changeNetwork("disconnected", 2600)).toBe(true);
   expect(await changeNetwork("connected", 0)).toBe(false);
+});
+
+test("a screen that is opened in such a break tells it at once", async () => {
+  await changeNetwork("disconnected", 2600);
+  unmount();
+  open();
+  expect(isBannerShown()).toBe(true);
+  await changeNetwork("connected", 0);
 });
 
 test("a device that is online again reconnects once, and the banner goes when that worked", async () => {

@@ -19,7 +19,7 @@ test.each([
   [35 * DAY, "2024-02-04"],
 ])("%i seconds ago reads %j", (age, expected) => {
   const now = new Date(2024, 2, 10, 12).getTime();
-  expect(relativeTime(now / 1000 - age, now, (key) => key.slice(5))).toBe(expected);
+  expect(relativeTime(now / 1000 - age, now, (key) => key.split(".")[1])).toBe(expected);
 });
 
 test("without a time there is nothing to tell", () => {

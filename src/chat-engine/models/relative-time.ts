@@ -7,10 +7,10 @@ const WEEK_MS = 7 * DAY_MS;
 
 /** The units from the longest to the shortest, with the ages that are told in them. */
 const units: readonly { length: number; most: number; name: TextKey }[] = [
-  { length: WEEK_MS, most: 4, name: "time.周" },
-  { length: DAY_MS, most: 6, name: "time.天" },
-  { length: HOUR_MS, most: 23, name: "time.小时" },
-  { length: MINUTE_MS, most: 59, name: "time.分钟" },
+  { length: WEEK_MS, most: 4, name: "age.周前" },
+  { length: DAY_MS, most: 6, name: "age.天前" },
+  { length: HOUR_MS, most: 23, name: "age.小时前" },
+  { length: MINUTE_MS, most: 59, name: "age.分钟前" },
 ];
 
 /** How long ago something was, such as " 5 分钟前". After four weeks the date stands in its place. */
@@ -25,7 +25,7 @@ export function relativeTime(
 
   for (const { length, most, name } of units) {
     const count = Math.trunc(age / length);
-    if (count >= 1 && count <= most) return ` ${count} ${translate(name)}${translate("time.前")}`;
+    if (count >= 1 && count <= most) return ` ${count} ${translate(name)}`;
   }
   return age < MINUTE_MS ? translate("time.刚刚") : dateText(new Date(seconds * 1000));
 }

@@ -33,7 +33,7 @@ export function beginNearMark(
 ): readonly AbstractSegment[] {
   const [first, ...others] = segments;
   if (others.length === 0 || first.isHighlight || first.text.length <= lead) return segments;
-  // Emoji take two places: a half of one may be left.
-  const end = first.text.slice(-lead).replace(/^[\uDC00-\uDFFF]/, "");
+  // The character before tells a torn word, which is left out. Emoji take two places: a half of one may be left.
+  const end = first.text.slice(-lead - 1).replace(/^\S*\s+(?=\S)|^[\uDC00-\uDFFF]/, "");
   return [{ ...first, text: `…${end}` }, ...others];
 }

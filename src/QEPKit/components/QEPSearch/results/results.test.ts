@@ -31,7 +31,7 @@ test.each([
 
 test("what is found stands in view, however late it comes in a text", () => {
   const segments = splitByKeywords("a long time ago: the key is here", ["key"]);
-  expect(show(beginNearMark(segments, 5))).toBe("… the <key> is here");
+  expect(show(beginNearMark(segments, 5))).toBe("…the <key> is here");
   expect(show(beginNearMark(segments, 50))).toBe("a long time ago: the <key> is here");
 });
 
@@ -44,7 +44,7 @@ test("emoji read as their names and are never torn apart; files are found by nam
   const file = { type: MSG_FILE, payload: { fileName: "\u202Eplan.pdf" } };
   expect(show(labelledAbstractOf(file, ["plan"]))).toBe("[文件]<plan>.pdf");
   const longName = { type: MSG_FILE, payload: { fileName: "the summer's great plan.pdf" } };
-  expect(show(labelledAbstractOf(longName, ["plan"]))).toBe("[文件]…r's great <plan>.pdf");
+  expect(show(labelledAbstractOf(longName, ["plan"]))).toBe("[文件]…great <plan>.pdf");
   expect(show(abstractOf({ payload: { text: { length: 9 } } }, ["a"]))).toBe("");
 });
 
