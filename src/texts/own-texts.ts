@@ -12,6 +12,7 @@ export const ownTexts = {
   "many.条入群申请": { zh_cn: "条入群申请", en: " requests to join", zh_tw: "條入群申請" },
   "one.条与": { zh_cn: "条与", en: " result for", zh_tw: "條與" },
   "many.条与": { zh_cn: "条与", en: " results for", zh_tw: "條與" },
+  "QEPSearch.]": { zh_cn: "", en: " ", zh_tw: "" },
   打开聊天: { zh_cn: "进入聊天", en: "Open chat", zh_tw: "進入聊天" },
   "QEPConversation.[入群申请]": {
     zh_cn: "[入群申请]",

@@ -59,7 +59,8 @@ export function labelledAbstractOf(
 ): readonly AbstractSegment[] {
   const abstract = beginNearMark(abstractOf(message, keywords), LEAD_LENGTH);
   if (message.type === TYPES.MSG_TEXT) return abstract;
-  return [{ text: messageTypeLabel(message.type), isHighlight: false }, ...abstract];
+  const label = messageTypeLabel(message.type) + translate("QEPSearch.]");
+  return [{ text: label, isHighlight: false }, ...abstract];
 }
 
 /** What the engine reads from a message. Payloads are written by others and may hold anything. */
