@@ -57,11 +57,11 @@ test("a row tells how much is unread, and of a draft, unless its chat is open", 
   );
 
   expect(rowTexts()).toEqual([
-    "99bob刚刚 hi",
-    "99+bo刚刚 hi",
-    "b刚刚 [3条]hi",
-    "lin刚刚[草稿] to do",
-    "open刚刚 to do",
+    "99bob刚刚hi",
+    "99+bo刚刚hi",
+    "b刚刚[3条]hi",
+    "lin刚刚[草稿]to do",
+    "open刚刚to do",
   ]);
 });
 
@@ -78,5 +78,5 @@ test("a new message redraws its own row alone, wherever it moves; ages grow by t
   ]);
 
   await vi.advanceTimersByTimeAsync(MINUTE_MS + 10_000);
-  expect(rowTexts()[0]).toBe("1c 1 分钟前 hi");
+  expect(rowTexts()[0]).toBe("1c 1 分钟前hi");
 });

@@ -7,7 +7,7 @@ import {
   type FoundMessages,
 } from "#chat-engine";
 
-import { kitLanguages } from "#texts/testing";
+import { loadKitTexts } from "#texts";
 import { abstractOf, labelledAbstractOf } from "./found-message.ts";
 import { FoundPages } from "./found-pages.ts";
 import { beginNearMark, splitByKeywords, type AbstractSegment } from "./marked-text.ts";
@@ -35,8 +35,10 @@ test("what is found stands in view, however late it comes in a text", () => {
   expect(show(beginNearMark(segments, 50))).toBe("a long time ago: the <key> is here");
 });
 
-test("emoji read as their names and are never torn apart; files are found by name", () => {
-  QEPTranslateService.getInstance().provideLanguages(kitLanguages);
+test("emoji read as their names and are never torn apart; files are found by name", async () => {
+  QEPTranslateService.getInstance().provideLanguages({
+    zh_cn: await loadKitTexts("zh_cn"),
+  });
   QEPTranslateService.getInstance().useI18n("zh");
   const smile = { type: MSG_TEXT, payload: { text: "hi [QEPEmoji_Smile]" } };
   expect(show(abstractOf(smile, ["emoji"]))).toBe("hi [微笑]");
