@@ -163,7 +163,7 @@ test("every notice is shown, also one from before and one that comes twice", asy
   store.update("call", "toastInfo", {});
   await nextTick();
 
-  expect(document.body.textContent?.match(/Ben timeout/g)).toHaveLength(2);
+  expect(document.body.textContent?.match(/No answer from Ben/g)).toHaveLength(2);
 });
 
 test.each([
