@@ -298,7 +298,7 @@ test("keeps the order of frames, though large ones come compressed", async () =>
   expect(sizes).toEqual(sent);
 });
 
-test("whoever has asked has a long answer before the next message is told", async () => {
+test("whoever has asked has a long answer before the next message is told, through however many functions", async () => {
   const heard: string[] = [];
   notificationCenter.subscribeInnerEvent(PUSH, () => heard.push("push"));
   await logIn();
@@ -306,9 +306,10 @@ test("whoever has asked has a long answer before the next message is told", asyn
     setImmediate(() => server.push(PUSH, { StreamID: "" }));
     return { text: "ä".repeat(100_000) };
   });
-  const ask = async () => await send("test.question");
-  const askAndRead = async () => (await ask()) && heard.push("answer");
-  await askAndRead();
+  const ask = async (functionCount: number): Promise<unknown> =>
+    await (functionCount === 0 ? send("test.question") : ask(functionCount - 1));
+  await ask(1_000);
+  heard.push("answer");
   await until(() => heard.length === 2);
   expect(heard).toEqual(["answer", "push"]);
 });

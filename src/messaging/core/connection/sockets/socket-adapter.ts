@@ -13,9 +13,6 @@ const CONNECTED = 0;
 const CONNECTING = 1;
 const DISCONNECTED = 2;
 
-/** More functions than ever wait for each other between an answer and whoever has asked. */
-const STEPS_TO_ASKER = 30;
-
 /** The state in which a platform's socket object says that it is closed. */
 const CLOSED_SOCKET = 3;
 
@@ -131,11 +128,25 @@ export class SocketAdapter {
   private async emitWaitingTexts(): Promise<void> {
     while (this.waitingTexts.length > 0) {
       this._emitter.emit("message", await this.waitingTexts[0]);
-      // Whoever has asked takes in the answer before newer messages: they would count less than it says.
-      for (let step = 0; step < STEPS_TO_ASKER; step += 1) await Promise.resolve();
+      await beginNextTask();
       void this.waitingTexts.shift();
     }
   }
+}
+
+/**
+ * Sockets hand over each frame in a task of its own. All functions that wait for an answer go on before the next task,
+ * however many wait for each other: so they know of the answer before they hear of newer messages.
+ */
+function beginNextTask(): Promise<void> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(undefined);
+  });
 }
 
 function chooseBackend({ onError }: SocketHandlers): SocketBackend | undefined {
