@@ -50,6 +50,17 @@ test("a message lifts its conversation, and a new one comes with all that belong
   expect(ann.client.getTotalUnreadMessageCount()).toBe(2);
 });
 
+test("of many people who write at once, the service is asked together", async () => {
+  ann.server.requests.length = 0;
+  const names = ["eve", "fay", "gus", "hal"];
+  await Promise.all(names.map((From_Account) => ann.receive({ From_Account })));
+  const nicks = () => names.map((name) => ann.conversation(`C2C${name}`).userProfile?.nick);
+  await vi.waitFor(() => expect(nicks()).toEqual(names.map((name) => `${name}'s name`)));
+  for (const command of ["profile.portrait_get_all", "openim.get_c2c_peer_mute_notifications"]) {
+    expect(ann.server.requestsOf(command)).toHaveLength(2);
+  }
+});
+
 test("an own message changes what is shown, but nothing is unread", async () => {
   const message = ann.client.createTextMessage({
     to: "bob",

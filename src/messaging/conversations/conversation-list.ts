@@ -6,7 +6,7 @@ import type { ConversationStore } from "../core/stores/conversation-store.ts";
 import type { ConversationUpdateEntry } from "../records.ts";
 import { ChatConversation, type ConversationItem } from "./chat-conversation.ts";
 import { ConversationOrder } from "./conversation-order.ts";
-import { completeNewConversations } from "./new-conversations.ts";
+import { NewConversations } from "./new-conversations.ts";
 
 /** What travels with a batch of new messages. */
 export interface BatchOptions {
@@ -29,6 +29,7 @@ export class ConversationDataHandler {
   private readonly store: ConversationStore;
   private readonly conversations: Map<string, ChatConversation>;
   private readonly order: ConversationOrder;
+  private readonly newConversations: NewConversations;
   private announcedUnreadCount = 0;
   /** Undefined when changes were made that only a new count can find. */
   private totalUnreadCount?: number;
@@ -39,6 +40,7 @@ export class ConversationDataHandler {
     this.store = core.appStore.conversationStore;
     this.conversations = this.store.getConversationMap();
     this.order = new ConversationOrder(this.conversations);
+    this.newConversations = new NewConversations(core, this);
   }
 
   getLocalConversationList(): ChatConversation[] {
@@ -117,7 +119,7 @@ export class ConversationDataHandler {
       }
     }
     this.order.requestSort();
-    if (added.length > 0) completeNewConversations(this.core, this, added);
+    if (added.length > 0) this.newConversations.complete(added);
 
     const isAnyShown = entries.some(({ conversationID }) => {
       const conversation = this.conversations.get(conversationID);
@@ -165,6 +167,7 @@ export class ConversationDataHandler {
   reset(): void {
     this.conversations.clear();
     this.order.clear();
+    this.newConversations.reset();
     this.announcedUnreadCount = 0;
     this.totalUnreadCount = 0;
   }
@@ -213,16 +216,8 @@ export class ConversationDataHandler {
     const { notificationCenter, conversation, ssoLog } = this.core;
     const name = EVENT.CONVERSATION_LIST_UPDATED;
     if (notificationCenter.getOuterEventEmitter().has(name)) {
-      let list: ChatConversation[] | undefined;
-      const readList = () => (list ??= this.getLocalConversationList());
-      notificationCenter.emitOuterEvent(name, {
-        name,
-        /** Made when it is read: nobody needs the whole list for each message. */
-        get data() {
-          return readList();
-        },
-        isSyncCompleted: conversation.syncConversationHandler.isSyncCompleted(),
-      });
+      const isSyncCompleted = conversation.syncConversationHandler.isSyncCompleted();
+      notificationCenter.emitOuterEvent(name, new ListNews(this, isSyncCompleted));
     }
 
     const total = (this.totalUnreadCount ??= this.getTotalUnreadMessageCount());
@@ -234,6 +229,22 @@ export class ConversationDataHandler {
     this.announcedUnreadCount = total;
     const totalEvent = EVENT.TOTAL_UNREAD_MESSAGE_COUNT_UPDATED;
     notificationCenter.emitOuterEvent(totalEvent, { name: totalEvent, data: total });
+  }
+}
+
+/** A class, because an object that is written with a getter takes as long to make as half a message. */
+class ListNews {
+  readonly name = EVENT.CONVERSATION_LIST_UPDATED;
+  private list?: ChatConversation[];
+
+  constructor(
+    private readonly source: ConversationDataHandler,
+    readonly isSyncCompleted: boolean,
+  ) {}
+
+  /** Made when it is read: nobody needs the whole list for each message. */
+  get data(): ChatConversation[] {
+    return (this.list ??= this.source.getLocalConversationList());
   }
 }
 

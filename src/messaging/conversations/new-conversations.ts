@@ -13,20 +13,41 @@ interface GroupOperations {
 
 /**
  * Fetches what a first message doesn't tell of its conversation: who or what the other side is, and how the
- * user wants to be reminded. Nobody waits for it.
+ * user wants to be reminded. Nobody waits for it. All people who write while a request is under way share the next one.
  */
-export function completeNewConversations(
-  core: PluginCore,
-  list: ConversationDataHandler,
-  conversations: readonly ChatConversation[],
-): void {
-  const userIDs = getPartnerIDs(conversations, TYPES.CONV_C2C);
-  const groupIDs = getPartnerIDs(conversations, TYPES.CONV_GROUP);
-  if (userIDs.length > 0) {
-    void takeUserProfiles(core, list, userIDs);
-    void getC2CMessageRemindTypes(core, list, userIDs);
+export class NewConversations {
+  private readonly userIDs = new Set<string>();
+  private isAsking = false;
+
+  constructor(
+    private readonly core: PluginCore,
+    private readonly list: ConversationDataHandler,
+  ) {}
+
+  complete(conversations: readonly ChatConversation[]): void {
+    const groupIDs = getPartnerIDs(conversations, TYPES.CONV_GROUP);
+    if (groupIDs.length > 0) void takeGroupProfiles(this.core, this.list, groupIDs);
+
+    for (const userID of getPartnerIDs(conversations, TYPES.CONV_C2C)) this.userIDs.add(userID);
+    if (!this.isAsking) void this.askForUsers();
   }
-  if (groupIDs.length > 0) void takeGroupProfiles(core, list, groupIDs);
+
+  reset(): void {
+    this.userIDs.clear();
+  }
+
+  private async askForUsers(): Promise<void> {
+    this.isAsking = true;
+    while (this.userIDs.size > 0) {
+      const userIDs = [...this.userIDs];
+      this.userIDs.clear();
+      await Promise.all([
+        takeUserProfiles(this.core, this.list, userIDs),
+        getC2CMessageRemindTypes(this.core, this.list, userIDs),
+      ]);
+    }
+    this.isAsking = false;
+  }
 }
 
 /** The profile of a group as the Group plug-in asks for it, or nothing without that plug-in. */
