@@ -95,7 +95,6 @@ export class ChatMessage {
   senderTinyID: string | undefined;
   nick: string;
   avatar: string;
-  nameCard: string;
   time: number;
   clientTime: number;
   sequence: number;
@@ -103,14 +102,16 @@ export class ChatMessage {
   random: number;
   type = "";
   payload: object = NO_PAYLOAD;
-  cloudCustomData: string;
   status: MessageStatus;
   isRead: boolean;
   isPeerRead = false;
-  _elements: ElementList | undefined = undefined;
+  /** Nearly all messages have a single element, which needs no list around it. */
+  private _content: ElementList | MessageElement | undefined = undefined;
   /** Tells the one-to-one messages of one second apart. */
   _order: number;
 
+  declare nameCard: string;
+  declare cloudCustomData: string;
   declare priority: MessagePriority;
   declare protocol: string;
   declare quoteInfo?: QuoteInfo;
@@ -152,14 +153,12 @@ export class ChatMessage {
     this.senderTinyID = options.senderTinyID ?? options.tinyID;
     this.nick = options.nick ?? "";
     this.avatar = options.avatar ?? "";
-    this.nameCard = options.nameCard ?? "";
     this.time = options.time ?? Math.ceil(Date.now() / 1000);
     this._order = options.order ?? 0;
     this.clientTime = options.clientTime ?? ChatCore.timeManager.getServerTimeSeconds();
     this.sequence = options.sequence ?? 0;
     this.clientSequence = options.clientSequence ?? this.sequence;
     this.random = options.random ?? Math.round(Math.random() * MAX_RANDOM);
-    this.cloudCustomData = options.cloudCustomData ?? "";
     this.status = options.status ?? "success";
     this.isRead = options.isRead ?? false;
     this.takeRareOptions(options);
@@ -173,14 +172,24 @@ export class ChatMessage {
     return `${this.senderTinyID}-${this.clientTime}-${this.random}`;
   }
 
+  get _elements(): ElementList | undefined {
+    const { _content: content } = this;
+    return !content || Array.isArray(content) ? content : [content];
+  }
+
+  set _elements(elements: ElementList | undefined) {
+    this._content = (elements?.length === 1 && elements[0]) || elements;
+  }
+
   getElements(): ElementList | undefined {
     return this._elements;
   }
 
   /** The first element is what the screens show as the message's type and payload. */
   setElement(element: MessageElement | ElementList): void {
-    this._elements = Array.isArray(element) ? element : [element];
-    const [first] = this._elements;
+    const elements = Array.isArray(element) ? element : [element];
+    const [first] = elements;
+    this._elements = elements;
     if (!first) return;
 
     this.type = first.type;
@@ -253,6 +262,8 @@ export class ChatMessage {
 
   /** Writes only what is not at its usual value, so that an ordinary message stays small. */
   private takeRareOptions(options: MessageOptions): void {
+    if (options.nameCard) this.nameCard = options.nameCard;
+    if (options.cloudCustomData) this.cloudCustomData = options.cloudCustomData;
     if (options.priority && options.priority !== this.priority) this.priority = options.priority;
     if (options.protocol) this.protocol = options.protocol;
     if (options.quoteInfo) this.quoteInfo = options.quoteInfo;
@@ -312,12 +323,16 @@ export class ChatMessage {
     if (typeof group.From_AccountHeadurl === "string") {
       this.avatar = readSharedText(group.From_AccountHeadurl);
     }
-    if (typeof nameCard === "string") this.nameCard = readSharedText(nameCard);
+    if (typeof nameCard === "string" && nameCard !== this.nameCard) {
+      this.nameCard = readSharedText(nameCard);
+    }
     this.conversationSubType = readSharedText(group.GroupType);
   }
 }
 
 const USUAL_VALUES: Partial<ChatMessage> = {
+  nameCard: "",
+  cloudCustomData: "",
   priority: "Normal",
   protocol: "JSON",
   quoteInfo: undefined,
