@@ -119,6 +119,24 @@ test.each(SEEDS)(
         Number(DELETIONS),
         (place) => place.device.engine.QEPConversation.deleteConversation(pick(chatsOf(place))),
       ],
+      [
+        "clears a chat",
+        Number(process.env.CLEARINGS ?? 0),
+        (place) => place.device.engine.QEPConversation.clearHistoryMessage(pick(chatsOf(place))),
+      ],
+      [
+        "edits",
+        Number(process.env.EDITS ?? 0),
+        (place) =>
+          withMessage(
+            place,
+            (message) =>
+              message.modifyMessage({
+                payload: { text: `${textOf(message)}, ${place.name} ${(textCount += 1)}` },
+              }),
+            "out",
+          ),
+      ],
       ["mutes a chat", 1, (place) => place.device.listed(pick(chatsOf(place)))?.muteConversation()],
       [
         "takes Carl out of the group",
@@ -181,9 +199,9 @@ test.each(SEEDS)(
         const told = () => messagesOf(fresh);
         for (const { name, device } of own) {
           // What was said before somebody left the group stays on the devices that he had.
-          const shown = () => messagesOf(device).slice(-told().length);
+          const shown = () => last(messagesOf(device), told().length);
           if (device.openChat === chat) {
-            await compare(`${name}: open ${chat}`, shown, () => told().slice(-shown().length));
+            await compare(`${name}: open ${chat}`, shown, () => last(told(), shown().length));
           }
           await device.open("");
           await device.open(chat);
@@ -206,9 +224,17 @@ async function compare(what: string, shown: () => string[], told: () => string[]
   expect.soft(shown(), what).toEqual(told());
 }
 
+function last<Item>(items: readonly Item[], count: number): Item[] {
+  return items.slice(items.length - Math.min(count, items.length));
+}
+
+/** One without messages is there until the next log-in, unless it is pinned. */
 function listOf({ engine }: TestDevice): string[] {
   return engine.QEPStore.getData("conversation", "conversationList")
-    .filter(({ operationType, lastMessage }) => operationType === 0 && lastMessage.lastTime > 0)
+    .filter(
+      ({ operationType, lastMessage, isPinned }) =>
+        operationType === 0 && (lastMessage.type || isPinned),
+    )
     .map((model) =>
       [
         model.conversationID,

@@ -61,6 +61,14 @@ function remove(userId: string, peerId: string, ClearRamble: 0 | 1) {
   });
 }
 
+function pin(userId: string, peerId: string, OperationType: 1 | 2) {
+  return messaging.ask(userId, "recentcontact.top", {
+    From_Account: userId,
+    OperationType,
+    RecentContactItem: [{ Type: 1, To_Account: peerId }],
+  });
+}
+
 describe("the conversation list", () => {
   it("shows both sides the last message that counts as one", () => {
     messaging.say("anna", "ben", "Hello");
@@ -102,14 +110,7 @@ describe("the conversation list", () => {
 
   it("keeps pins and tells the user's other clients", () => {
     messaging.say("anna", "ben", "Hello");
-    const top = (OperationType: 1 | 2) =>
-      messaging.ask("ben", "recentcontact.top", {
-        From_Account: "ben",
-        OperationType,
-        RecentContactItem: [{ Type: 1, To_Account: "anna" }],
-      });
-
-    expect(top(1).pushes).toMatchObject([
+    expect(pin("ben", "anna", 1).pushes).toMatchObject([
       {
         to: "ben",
         item: {
@@ -121,7 +122,7 @@ describe("the conversation list", () => {
     ]);
     expect(listOf("ben").SessionItem).toMatchObject([{ TopFlags: 1 }]);
     expect(listOf("anna").SessionItem).toMatchObject([{ TopFlags: 0 }]);
-    top(2);
+    pin("ben", "anna", 2);
     expect(listOf("ben").SessionItem).toMatchObject([{ TopFlags: 0 }]);
   });
 
@@ -135,12 +136,19 @@ describe("the conversation list", () => {
     messaging.say("anna", "ben", "Hello again");
     expect(peersOf("ben")).toEqual(["anna"]);
     expect(unreadOf("ben")).toEqual([{ From_Account: "anna", UnreadCount: 1 }]);
+
+    remove("ben", "anna", 1);
+    pin("ben", "anna", 1);
+    expect(listOf("ben").SessionItem).toMatchObject([{ TopFlags: 1 }]);
+    expect(listOf("ben").SessionItem[0].LastMsg).toBeUndefined();
   });
 
-  it("keeps a cleared conversation without its text", () => {
+  it("keeps a cleared conversation without its text, and tells the user's other clients", () => {
     messaging.say("anna", "ben", "Hello");
     const name = { From_Account: "ben", Type: 1, To_Account: "anna" } as const;
-    messaging.ask("ben", "recentcontact.clear_msg", name);
+    expect(messaging.ask("ben", "recentcontact.clear_msg", name).pushes).toMatchObject([
+      { to: "ben", item: { RecentContactMod: [{ RecentContactDeleteItem: { StaysListed: 1 } }] } },
+    ]);
 
     const [conversation] = listOf("ben").SessionItem;
     expect(conversation).toMatchObject({ To_Account: "anna", MsgTimeStamp: START });

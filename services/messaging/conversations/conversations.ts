@@ -1,6 +1,8 @@
 import {
   ConversationKind,
+  ConvModifyPushType,
   ErrorCode,
+  type ConversationDeletedPush,
   type Flag,
   type PushedConversation,
   type RemindTypeNumber,
@@ -205,6 +207,20 @@ export class Conversations {
     const seenPosition = Math.max(readPosition, clearedPosition, removedPosition);
     return this.countUnread.get(chat, seenPosition, userId, limit)!.count;
   }
+}
+
+/** Tells the user's other clients whose messages are gone, and whether these conversations stay on the list. */
+export function clearedPush(
+  names: readonly ConversationName[],
+  StaysListed: Flag,
+): ConversationDeletedPush {
+  const RecentContactDeleteItem = {
+    RecentContactList: names.map(pushedConversation),
+    StaysListed,
+  };
+  return {
+    RecentContactMod: [{ PushType: ConvModifyPushType.CONV_DELETED, RecentContactDeleteItem }],
+  };
 }
 
 /** How pushes name a conversation, from the name that a request gave it. */

@@ -1,6 +1,5 @@
 import {
   ConversationKind,
-  ConvModifyPushType,
   MAX_DELETED_CONVERSATIONS,
   PushEvent,
   RevokedLastMessageFlag,
@@ -41,9 +40,9 @@ import {
   isWholeNumber,
 } from "../../requests/request-checks.ts";
 import {
+  clearedPush,
   CONVERSATION_COLUMNS,
   isConversationKind,
-  pushedConversation,
   type Conversation,
   type Conversations,
 } from "./conversations.ts";
@@ -211,16 +210,7 @@ export class ConversationList implements Topic {
     });
 
     const removed = results.filter(({ ResultCode }) => ResultCode === 0);
-    if (removed.length > 0) {
-      call.pushToOwnOthers({
-        RecentContactMod: [
-          {
-            PushType: ConvModifyPushType.CONV_DELETED,
-            RecentContactDeleteItem: { RecentContactList: removed.map(pushedConversation) },
-          },
-        ],
-      });
-    }
+    if (removed.length > 0) call.pushToOwnOthers(clearedPush(removed, 0));
     return { ResultItem: results };
   }
 }

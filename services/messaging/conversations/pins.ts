@@ -22,7 +22,11 @@ export class ConversationPins implements Topic {
         const isPin = OperationType === PinOperationType.PIN;
         for (const name of names) {
           const conversation = this.conversations.named(call.userId, name);
-          this.conversations.change(conversation, { isPinned: isPin ? 1 : 0 });
+          // Deleted on another device at the same moment, the chat comes back, as it does there.
+          this.conversations.change(
+            conversation,
+            isPin ? { isPinned: 1, removedPosition: 0 } : { isPinned: 0 },
+          );
           call.pushToOwnOthers({
             RecentContactMod: [
               {

@@ -6,6 +6,7 @@ import {
 } from "#messaging/protocol";
 import { command, type Topic } from "../commands.ts";
 import {
+  clearedPush,
   isConversationKind,
   type Conversation,
   type Conversations,
@@ -63,9 +64,10 @@ export class MessageHistory implements Topic {
     command(
       "recentcontact.clear_msg",
       { Type: isConversationKind, To_Account: isOptional(isId), ToGroupid: isOptional(isId) },
-      (request, { userId }) => {
-        const conversation = this.conversations.named(userId, request);
+      (request, call) => {
+        const conversation = this.conversations.named(call.userId, request);
         this.conversations.change(conversation, { clearedPosition: this.positions.newest() });
+        call.pushToOwnOthers(clearedPush([request], 1));
         return {};
       },
     ),

@@ -405,6 +405,26 @@ test("messages that were on their way when the history was cleared stay away", a
   expect(store.getData("chat", "isCompleted")).toBe(true);
 });
 
+test("an open chat that another device has cleared shows what the service still has", async () => {
+  fake.emit(EVENT.MESSAGE_RECEIVED, [sampleMessage()]);
+  const later = sampleMessage();
+  fake.answer("getMessageList", page([later]));
+  fake.emit(EVENT.HISTORY_CLEARED, ["C2Ceve"]);
+  expect(shownIDs()).not.toContain(later.ID);
+  fake.emit(EVENT.HISTORY_CLEARED, ["C2Cbob"]);
+  await settle();
+  expect(shownIDs()).toEqual([later.ID]);
+});
+
+test("a message that was taken back is not quoted", async () => {
+  const message = sampleMessage();
+  chat.quoteMessage(message);
+  fake.emit(EVENT.MESSAGE_REVOKED, [sampleMessage()]);
+  expect(store.getData("chat", "quoteMessage").message).toBe(message);
+  fake.emit(EVENT.MESSAGE_REVOKED, [message]);
+  expect(store.getData("chat", "quoteMessage")).toEqual({});
+});
+
 test("clearing the history of another conversation leaves the open one as it is", async () => {
   fake.emit(EVENT.MESSAGE_RECEIVED, [sampleMessage()]);
   await chat.clearHistoryMessage("C2Ceve");

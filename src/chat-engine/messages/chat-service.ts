@@ -68,11 +68,18 @@ export class QEPChatService extends ClientAccess {
     const showChanges = (messages: readonly ChatMessage[]) => this.list.update(messages, "edit");
     eventCenter.addEvent(EVENT.MESSAGE_RECEIVED, (messages) => this.onMessageReceived(messages));
     eventCenter.addEvent(EVENT.MESSAGE_MODIFIED, showChanges);
-    eventCenter.addEvent(EVENT.MESSAGE_REVOKED, (messages) => showChanges(messages.filter(isHeld)));
+    eventCenter.addEvent(EVENT.MESSAGE_REVOKED, (messages) => {
+      showChanges(messages.filter(isHeld));
+      this.dropQuoteOf(messages);
+    });
     eventCenter.addEvent(EVENT.MESSAGE_READ_BY_PEER, showChanges);
     eventCenter.addEvent(EVENT.MESSAGE_REACTIONS_UPDATED, (change) =>
       this.updateMessageReactionList([change]),
     );
+    eventCenter.addEvent(EVENT.HISTORY_CLEARED, (conversationIDs) => {
+      const openID = this.store.getData("conversation", "currentConversationID");
+      if (conversationIDs.includes(openID)) this.pages.beginAnew();
+    });
     this.pages.init();
     this.sending.init();
     this.readReceiptHandler.init();
@@ -263,8 +270,10 @@ export class QEPChatService extends ClientAccess {
     return this.sending.modifyMessage(message);
   }
 
-  revokeMessage(message: ChatMessage): Answer<SentMessage> {
-    return this.sending.revokeMessage(message);
+  async revokeMessage(message: ChatMessage): Answer<SentMessage> {
+    const answer = await this.sending.revokeMessage(message);
+    this.dropQuoteOf([message]);
+    return answer;
   }
 
   resendMessage(message: ChatMessage): Answer<SentMessage> {
@@ -359,6 +368,14 @@ export class QEPChatService extends ClientAccess {
 
   getGroupMessageReadMemberList(options: ReadMemberOptions): Answer<ReadMembers> {
     return this.readReceiptHandler.getGroupMessageReadMemberList(options);
+  }
+
+  /** What its sender has taken back must not go out again as a quote. */
+  private dropQuoteOf(revoked: readonly Partial<ChatMessage>[]): void {
+    const { message: quoted } = this.store.getData("chat", "quoteMessage");
+    if (quoted && revoked.some(({ ID }) => ID === quoted.ID)) {
+      this.store.update("chat", "quoteMessage", {});
+    }
   }
 
   private sendTyping(isStart: boolean): void {

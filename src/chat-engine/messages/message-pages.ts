@@ -117,6 +117,12 @@ export class MessagePages extends ClientAccess {
     if (this.newestPage !== "loading") await this.loadNewestPage();
   }
 
+  /** With what the service has now. */
+  beginAnew(): void {
+    this.clear();
+    void this.loadNewestPage();
+  }
+
   /** The list begins anew, without messages and with everything left to load. */
   clear(): void {
     this.startRun();
@@ -168,8 +174,7 @@ export class MessagePages extends ClientAccess {
       if (this.newestPage === "loading") this.awaitedTarget = target;
       else void this.loadTarget(target);
     } else if (this.positionBehind) {
-      this.clear();
-      void this.loadNewestPage();
+      this.beginAnew();
       this.getEngine().QEPConversation.markCurrentRead();
     }
   };

@@ -42,6 +42,13 @@ test("pins conversations here and follows the pins of other devices", async () =
   await ann.push({ RecentContactMod: [{ PushType: 3, RecentContactTopItem }] });
   expect(await ann.shownIDs()).toEqual(["C2Ceve", "C2Cbob", "GROUPclub"]);
 
+  // Deleted here at the same moment.
+  const unlisted = { RecentContactList: [{ Type: 1, Peer_Account: "fay" }] };
+  await ann.push({ RecentContactMod: [{ PushType: 3, RecentContactTopItem: unlisted }] });
+  await ann.push({ RecentContactMod: [{ PushType: 2, RecentContactTopItem: unlisted }] });
+  expect((await ann.shownIDs()).slice(0, 2).toSorted()).toEqual(["C2Ceve", "C2Cfay"]);
+  expect(ann.conversation("C2Cfay").userProfile?.nick).toBe("fay's name");
+
   ann.server.answer(PIN, { ErrorCode: 50002, ErrorInfo: "too many" });
   const pinBob = { conversationID: "C2Cbob", isPinned: true };
   await expect(ann.client.pinConversation(pinBob)).rejects.toMatchObject({ code: 50002 });
@@ -75,10 +82,21 @@ test("deletes what the service deletes, and by itself what the service does not 
   expect(await ann.shownIDs()).toEqual([]);
   expect(ChatCore.message.messageDataHandler.getLocalMessageList("C2Cbob")).toEqual([]);
 
+});
+
+test("forgets what another device has cleared or deleted, and tells of it", async () => {
+  const heard: unknown[] = [];
+  ann.client.on(EVENT.HISTORY_CLEARED, ({ data }) => heard.push(data));
   await ann.receive();
-  const RecentContactDeleteItem = { RecentContactList: [{ Type: 1, Peer_Account: "bob" }] };
-  await ann.push({ RecentContactMod: [{ PushType: 1, RecentContactDeleteItem }] });
-  expect(await ann.shownIDs()).toEqual([]);
+  const bob = { RecentContactList: [{ Type: 1, Peer_Account: "bob" }] };
+  const cleared = { ...bob, StaysListed: 1 };
+  await ann.push({ RecentContactMod: [{ PushType: 1, RecentContactDeleteItem: cleared }] });
+  expect(ann.conversation("C2Cbob")).toMatchObject({ unreadCount: 0, lastMessage: { type: "" } });
+  expect(ChatCore.message.messageDataHandler.getLocalMessageList("C2Cbob")).toEqual([]);
+
+  await ann.push({ RecentContactMod: [{ PushType: 1, RecentContactDeleteItem: bob }] });
+  expect(await ann.shownIDs()).toEqual(["GROUPclub"]);
+  expect(heard).toEqual([["C2Cbob"], ["C2Cbob"]]);
 });
 
 test("opening a conversation puts it below the pinned ones and asks for its profile once", async () => {

@@ -1,5 +1,5 @@
 import { TYPES } from "../core/constants/public-types.ts";
-import { InnerEventSubType } from "../core/events/event-names.ts";
+import { EVENT, InnerEventSubType } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { toRemindType } from "../core/shared/remind-types.ts";
 import {
@@ -23,6 +23,9 @@ type ConversationChange = (
   | ConversationDeletedPush
   | ConversationPinnedPush
 )["RecentContactMod"][number];
+
+type ClearedConversations =
+  ConversationDeletedPush["RecentContactMod"][0]["RecentContactDeleteItem"];
 
 /** What users do with conversations, on this device and, as the service tells, on their others. */
 export class ConversationAction {
@@ -79,13 +82,22 @@ export class ConversationAction {
     }
   }
 
-  /** The user has pinned them, or taken the pins away, on another device. */
-  private handleConversationPinned(conversationIDs: readonly string[], isPinned: boolean): void {
-    const changed = this.list
-      .getLocalConversations(conversationIDs)
-      .filter((conversation) => conversation.isPinned !== isPinned);
-    for (const conversation of changed) conversation.isPinned = isPinned;
-    if (changed.length > 0) this.list.emitConversationListUpdate(true);
+  /** The user has deleted or cleared them on another device. */
+  private handleHistoryCleared({
+    RecentContactList,
+    StaysListed,
+  }: Partial<ClearedConversations> = {}): void {
+    const { appStore, message, notificationCenter } = this.core;
+    const conversationIDs = readConversationIDs(RecentContactList);
+    if (StaysListed) {
+      for (const conversationID of conversationIDs) {
+        message.messageHistory.forgetConversation(conversationID);
+        appStore.conversationStore.showClearedHistory(conversationID);
+      }
+    } else this.list.deleteLocalConversations(conversationIDs);
+
+    const name = EVENT.HISTORY_CLEARED;
+    notificationCenter.emitOuterEvent(name, { name, data: conversationIDs });
   }
 
   private offer<Name extends string>(
@@ -98,13 +110,11 @@ export class ConversationAction {
   private handleConversationChange(change: ConversationChange): void {
     switch (change.PushType) {
       case ConvModifyPushType.CONV_DELETED:
-        this.list.deleteLocalConversations(
-          readConversationIDs(change.RecentContactDeleteItem?.RecentContactList),
-        );
+        this.handleHistoryCleared(change.RecentContactDeleteItem);
         break;
       case ConvModifyPushType.CONV_PINED:
       case ConvModifyPushType.CONV_UNPINED:
-        this.handleConversationPinned(
+        this.list.setPinned(
           readConversationIDs(change.RecentContactTopItem?.RecentContactList),
           change.PushType === ConvModifyPushType.CONV_PINED,
         );

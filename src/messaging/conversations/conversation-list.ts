@@ -1,7 +1,7 @@
 import { TYPES } from "../core/constants/public-types.ts";
 import { EVENT } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import { isConversationWithNobody } from "../core/shared/conversation-ids.ts";
+import { isC2CConv, isConversationWithNobody } from "../core/shared/conversation-ids.ts";
 import type { ConversationStore } from "../core/stores/conversation-store.ts";
 import type { ConversationUpdateEntry } from "../records.ts";
 import { ChatConversation, type ConversationItem } from "./chat-conversation.ts";
@@ -81,6 +81,22 @@ export class ConversationDataHandler {
     this.order.insertAfterPinned(conversation);
     this.conversations.set(conversation.conversationID, conversation);
     this.emitConversationListUpdate();
+  }
+
+  /** One that was deleted at the same moment comes back, as it does at the service. */
+  setPinned(conversationIDs: readonly string[], isPinned: boolean): void {
+    const unlisted = isPinned ? conversationIDs.filter((id) => !this.conversations.has(id)) : [];
+    const entries = unlisted.map((conversationID) => ({
+      conversationID,
+      type: isC2CConv(conversationID) ? TYPES.CONV_C2C : TYPES.CONV_GROUP,
+      unreadCount: 0,
+      lastMessage: "" as const,
+    }));
+    this.updateLocalConversationList(entries, {});
+    for (const conversation of this.getLocalConversations(conversationIDs)) {
+      conversation.isPinned = isPinned;
+    }
+    this.emitConversationListUpdate(true);
   }
 
   /** Forgets their messages too. Answers those that were on the list. */

@@ -5,7 +5,6 @@ import type { PluginCore } from "../core/plugin-services.ts";
 import { isC2CConv } from "../core/shared/conversation-ids.ts";
 import { ConversationKind, PinOperationType } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
-import { ChatConversation } from "./chat-conversation.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
 
 interface PinOptions {
@@ -27,7 +26,8 @@ export class PinConversation {
     const text = `conversationID:${conversationID} isPinned:${isPinned}`;
     const answer = answerWithLog({ conversationID }, text);
     const isSystem = conversationID === TYPES.CONV_SYSTEM;
-    if (this.list.getLocalConversation(conversationID)?.isPinned === isPinned) return answer;
+    const known = this.list.getLocalConversation(conversationID);
+    if (known?.isPinned === isPinned || (isSystem && !known)) return answer;
 
     try {
       if (!isSystem) await this.requestPin(conversationID, isPinned);
@@ -35,13 +35,7 @@ export class PinConversation {
       throw toChatError("pinConversation", error, { moreMessage: text });
     }
 
-    const conversation = this.list.getLocalConversation(conversationID);
-    if (conversation) conversation.isPinned = isPinned;
-    else if (!isSystem) {
-      const type = isC2CConv(conversationID) ? TYPES.CONV_C2C : TYPES.CONV_GROUP;
-      this.list.addLocalConversation(new ChatConversation({ conversationID, type, isPinned }));
-    }
-    this.list.emitConversationListUpdate(true);
+    this.list.setPinned([conversationID], isPinned);
     return answer;
   }
 

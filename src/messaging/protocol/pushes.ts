@@ -158,7 +158,11 @@ export interface ConversationDeletedPush {
   RecentContactMod: [
     {
       PushType: typeof ConvModifyPushType.CONV_DELETED;
-      RecentContactDeleteItem: { RecentContactList: PushedConversation[] };
+      RecentContactDeleteItem: {
+        RecentContactList: PushedConversation[];
+        /** 1 when only the messages are gone. */
+        StaysListed?: Flag;
+      };
     },
   ];
 }

@@ -41,6 +41,8 @@ export interface EventData {
     readonly operatorInfo: Pick<UserProfile, "userID" | "nick" | "avatar">;
   };
 
+  /** The conversations that another device of the user has deleted or cleared. */
+  [EVENT.HISTORY_CLEARED]: readonly string[];
   [EVENT.TOTAL_UNREAD_MESSAGE_COUNT_UPDATED]: number;
   [EVENT.ALL_RECEIVE_MESSAGE_OPT_UPDATED]: QuietTime;
 

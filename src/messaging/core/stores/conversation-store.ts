@@ -77,6 +77,12 @@ export class ConversationStore {
     this.announce(options);
   }
 
+  /** Nothing of what the user has cleared is unread. */
+  showClearedHistory(conversationID: string): void {
+    this.setUnreadCount(conversationID, 0, { emit: false });
+    this.showLastMessage(conversationID, undefined, { needSort: true });
+  }
+
   /** Shows a message that has come, unless a newer one came before it. */
   showNewMessage(
     conversationID: string,

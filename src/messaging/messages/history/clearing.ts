@@ -39,7 +39,7 @@ export class HistoryClearing {
     }
 
     message.messageHistory.forgetConversation(conversationID);
-    conversationStore.showLastMessage(conversationID, undefined, { needSort: true });
+    conversationStore.showClearedHistory(conversationID);
     return answerWithLog({ conversationID }, `convID:${conversationID}`);
   }
 }

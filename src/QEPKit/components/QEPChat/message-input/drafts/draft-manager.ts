@@ -60,7 +60,7 @@ export class DraftManager {
     const { html, messageID, type } = draft;
     if (typeof html === "string") setContent(html);
     const message = this.quoteMessageMap.get(String(messageID));
-    if (message) {
+    if (message && !message.isRevoked) {
       QEPStore.getInstance().update("chat", "quoteMessage", { message, type } as Quote);
     }
     void this.store(conversationID);
