@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, test, vi, type ExpectStatic } from "vitest";
 
 import { seededRandom } from "#common/testing";
 import { TestDevice, textOf, type MessageModel } from "../testing/test-device.ts";
@@ -33,9 +33,9 @@ beforeAll(async () => {
 
 afterAll(() => service.stop());
 
-test.each(SEEDS)(
+test.concurrent.for(SEEDS)(
   "whatever people do, each device shows what a new one is told (%i)",
-  async (seed) => {
+  async (seed, { expect }) => {
     const random = seededRandom(seed);
     const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)];
     const anna = await service.register(`anna${seed}`);
@@ -167,7 +167,8 @@ test.each(SEEDS)(
     for (let count = 0; count < Number(STEPS); count += 1) {
       const [name, , step] = pick(table);
       const place = pick(places);
-      const tell = (result: unknown) => console.log(`${place.name} ${name}: ${String(result)}`);
+      const tell = (result: unknown) =>
+        console.log(`${seed} ${place.name} ${name}: ${String(result)}`);
       tell("...");
       // Much of it is refused: whoever has left the group can't write there.
       pending.push(
@@ -188,6 +189,7 @@ test.each(SEEDS)(
       const own = places.filter(({ device }) => device.userID === session.userID);
       for (const { name, device } of own) {
         await compare(
+          expect,
           `${name}: list`,
           () => listOf(device),
           () => listOf(fresh),
@@ -201,12 +203,14 @@ test.each(SEEDS)(
           // What was said before somebody left the group stays on the devices that he had.
           const shown = () => last(messagesOf(device), told().length);
           if (device.openChat === chat) {
-            await compare(`${name}: open ${chat}`, shown, () => last(told(), shown().length));
+            await compare(expect, `${name}: open ${chat}`, shown, () =>
+              last(told(), shown().length),
+            );
           }
           await device.open("");
           await device.open(chat);
           await device.scrollToTop();
-          await compare(`${name}: ${chat}`, shown, told);
+          await compare(expect, `${name}: ${chat}`, shown, told);
         }
       }
       await fresh.logOut();
@@ -219,7 +223,12 @@ test.each(SEEDS)(
   120_000,
 );
 
-async function compare(what: string, shown: () => string[], told: () => string[]): Promise<void> {
+async function compare(
+  expect: ExpectStatic,
+  what: string,
+  shown: () => string[],
+  told: () => string[],
+): Promise<void> {
   await vi.waitFor(() => expect(shown()).toEqual(told()), SETTLING_MS).catch(() => {});
   expect.soft(shown(), what).toEqual(told());
 }

@@ -7,12 +7,12 @@ export type Session = Readonly<Record<string, string>>;
 
 /** Somebody's device with everything that the chat screens stand on, as if they were open. */
 export class TestDevice {
-  /** Each device gets modules of its own. */
+  private static lastEngine: Promise<unknown> = Promise.resolve();
+
   static async logIn(session: Session, port: number): Promise<TestDevice> {
-    vi.resetModules();
-    // oxlint-disable-next-line no-restricted-imports -- Here the service meets what people use.
-    const { QEPChatEngine } = await import("#chat-engine");
-    const engine = QEPChatEngine.getInstance();
+    const made = this.lastEngine.then(makeEngine);
+    this.lastEngine = made;
+    const engine = await made;
     const { userID, userSig } = session;
     const proxyServer = `ws://ws.localhost:${port}`;
     await engine.login({ SDKAppID: 1600000001, userID, userSig, proxyServer });
@@ -84,6 +84,14 @@ export class TestDevice {
       QEPStore.getData("chat", "isCompleted") || QEPStore.getData("chat", "nextReqMessageID") !== ""
     );
   }
+}
+
+/** Each device gets modules of its own, so that none can be made beside another one. */
+async function makeEngine(): Promise<Engine> {
+  vi.resetModules();
+  // oxlint-disable-next-line no-restricted-imports -- Here the service meets what people use.
+  const { QEPChatEngine } = await import("#chat-engine");
+  return QEPChatEngine.getInstance();
 }
 
 export function textOf({ type, payload, isRevoked }: MessageModel): string {
