@@ -76,6 +76,16 @@ test("what is written in a long outage is marked, and leaves in its order when t
   ]);
 });
 
+test("a file leaves by itself as well when a lost connection has ended its upload", async () => {
+  fake.fail("sendMessage", { code: 0 });
+  await chat.sendFileMessage({ payload: { file: {} } }).catch(() => {});
+  expect([isMarked(), chat.wouldLoseMessages()]).toEqual([true, true]);
+
+  setNetwork("NET_STATE_CONNECTED");
+  await vi.waitFor(() => expect(isMarked()).toBe(false));
+  expect(fake.callsOf("resendMessage")).toHaveLength(1);
+});
+
 test("what was on its way goes out for its user alone, as the same message with all that belongs to it", async () => {
   fake.hold("sendMessage");
   void chat.sendTextAtMessage(

@@ -2,11 +2,11 @@ import type { ChatMessage } from "#messaging";
 import { omit } from "es-toolkit";
 
 import { ClientAccess } from "../engine/client-access.ts";
-import { canBeKept, KeptMessages, type KeptMessage } from "./kept-messages.ts";
+import { KeptMessages, type KeptMessage } from "./kept-messages.ts";
 import type { SendOptions } from "./message-options.ts";
 
-/** The client's codes for what a lost connection or log-in has ended. They say nothing against the message. */
-const INTERRUPTIONS: readonly unknown[] = [2024, 2800, 2801, 2805, 3005];
+/** The client's codes for what a lost connection or log-in has ended, 0 for an upload. They say nothing against the message. */
+const INTERRUPTIONS: readonly unknown[] = [0, 2024, 2800, 2801, 2805, 3005];
 
 export interface UnsentMessage {
   message: ChatMessage;
@@ -55,7 +55,7 @@ export class UnsentMessages extends ClientAccess {
 
     const { code } = (error ?? {}) as { code?: unknown };
     entry.message = message;
-    entry.state = INTERRUPTIONS.includes(code) && canBeKept(message) ? "waiting" : "refused";
+    entry.state = INTERRUPTIONS.includes(code) ? "waiting" : "refused";
     if (entry.state === "refused" && entry.isKept) {
       this.keptMessages.keep(message, entry.options, true);
     }

@@ -47,7 +47,7 @@ test("pins conversations here and follows the pins of other devices", async () =
   await ann.push({ RecentContactMod: [{ PushType: 3, RecentContactTopItem: unlisted }] });
   await ann.push({ RecentContactMod: [{ PushType: 2, RecentContactTopItem: unlisted }] });
   expect((await ann.shownIDs()).slice(0, 2).toSorted()).toEqual(["C2Ceve", "C2Cfay"]);
-  expect(ann.conversation("C2Cfay").userProfile?.nick).toBe("fay's name");
+  await vi.waitFor(() => expect(ann.conversation("C2Cfay").userProfile?.nick).toBe("fay's name"));
 
   ann.server.answer(PIN, { ErrorCode: 50002, ErrorInfo: "too many" });
   const pinBob = { conversationID: "C2Cbob", isPinned: true };
@@ -81,7 +81,6 @@ test("deletes what the service deletes, and by itself what the service does not 
   });
   expect(await ann.shownIDs()).toEqual([]);
   expect(ChatCore.message.messageDataHandler.getLocalMessageList("C2Cbob")).toEqual([]);
-
 });
 
 test("forgets what another device has cleared or deleted, and tells of it", async () => {
