@@ -6,11 +6,8 @@ import { TestDevice, textOf, type MessageModel } from "../testing/test-device.ts
 import { TestLine } from "../testing/test-line.ts";
 import { TestService } from "../testing/test-service.ts";
 
-/**
- * `RUNS=50 SEED=100 STEPS=500` in front of the command looks more often, from another seed on, and for longer. With
- * `DELETIONS=1` chats are deleted, too: one that is pinned or written to at the same moment may still differ.
- */
-const { RUNS = "1", SEED = "1", STEPS = "60", DELETIONS = "0" } = process.env;
+/** `RUNS=50 SEED=100 STEPS=500` in front of the command looks more often, from another seed on, and for longer. */
+const { RUNS = "1", SEED = "1", STEPS = "60" } = process.env;
 const SEEDS = Array.from({ length: Number(RUNS) }, (_, run) => Number(SEED) + run);
 const LONGEST_PAUSE_MS = 50;
 const LONGEST_UPLOAD_MS = 300;
@@ -35,6 +32,7 @@ afterAll(() => service.stop());
 
 test.concurrent.for(SEEDS)(
   "whatever people do, each device shows what a new one is told (%i)",
+  { timeout: 120_000 },
   async (seed, { expect }) => {
     const random = seededRandom(seed);
     const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)];
@@ -116,17 +114,17 @@ test.concurrent.for(SEEDS)(
       ["pins a chat", 1, (place) => place.device.listed(pick(chatsOf(place)))?.pinConversation()],
       [
         "deletes a chat",
-        Number(DELETIONS),
+        1,
         (place) => place.device.engine.QEPConversation.deleteConversation(pick(chatsOf(place))),
       ],
       [
         "clears a chat",
-        Number(process.env.CLEARINGS ?? 0),
+        1,
         (place) => place.device.engine.QEPConversation.clearHistoryMessage(pick(chatsOf(place))),
       ],
       [
         "edits",
-        Number(process.env.EDITS ?? 0),
+        2,
         (place) =>
           withMessage(
             place,
@@ -220,7 +218,6 @@ test.concurrent.for(SEEDS)(
       line.close();
     }
   },
-  120_000,
 );
 
 async function compare(

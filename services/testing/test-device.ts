@@ -5,6 +5,8 @@ type Engine = ReturnType<ChatEngine["QEPChatEngine"]["getInstance"]>;
 export type MessageModel = InstanceType<ChatEngine["MessageModel"]>;
 export type Session = Readonly<Record<string, string>>;
 
+const LONGEST_LOADING_MS = 10_000;
+
 /** Somebody's device with everything that the chat screens stand on, as if they were open. */
 export class TestDevice {
   private static lastEngine: Promise<unknown> = Promise.resolve();
@@ -50,7 +52,9 @@ export class TestDevice {
     if (conversationID === this.openChat) return;
 
     await this.engine.QEPConversation.switchConversation(conversationID);
-    if (conversationID) await vi.waitFor(() => expect(this.isPageLoaded).toBe(true));
+    if (conversationID) {
+      await vi.waitFor(() => expect(this.isPageLoaded).toBe(true), LONGEST_LOADING_MS);
+    }
   }
 
   async scrollUp(): Promise<void> {
