@@ -27,7 +27,9 @@ export interface Wanted {
 /** One search, in as many conversations as it needs. */
 export interface Search extends Wanted {
   readonly indexed: Progress;
-  readonly isIndexBehind: boolean;
+  /** Whether there are messages that the index doesn't know, or not as they are now. */
+  readonly hasNew: number;
+  readonly hasChanged: number;
   /** How many more texts may be compared. */
   comparisonsLeft: number;
 }
@@ -44,9 +46,10 @@ interface StoredText {
  * at itself. So a new message is found at once, and a recalled one no longer.
  */
 export class MessageFinder {
-  private readonly readNews: Statement;
+  private readonly readNews: Statement<{ hasNew: number; hasChanged: number }>;
   private readonly keepVisible: Statement<{ positions: string }>;
-  private readonly readUnindexed: Statement<StoredText>;
+  private readonly readNew: Statement<StoredText>;
+  private readonly readChanged: Statement<StoredText>;
   private readonly readBody: Statement<{ body: string }>;
 
   constructor(
@@ -55,8 +58,8 @@ export class MessageFinder {
     private readonly profiles: Profiles,
   ) {
     this.readNews = database.prepare(
-      `SELECT 1 WHERE EXISTS (SELECT 1 FROM messages WHERE position > ?)
-         OR EXISTS (SELECT 1 FROM changed_messages WHERE number > ?)`,
+      `SELECT EXISTS (SELECT 1 FROM messages WHERE position > ?) AS hasNew,
+         EXISTS (SELECT 1 FROM changed_messages WHERE number > ?) AS hasChanged`,
     );
     // Reads no message: a small index knows the few that are meant for some members alone.
     this.keepVisible = database.prepare(
@@ -66,23 +69,23 @@ export class MessageFinder {
            WHERE m.position = value AND m.visible_to IS NOT NULL AND NOT (${isVisibleTo("?2")}))
          AND NOT EXISTS (SELECT 1 FROM changed_messages c WHERE c.position = value AND c.number > ?3)`,
     );
-    this.readUnindexed = database.prepare(
-      `SELECT m.position, m.sender, m.body, m.cloud_data AS cloudData FROM (
-         SELECT position FROM (SELECT position FROM messages
-           WHERE chat = ?1 AND position > max(?3, ?5) AND position < ?4 ORDER BY position DESC LIMIT ?7)
-         UNION SELECT position FROM (SELECT position FROM changed_messages
-           WHERE number > ?6 ORDER BY number DESC LIMIT ${MAX_COMPARED})
-       ) JOIN messages m USING (position)
-       WHERE m.chat = ?1 AND m.position > ?3 AND m.position < ?4 AND m.revoked_position IS NULL AND ${isVisibleTo("?2")}
-       ORDER BY m.position DESC LIMIT ?7`,
+    const columns = "m.position, m.sender, m.body, m.cloud_data AS cloudData";
+    const rest = `m.chat = ?1 AND m.position > ?2 AND m.position < ?3 AND m.revoked_position IS NULL
+      AND ${isVisibleTo("?4")} ORDER BY m.position DESC LIMIT ?5`;
+    this.readNew = database.prepare(`SELECT ${columns} FROM messages m WHERE ${rest}`);
+    // "CROSS" has it look up the few that have changed, and not go through the chat.
+    this.readChanged = database.prepare(
+      `SELECT ${columns} FROM (SELECT DISTINCT position FROM
+         (SELECT position FROM changed_messages WHERE number > ?6 ORDER BY number DESC LIMIT ${MAX_COMPARED})
+       ) c CROSS JOIN messages m ON m.position = c.position WHERE ${rest}`,
     );
     this.readBody = database.prepare("SELECT body FROM messages WHERE position = ?");
   }
 
   begin(wanted: Wanted): Search {
     const indexed = this.index.progress;
-    const isIndexBehind = this.readNews.get(indexed.upTo, indexed.change) !== undefined;
-    return { ...wanted, indexed, isIndexBehind, comparisonsLeft: MAX_COMPARED };
+    const news = this.readNews.get(indexed.upTo, indexed.change)!;
+    return { ...wanted, ...news, indexed, comparisonsLeft: MAX_COMPARED };
   }
 
   /** The positions of what the user may see of a conversation, newest first. */
@@ -97,9 +100,7 @@ export class MessageFinder {
 
     const after = Math.max(conversation.clearedPosition, search.after);
     const end = Math.min(before, search.before);
-    const unindexed = search.isIndexBehind
-      ? this.findUnindexed(search, conversation, after, end, maxCompared)
-      : [];
+    const unindexed = this.findUnindexed(search, conversation, after, end, maxCompared);
     const indexed = this.findIndexed(search, condition, conversation.userId, after, end);
     const found = search.keywords?.needsComparing
       ? this.compare(search, search.keywords, indexed, maxCompared)
@@ -125,6 +126,7 @@ export class MessageFinder {
     return [words ?? [], conditions].flat().join(" AND ");
   }
 
+  /** The newest of them, when there are many. */
   private findUnindexed(
     search: Search,
     { userId, chat }: Conversation,
@@ -132,17 +134,16 @@ export class MessageFinder {
     before: number,
     maxCompared: number,
   ): number[] {
-    const { indexed } = search;
+    const { upTo, change } = search.indexed;
     const limit = Math.min(maxCompared, search.comparisonsLeft);
-    const texts = this.readUnindexed.all(
-      chat,
-      userId,
-      after,
-      before,
-      indexed.upTo,
-      indexed.change,
-      limit,
-    );
+    const texts: StoredText[] = [];
+    if (search.hasNew) {
+      texts.push(...this.readNew.all(chat, Math.max(after, upTo), before, userId, limit));
+    }
+    if (search.hasChanged) {
+      const end = Math.min(before, upTo + 1);
+      texts.push(...this.readChanged.all(chat, after, end, userId, limit, change));
+    }
     search.comparisonsLeft -= texts.length;
     return texts.filter((text) => isWanted(text, search)).map(({ position }) => position);
   }
@@ -177,7 +178,8 @@ export class MessageFinder {
     positions: readonly number[],
     maxCompared: number,
   ): number[] {
-    const compared = positions.slice(0, Math.min(maxCompared, search.comparisonsLeft));
+    const count = Math.max(0, Math.min(maxCompared, search.comparisonsLeft));
+    const compared = positions.slice(0, count);
     search.comparisonsLeft -= compared.length;
     const same = compared.filter((position) => {
       const { body } = this.readBody.get(position)!;
