@@ -1,6 +1,6 @@
 import { closeSync, fdatasync, fstatSync, openSync, readSync, writeSync } from "node:fs";
 
-/** Whoever comes while the disk is busy needn't stand in line. More of them only get in each other's way. */
+/** Whoever comes while the disk is busy needn't stand in line. More would take the threads that read and write files. */
 const WAITS_AT_ONCE = 2;
 
 /** Called when everything before it is on disk, or with the error that kept it from getting there. */
