@@ -37,7 +37,7 @@ test("a pinned conversation stays first, and a muted one counts quietly", async 
   await write(service, carl, anna.userID, "还在吗？");
   await expect(rowOf(page, "Carl")).toHaveText(/^Carl.*\[2条\]还在吗？$/);
   await choose(page, "Carl", "取消免打扰");
-  await expect(rowOf(page, "Carl")).toHaveText(/^2\s*Carl.* 还在吗？$/);
+  await expect(rowOf(page, "Carl")).toHaveText(/^2\s*Carl[^\]]*还在吗？$/);
 });
 
 test("on a phone a conversation is deleted after a question", async ({ anna, ben, service }) => {
