@@ -57,6 +57,22 @@ test("what the service can't translate or write down isn't offered", async ({
   await expect(page.getByRole("group", { name: "翻译语言" })).toHaveCount(0);
 });
 
+test("another language leaves the chat open, with what is written in it", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "See you" });
+  await page.getByText("See you").click();
+  await page.getByRole("textbox", { name: "请输入消息" }).click();
+  await page.keyboard.type("On Sun");
+  await page.getByRole("button", { name: "简体中文" }).click();
+  await page.getByRole("menuitemradio", { name: "English" }).click();
+  await expect(page.getByRole("log").getByText("See you")).toBeVisible();
+  await expect(page.getByRole("textbox", { name: "Enter a message" })).toHaveText("On Sun");
+});
+
 test("what is written from right to left ends at the left, in bubbles, summaries and the editor", async ({
   anna,
   ben,
