@@ -75,11 +75,14 @@ it("tells everybody who waits, also when one of them fails", async () => {
 it("tells whoever keeps copies that a change was undone", () => {
   let undone = 0;
   database.onRollback(() => undone++);
-  expect(() =>
+  const fail = (work: () => unknown) => () =>
     database.change(() => {
+      work();
       throw new Error("on purpose");
-    }),
-  ).toThrow("on purpose");
+    });
+  expect(fail(names)).toThrow("on purpose");
+  expect(undone).toBe(0);
+  expect(fail(() => add("anna"))).toThrow("on purpose");
   expect(undone).toBe(1);
 });
 

@@ -40,7 +40,8 @@ export class Database {
 
   /** Who waits for the open transaction. */
   private waiting: SaveListener[] = [];
-  private changeCount = 0;
+  /** How many rows had been written by the last commit. */
+  private committedRows = 0;
   private isClosing = false;
   private closeListener = () => {};
   private readonly companions: (() => Promise<unknown>)[] = [];
@@ -261,16 +262,18 @@ export class Database {
   }
 
   private hasChanged(): boolean {
-    const before = this.changeCount;
-    this.changeCount = this.writtenRows;
-    return this.changeCount !== before;
+    const before = this.committedRows;
+    this.committedRows = this.writtenRows;
+    return this.committedRows !== before;
   }
 
   private undo(reason: unknown): void {
     if (this.connection.isTransaction) {
+      // Most have only read something before they were refused.
+      const isUndone = this.writtenRows !== this.committedRows;
       this.undoChange.run();
       this.endChange.run();
-      for (const listener of this.rollbackListeners) listener();
+      if (isUndone) for (const listener of this.rollbackListeners) listener();
     } else {
       // A full disk and the like make the database give up the whole transaction, earlier changes included.
       this.handleLostTransaction(reason);
