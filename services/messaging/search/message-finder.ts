@@ -77,7 +77,7 @@ export class MessageFinder {
     this.readChanged = database.prepare(
       `SELECT ${columns} FROM (SELECT DISTINCT position FROM
          (SELECT position FROM changed_messages WHERE number > ?6 ORDER BY number DESC LIMIT ${MAX_COMPARED})
-       ) c CROSS JOIN messages m ON m.position = c.position WHERE ${rest}`,
+       ) CROSS JOIN messages m USING (position) WHERE ${rest}`,
     );
     this.readBody = database.prepare("SELECT body FROM messages WHERE position = ?");
   }
