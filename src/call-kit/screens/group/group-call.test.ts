@@ -164,6 +164,16 @@ test("members come page by page, and a page that could not be read comes with th
   expect(document.body.textContent).not.toContain("View more");
 });
 
+test("a list that could not be read isn't an empty one, and can be asked for again", async () => {
+  getGroupMemberList.mockRejectedValueOnce(new Error("no network"));
+  await openPicker();
+  expect(document.body.textContent).toContain("That did not work");
+  await press("View more");
+  expect(readNames()).toHaveLength(30);
+  await search("nobody");
+  expect(document.body.textContent).toContain("No such user");
+});
+
 test("people are invited in the order in which they were chosen, whatever was searched meanwhile", async () => {
   await openPicker();
   await press("Done");

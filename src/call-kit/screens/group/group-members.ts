@@ -47,6 +47,7 @@ export function useGroupMembers(): GroupMembers {
     if (isLoading.value) return;
 
     isLoading.value = true;
+    if (total.value === 0) void loadTotal();
     const page = await service.getGroupMemberList(PAGE_SIZE, offset);
     offset += page.length;
     const added = page.map(({ userID, nick = "", avatar = "" }) => ({
@@ -65,6 +66,5 @@ export function useGroupMembers(): GroupMembers {
   }
 
   void loadMore();
-  void loadTotal();
   return { members, total, isLoading, searchText, loadMore };
 }
