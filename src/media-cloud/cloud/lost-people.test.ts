@@ -1,12 +1,14 @@
 import type { StatisticsReport } from "#media";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 
 import { LostPeople } from "./lost-people.ts";
 
 test("knows who has lost the network from who is silent, and from an own line that is broken", () => {
+  vi.useFakeTimers();
   const people = new LostPeople();
   let bytesReceived = 0;
   const report = (bytes: number, sound: number, picture?: number): boolean => {
+    vi.advanceTimersByTime(2000);
     bytesReceived += bytes;
     const video = picture === undefined ? [] : [{ bitrate: picture }];
     const remoteStatistics = [{ userId: "ben", audio: { bitrate: sound }, video }];
@@ -22,7 +24,9 @@ test("knows who has lost the network from who is silent, and from an own line th
   expect([report(9, 0, 0), report(9, 0, 0)]).toEqual([false, true]);
   expect([report(9, 30, 0), report(0, 0, 0), report(0, 0, 0)]).toEqual([false, false, false]);
 
+  expect([report(9, 0, 0), report(9, 0, 0)]).toEqual([false, true]);
   people.handleStream("ben", "audio", false);
   people.handleStream("ben", "main", false);
   expect([report(9, 0), report(9, 0), report(9, 0)]).toEqual([false, false, false]);
+  vi.useRealTimers();
 });
