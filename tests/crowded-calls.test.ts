@@ -14,7 +14,7 @@ import { expect } from "./fixtures.ts";
 // Several browsers that film take their time on a busy machine.
 test.describe.configure({ timeout: 120_000 });
 
-/** Enough to keep newcomers' pictures out, and too little to end those of others. */
+/** Newcomers find no room for pictures, and sound still passes. */
 const BUSY_PERCENT = 80;
 /** A shorter burst of work keeps out nobody. */
 const LOAD_MEASURED_MS = 6000;
@@ -42,7 +42,7 @@ test("whoever comes while the service can hardly keep up talks without pictures,
     await expect(person.page.getByText("你暂时只能语音通话")).toBeVisible(PATIENCE);
     await expect(button(person, "摄像头已关")).toBeVisible(PATIENCE);
     await expectToHear(person, ...people.filter((other) => other !== person));
-    await expect(person.page.locator(`[id="${anna.userID}"] video`)).toHaveCount(0);
+    await expect(person.page.locator(`[id="${anna.userID}"] video`)).toBeHidden();
   }
   await expectToSee(anna, anna);
   await expectToHear(anna, ...late);

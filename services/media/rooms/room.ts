@@ -109,9 +109,9 @@ export class Room {
     this.pushPublishers();
   }
 
-  /** Ends the pictures that a member sends and gets, or lets them begin. */
-  setSoundAlone(member: Member, isSoundAlone: boolean): void {
-    member.isSoundAlone = isSoundAlone;
+  /** For a member that has sent and got sound alone. */
+  letPicturesBegin(member: Member): void {
+    member.isSoundAlone = false;
     this.setPublished(member, member.toldState);
     for (const subscription of member.subscriptions.values()) this.show(member, subscription);
   }

@@ -32,9 +32,7 @@ const PUSH_INTERVAL_MS = 2000;
 
 /** How busy the threads of a room are when packets begin to wait: whoever comes then sends and gets sound alone. */
 const FULL_LOAD = 0.75;
-/** No time is left at all: everybody suffers unless those who came last give up their pictures. */
-const HIGHEST_LOAD = 0.98;
-/** Pictures begin again, for one after the other. */
+/** Their pictures begin, one after the other. */
 const FREE_LOAD = 0.55;
 
 /** Which room, of which application. */
@@ -185,7 +183,7 @@ export class Rooms implements ForwardingHandler {
         member.client?.push(SignalCommandCode.UPLINK_NETWORK_STATS, this.statisticsOf(member));
       }
     }
-    this.shareLoad();
+    this.letPicturesBegin();
     for (const room of this.rooms.values()) room.pushPublishers();
   }
 
@@ -195,14 +193,10 @@ export class Rooms implements ForwardingHandler {
     await this.forwarding.stop();
   }
 
-  private shareLoad(): void {
-    const seats = [...this.seats.values()];
-    const last = seats.findLast(
-      ({ room, member }) => !member.isSoundAlone && room.load > HIGHEST_LOAD,
-    );
-    const first = seats.find(({ room, member }) => member.isSoundAlone && room.load < FREE_LOAD);
-    last?.room.setSoundAlone(last.member, true);
-    first?.room.setSoundAlone(first.member, false);
+  private letPicturesBegin(): void {
+    const waiting = [...this.seats.values()].filter(({ member }) => member.isSoundAlone);
+    const first = waiting.find(({ room }) => room.load < FREE_LOAD);
+    first?.room.letPicturesBegin(first.member);
   }
 
   private place(member: Member, client: MemberClient): void {
