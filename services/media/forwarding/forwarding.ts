@@ -13,9 +13,10 @@ import type {
 /** Two people who see and hear each other take about this part of a thread. */
 const LOAD_OF_PAIR = 0.005;
 
-/** What threads hand each other costs time, too. So people who meet share one, up to this load and number. */
+/** What threads hand each other costs time, too. So a call lives in one, unless that has little time left. */
 const SHARED_LOAD = 0.6;
-const MAX_PEOPLE_TOGETHER = 10;
+/** As many as the call screens let into a call. Larger meetings take several threads. */
+const MAX_PEOPLE_TOGETHER = 9;
 
 export interface ForwardingSettings {
   readonly host: string;
