@@ -89,7 +89,7 @@ test("an answer grows until it is complete, only for the one who asked", async (
   const msgKey = [answer.sequence, answer.random, answer.time].join("_");
   await say(ben, { chatbotPlugin: 2, src: 22, msgKey });
   await vi.waitFor(() => expect(read(answer).isFinished).toBe(1), 10_000);
-  expect(read(answer).chunks).toMatch(/^Open “message”.*“Confirm”\.$/);
+  expect(read(answer).chunks).toMatch(/^Open “Message”.*“Confirm”\.$/);
   expect(ben.received.filter(({ from }) => from === GUIDE)).toEqual([]);
   expect(anna.received).toEqual([]);
 });

@@ -36,6 +36,8 @@ test.each([
   const texts = new Set<unknown>();
   JSON.stringify(tables, (_key, value: unknown) => {
     texts.add(value);
+    // Buttons begin like a sentence, whatever their text does.
+    if (typeof value === "string") texts.add(value.charAt(0).toUpperCase() + value.slice(1));
     return value;
   });
   const named = topics.flatMap((topic) => topic[language].match(/(?<=[“「]).+?(?=[”」])/g) ?? []);

@@ -17,7 +17,7 @@ export const topics: readonly Topic[] = [
   },
   {
     asked: /leave|quit|退群|退出群|離開群|离开群/i,
-    en: "Open “contact”, then “My Group Chats”, choose the group and press “Quit group chat”.",
+    en: "Open “Contact”, then “My Group Chats”, choose the group and press “Quit group chat”.",
     simplified: "打开“通讯录”，再打开“我的群聊”，选择群聊，点击“退出群聊”。",
     traditional: "打開「通訊錄」，再打開「我的群聊」，選擇群聊，點擊「退出群聊」。",
   },
@@ -29,7 +29,7 @@ export const topics: readonly Topic[] = [
   },
   {
     asked: /block|blacklist|黑名单|黑名單|拉黑|屏蔽|封鎖|骚扰|騷擾/i,
-    en: "Open “contact”, then “Friend”, choose the person and switch on “block”. Nothing they write will reach you.",
+    en: "Open “Contact”, then “Friend”, choose the person and switch on “Block”. Nothing they write will reach you.",
     simplified:
       "打开“通讯录”，再打开“我的好友”，选择对方，打开“加入黑名单”。之后您不会收到对方的消息。",
     traditional:
@@ -37,7 +37,7 @@ export const topics: readonly Topic[] = [
   },
   {
     asked: /group|群/i,
-    en: "Open “message” and press the plus sign beside the search, then “New group chat”. Choose your friends, press “Done”, give the group a name and press “Confirm”.",
+    en: "Open “Message” and press the plus sign beside the search, then “New group chat”. Choose your friends, press “Done”, give the group a name and press “Confirm”.",
     simplified:
       "打开“消息”，点击搜索框旁的加号，再选择“发起群聊”。选好好友后点击“完成”，填写群名称，点击“确认”。",
     traditional:
@@ -53,7 +53,7 @@ export const topics: readonly Topic[] = [
   },
   {
     asked: /friend|contact|find (a |some)|add (a |some)|好友|加人|联系人|聯絡人|朋友/i,
-    en: "Open “contact”, press “Add friend/group” and enter the other person’s user ID. Choose the person and press “Send application”.",
+    en: "Open “Contact”, press “Add friend/group” and enter the other person’s user ID. Choose the person and press “Send application”.",
     simplified: "打开“通讯录”，点击“添加好友/群聊”，输入对方的用户 ID。选择对方，点击“发送申请”。",
     traditional:
       "打開「通訊錄」，點擊「新增好友/群聊」，輸入對方的使用者 ID。選擇對方，點擊「傳送申請」。",
