@@ -70,18 +70,18 @@ test("who asks to join a group is let in from its chat", async ({ anna, ben, ser
     nickname: "Carol",
     password: "correct horse",
   });
-  await service.post("/test/create-group", { name: "棋社", userIDs: [anna.userID, carol.userID] });
+  const groupID = `chess-${Date.now()}`;
+  const userIDs = [anna.userID, carol.userID];
+  await service.post("/test/create-group", { groupID, name: "棋社", userIDs });
   await page.reload();
   await page.getByRole("button", { name: "通讯录" }).click();
   await page.getByRole("button", { name: "我的群聊" }).click();
   await page.getByRole("button", { name: "棋社" }).click();
   await page.getByRole("button", { name: "进入群聊" }).click();
-  await page.getByRole("button", { name: "更多" }).click();
-  const groupID = await page.getByRole("listitem").filter({ hasText: "群ID" }).innerText();
 
   await ben.page.getByRole("button", { name: "通讯录" }).click();
   await ben.page.getByRole("button", { name: "添加好友/群聊" }).click();
-  await ben.page.getByRole("searchbox").fill(groupID.replace("群ID", "").trim());
+  await ben.page.getByRole("searchbox").fill(groupID);
   await ben.page.keyboard.press("Enter");
   await ben.page.getByRole("button", { name: "棋社" }).click();
   await ben.page.getByRole("textbox", { name: "请填写验证信息" }).fill("一起下棋");
