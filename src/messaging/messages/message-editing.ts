@@ -1,4 +1,3 @@
-import { registerApi } from "../core/api/api-registry.ts";
 import { answerWithLog } from "../core/api/logged-answer.ts";
 import { ChatCore } from "../core/client-hub.ts";
 import { TYPES } from "../core/constants/public-types.ts";
@@ -20,50 +19,29 @@ const EDITABLE_TYPES: readonly string[] = [
   TYPES.MSG_FACE,
 ];
 
-/** Changes messages that are already sent. */
-export class MessageAction {
-  init(): void {
-    registerApi({ apiName: "modifyMessage", context: this });
-  }
-
-  /** Takes a message whose payload or custom data the caller has changed. */
-  async modifyMessage(message: ChatMessage): Promise<ChatResponse<{ message: ChatMessage }>> {
-    takeEditedPayload(message);
-    const content = await requestChange(message);
-    const { from, to, time, random, sequence, clientTime } = message;
-    const modification: MessageModification = {
-      from: from ?? "",
-      to,
-      time,
-      random,
-      sequence,
-      clientTime,
-      ...content,
-    };
-    const conversationID = message.conversationID ?? "";
-    const localMessage = applyModification(conversationID, modification);
-    ChatCore.notificationCenter.emitInnerEvent(InnerEvent.MESSAGE_MODIFIED, {
-      conversationID,
-      messageList: localMessage ? [localMessage] : [],
-    });
-    return answerWithLog({ message }, `to:${to}`);
-  }
-
-  /** Brings the last message of a conversation in line when it is the changed one. */
-  updateConversationLastMessageByModify(
-    conversationID: string,
-    { time, sequence, messageVersion, cloudCustomData = "", elements }: MessageModification,
-  ): void {
-    const { type, content: payload } = elements?.[0] ?? { type: "", content: null };
-    ChatCore.appStore.conversationStore.showEditedMessage(conversationID, {
-      time,
-      sequence,
-      version: messageVersion,
-      type,
-      payload,
-      cloudCustomData,
-    });
-  }
+/** Takes a message whose payload or custom data the caller has changed. */
+export async function modifyMessage(
+  message: ChatMessage,
+): Promise<ChatResponse<{ message: ChatMessage }>> {
+  takeEditedPayload(message);
+  const content = await requestChange(message);
+  const { from, to, time, random, sequence, clientTime } = message;
+  const modification: MessageModification = {
+    from: from ?? "",
+    to,
+    time,
+    random,
+    sequence,
+    clientTime,
+    ...content,
+  };
+  const conversationID = message.conversationID ?? "";
+  const localMessage = applyModification(conversationID, modification);
+  ChatCore.notificationCenter.emitInnerEvent(InnerEvent.MESSAGE_MODIFIED, {
+    conversationID,
+    messageList: localMessage ? [localMessage] : [],
+  });
+  return answerWithLog({ message }, `to:${to}`);
 }
 
 /** The new payload may even be that of another type: a text can become a custom message. */

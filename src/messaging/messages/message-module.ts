@@ -2,7 +2,7 @@ import { registerValidateConfig } from "../core/api/api-registry.ts";
 import { ChatCore } from "../core/client-hub.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
 import { MessageDataHandler } from "./local-message-lists.ts";
-import { MessageAction } from "./message-editing.ts";
+import { MessageAction } from "./message-action.ts";
 import { MessageFactory } from "./message-factory.ts";
 import { messageHelper } from "./message-helper.ts";
 import {

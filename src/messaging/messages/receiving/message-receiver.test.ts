@@ -7,7 +7,7 @@ import { WorkflowManager } from "../../core/workflows/workflow-manager.ts";
 import type { C2cMessageRecord, GroupMessageRecord } from "../../protocol/index.ts";
 import { UserProfileModule } from "../../users/user-profiles.ts";
 import { MessageDataHandler } from "../local-message-lists.ts";
-import { MessageAction } from "../message-editing.ts";
+import { MessageAction } from "../message-action.ts";
 import { MessageFactory } from "../message-factory.ts";
 import { MessageHistory } from "../history/roaming-history.ts";
 import { MessageReceiver } from "./message-receiver.ts";
