@@ -15,7 +15,7 @@ import { expect } from "./fixtures.ts";
 test.describe.configure({ timeout: 120_000 });
 
 /** Newcomers find no room for pictures, and sound still passes. */
-const BUSY_PERCENT = 80;
+const BUSY_PERCENT = 85;
 /** A shorter burst of work keeps out nobody. */
 const LOAD_MEASURED_MS = 6000;
 

@@ -36,9 +36,15 @@ export function deliverBadly(disturbance: Disturbance, deliver: () => void): voi
 export function occupy(busyPercent: number): NodeJS.Timeout | undefined {
   if (busyPercent === 0) return undefined;
 
-  const workMs = (WORK_PAUSE_MS * busyPercent) / (100 - busyPercent);
+  const startedAt = performance.now();
+  let pausedMs = 0;
+  let pausedAt = startedAt;
   return setInterval(() => {
-    for (const end = performance.now() + workMs; performance.now() < end;);
+    pausedMs += performance.now() - pausedAt;
+    // On a busy machine pauses take longer than they should, and the work after them, too.
+    const workEndsAt = startedAt + (pausedMs * 100) / (100 - busyPercent);
+    while (performance.now() < workEndsAt);
+    pausedAt = performance.now();
   }, WORK_PAUSE_MS);
 }
 

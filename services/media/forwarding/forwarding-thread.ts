@@ -7,6 +7,7 @@ import type {
   ForwardingNews,
   ServiceEnd,
 } from "./messages.ts";
+import type { EligibleThread } from "./thread-choice.ts";
 
 /** Wherever the packets are handed on. */
 interface Runner {
@@ -19,13 +20,6 @@ interface Opening {
   reject(error: Error): void;
 }
 
-interface Place {
-  /** Whoever has the same one gets what the others send. */
-  readonly meeting: string;
-  /** What the connection will take of the thread, from 0 to 1. */
-  readonly likelyLoad: number;
-}
-
 export interface ThreadHandler {
   handleArrived(source: number): void;
   handleLost(connection: number): void;
@@ -34,11 +28,11 @@ export interface ThreadHandler {
 }
 
 /** One of the threads that hand packets on. It runs from its first use on, and after an end from the next one. */
-export class ForwardingThread {
-  /** Its port may belong to another program. */
+export class ForwardingThread implements EligibleThread {
   hasFailed = false;
   private runner: Promise<Runner> | undefined;
-  private readonly connections = new Map<number, Place>();
+  /** Each with the name of its meeting. */
+  private readonly connections = new Map<number, string>();
   private readonly openings = new Map<number, Opening>();
   private handleFigures: (figures: readonly ConnectionFigures[]) => void = () => {};
   private measuredLoad = 0;
@@ -58,17 +52,8 @@ export class ForwardingThread {
     return Math.min(1, this.measuredLoad + this.expectedLoad);
   }
 
-  /** What it may become when all who are there begin to send. */
-  get likelyLoad(): number {
-    const places = [...this.connections.values()];
-    return Math.max(
-      this.load,
-      places.reduce((sum, { likelyLoad }) => sum + likelyLoad, 0),
-    );
-  }
-
-  countOf(meeting: string): number {
-    return [...this.connections.values()].filter((place) => place.meeting === meeting).length;
+  get meetings(): readonly string[] {
+    return [...this.connections.values()];
   }
 
   start(): void {
@@ -76,9 +61,14 @@ export class ForwardingThread {
     this.runner ??= import.meta.env.PROD ? this.startThread() : this.startHere();
   }
 
-  async open(connection: number, client: ClientEnd, place: Place): Promise<ServiceEnd> {
-    this.connections.set(connection, place);
-    this.expectedLoad += place.likelyLoad;
+  async open(
+    connection: number,
+    client: ClientEnd,
+    meeting: string,
+    likelyLoad: number,
+  ): Promise<ServiceEnd> {
+    this.connections.set(connection, meeting);
+    this.expectedLoad += likelyLoad;
     try {
       const service = await new Promise<ServiceEnd>((resolve, reject) => {
         this.openings.set(connection, { resolve, reject });

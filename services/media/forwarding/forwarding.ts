@@ -9,14 +9,7 @@ import type {
   ServiceEnd,
   Showing,
 } from "./messages.ts";
-
-/** Two people who see and hear each other take about this part of a thread. */
-const LOAD_OF_PAIR = 0.005;
-
-/** What threads hand each other costs time, too. So a call lives in one, unless that has little time left. */
-const SHARED_LOAD = 0.6;
-/** As many as the call screens let into a call. Larger meetings take several threads. */
-const MAX_PEOPLE_TOGETHER = 9;
+import { isOneCalm, reckonNewcomer, sortThreads } from "./thread-choice.ts";
 
 export interface ForwardingSettings {
   readonly host: string;
@@ -68,9 +61,8 @@ export class Forwarding {
 
   /** A thread takes a while to load, for which nobody who enters a room should have to wait: one is always ahead. */
   prepare(): void {
-    const isOneFree = this.runningThreads.some((thread) => thread.likelyLoad === 0);
     const next = this.threads.find((thread) => !thread.isRunning);
-    if (next && !isOneFree) this.start(next);
+    if (next && !isOneCalm(this.threads)) this.start(next);
   }
 
   /** `meeting` is a name that all have who get what the others send. */
@@ -79,14 +71,13 @@ export class Forwarding {
     meeting: string,
   ): Promise<{ connection: number; service: ServiceEnd }> {
     const connection = ++this.lastConnection;
-    const others = this.threads.reduce((sum, thread) => sum + thread.countOf(meeting), 0);
-    const place = { meeting, likelyLoad: others * LOAD_OF_PAIR };
-    const threads = this.sortThreads(meeting);
+    const likelyLoad = reckonNewcomer(this.threads, meeting);
+    const threads = sortThreads(this.threads, meeting);
     for (const [index, thread] of threads.entries()) {
       this.start(thread);
       this.threadOf.set(connection, thread);
       try {
-        const service = await thread.open(connection, client, place);
+        const service = await thread.open(connection, client, meeting, likelyLoad);
         this.prepare();
         return { connection, service };
       } catch (error) {
@@ -153,18 +144,6 @@ export class Forwarding {
 
   private get runningThreads(): ForwardingThread[] {
     return this.threads.filter((thread) => thread.isRunning);
-  }
-
-  /** The best one comes first: that of the others while it has time, else the quietest. */
-  private sortThreads(meeting: string): ForwardingThread[] {
-    const effortOf = (thread: ForwardingThread) => {
-      const { likelyLoad, hasFailed } = thread;
-      if (hasFailed) return 1 + likelyLoad;
-      const near = thread.countOf(meeting);
-      const isShared = near > 0 && near < MAX_PEOPLE_TOGETHER && likelyLoad < SHARED_LOAD;
-      return isShared ? 0 : likelyLoad;
-    };
-    return this.threads.toSorted((one, other) => effortOf(one) - effortOf(other));
   }
 
   private start(thread: ForwardingThread): void {
