@@ -142,7 +142,8 @@ export class MessageFinder {
     }
     if (search.hasChanged) {
       const end = Math.min(before, upTo + 1);
-      texts.push(...this.readChanged.all(chat, after, end, userId, limit, change));
+      const rest = limit - texts.length;
+      texts.push(...this.readChanged.all(chat, after, end, userId, rest, change));
     }
     search.comparisonsLeft -= texts.length;
     return texts.filter((text) => isWanted(text, search)).map(({ position }) => position);
@@ -178,8 +179,7 @@ export class MessageFinder {
     positions: readonly number[],
     maxCompared: number,
   ): number[] {
-    const count = Math.max(0, Math.min(maxCompared, search.comparisonsLeft));
-    const compared = positions.slice(0, count);
+    const compared = positions.slice(0, Math.min(maxCompared, search.comparisonsLeft));
     search.comparisonsLeft -= compared.length;
     const same = compared.filter((position) => {
       const { body } = this.readBody.get(position)!;
