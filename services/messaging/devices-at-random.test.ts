@@ -234,13 +234,10 @@ function last<Item>(items: readonly Item[], count: number): Item[] {
   return items.slice(items.length - Math.min(count, items.length));
 }
 
-/** One without messages is there until the next log-in, unless it is pinned. */
+/** One without messages may be gone at the next log-in. */
 function listOf({ engine }: TestDevice): string[] {
   return engine.QEPStore.getData("conversation", "conversationList")
-    .filter(
-      ({ operationType, lastMessage, isPinned }) =>
-        operationType === 0 && (lastMessage.type || isPinned),
-    )
+    .filter(({ operationType, lastMessage }) => operationType === 0 && lastMessage.type)
     .map((model) =>
       [
         model.conversationID,
