@@ -96,7 +96,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
   const namedMessages = new NamedMessages(profiles, permissions, groups, conversations, messages);
   const mentions = new Mentions(database);
   const pinnedMessages = new PinnedMessages(database, profiles, groups, conversations, messages);
-  const groupNews = new GroupNews(positions, profiles, groups, messages, pushes, liveRooms);
+  const groupNews = new GroupNews(positions, profiles, groups, messages, liveRooms);
   const liveGroups = new LiveGroups(database, profiles, groups, liveRooms, groupNews, logIns);
   const membership = new Membership(
     positions,

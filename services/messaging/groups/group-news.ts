@@ -16,13 +16,9 @@ import {
 import type { Call } from "../call.ts";
 import type { StoredMessage, StoredMessages } from "../messages/stored-messages.ts";
 import { timeOf, type Positions } from "../positions.ts";
-import type { Pushes } from "../pushes.ts";
 import type { Profiles } from "../users/profiles.ts";
 import type { Group, Groups } from "./groups.ts";
 import type { LiveRooms } from "./live-rooms.ts";
-
-/** New members who haven't asked for the group's profile by then hear of their arrival all the same. */
-const MAX_HOLD_MS = 2000;
 
 const RANDOM_RANGE = 2 ** 32;
 
@@ -34,29 +30,23 @@ export const COUNT_LIFETIME_SECONDS = 10;
  * attributes and counters don't. Notices are for one user alone.
  */
 export class GroupNews {
-  /** Tips that would come before their receivers know the group. */
-  private readonly held = new Map<string, GroupTipPush>();
-
   constructor(
     private readonly positions: Positions,
     private readonly profiles: Profiles,
     private readonly groups: Groups,
     private readonly messages: StoredMessages,
-    private readonly pushes: Pushes,
     private readonly liveRooms: LiveRooms,
   ) {}
 
-  /** Writes a tip into the group's history and tells all members. Call it within a change. */
+  /**
+   * Writes a tip into the group's history and tells all members. Clients take no tip of a group that they don't know:
+   * newcomers get their notice first. Call it within a change.
+   */
   tell(group: Group, body: GroupTipBody, call: Call): void {
     if (group.type === GroupType.GRP_AVCHATROOM) return this.tellOnline(group, body, call);
 
     const item = this.store(group, this.withOperator(group, body, call));
-    const newcomers =
-      body.OpType === GroupTipOperation.GRP_TIP_MBR_JOIN ? (body.List_Account ?? []) : [];
-    for (const userId of this.groups.receiversOf(group.groupId)) {
-      if (newcomers.includes(userId)) this.hold(group.groupId, userId, item);
-      else call.push(userId, item);
-    }
+    for (const userId of this.groups.receiversOf(group.groupId)) call.push(userId, item);
   }
 
   /** Tells members what is only of interest now, such as a changed attribute. Call it within a change. */
@@ -103,12 +93,6 @@ export class GroupNews {
   /** The same for the caller's other instances. */
   notifyOwnOthers(group: Group, body: GroupNoticeBody, call: Call): void {
     call.pushToOwnOthers(this.notice(group, body, call));
-  }
-
-  /** Call it when the answer that tells a client of the group is on its way. */
-  release(groupId: string, call: Call): void {
-    const item = this.takeHeld(groupId, call.userId);
-    if (item) call.push(call.userId, item);
   }
 
   /** Members as tips and notices name them. */
@@ -187,25 +171,6 @@ export class GroupNews {
       GroupInfo: { GroupId: groupId, GroupType: type, GroupName: name },
     };
   }
-
-  private hold(groupId: string, userId: string, item: GroupTipPush): void {
-    this.held.set(heldKey(groupId, userId), item);
-    setTimeout(() => {
-      const late = this.takeHeld(groupId, userId);
-      if (late) this.pushes.send([{ userId, item: late }]);
-    }, MAX_HOLD_MS).unref();
-  }
-
-  private takeHeld(groupId: string, userId: string): GroupTipPush | undefined {
-    const key = heldKey(groupId, userId);
-    const item = this.held.get(key);
-    this.held.delete(key);
-    return item;
-  }
-}
-
-function heldKey(groupId: string, userId: string): string {
-  return JSON.stringify([groupId, userId]);
 }
 
 function roleNumberOf(role: GroupRole | undefined): number {

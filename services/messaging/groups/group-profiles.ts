@@ -267,7 +267,6 @@ export class GroupProfiles implements Topic {
     if (!group || (!member && group.type !== GroupType.GRP_AVCHATROOM)) {
       return unknownGroup(groupId);
     }
-    this.news.release(groupId, call);
     return {
       ...this.record(group),
       ErrorCode: 0,

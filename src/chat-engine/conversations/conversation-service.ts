@@ -283,6 +283,8 @@ export class QEPConversationService extends ClientAccess {
   }
 
   onMessageReceived(messages: readonly ChatMessage[]): void {
+    // A group may be lost in the same frame in which it came onto the list.
+    if (messages.some(({ type }) => type === TYPES.MSG_GRP_SYS_NOTICE)) this.listUpdates.flush();
     if (this.lostGroups.takeNotices(messages)) this.updateCurrentConversation();
   }
 

@@ -11,7 +11,7 @@ export class OncePerFrame {
       this.waitingWork = work;
       return;
     }
-    this.stopWaiting = waitForFrame(() => this.handleFrame());
+    this.stopWaiting = waitForFrame(() => this.flush());
     work();
   }
 
@@ -22,7 +22,8 @@ export class OncePerFrame {
     this.waitingWork = undefined;
   }
 
-  private handleFrame(): void {
+  /** Does at once what waits. */
+  flush(): void {
     const work = this.waitingWork;
     this.cancel();
     if (work) this.run(work);
