@@ -90,12 +90,8 @@ describe("groups", () => {
     say("anna", open);
     const joined = ask("ben", "group_open_http_svc.apply_join_group", { GroupId: open });
     expect(joined.answer).toMatchObject({ JoinedStatus: "JoinedSuccess" });
-    expect(joined.news).toEqual(["ben: notice 2", "anna: tip 1"]);
-    // The newcomer hears of himself when he knows the group.
-    const profile = { GroupIdList: [open] };
-    expect(ask("ben", "group_open_http_svc.get_group_self_member_info", profile).news).toEqual([
-      "ben: tip 1",
-    ]);
+    // From the notice the newcomer knows the group that he hears the tip of.
+    expect(joined.news).toEqual(["ben: notice 2", "anna: tip 1", "ben: tip 1"]);
 
     const invited = create("Private");
     const refused = ask("ben", "group_open_http_svc.apply_join_group", { GroupId: invited });
@@ -135,6 +131,7 @@ describe("groups", () => {
       "carl: notice 2",
       "anna: tip 1",
       "ben: tip 1",
+      "carl: tip 1",
     ]);
     expect(ask("anna", decide, agreement).code).toBe(ErrorCode.APPLICATION_NOT_FOUND);
     expect(membersOf(GroupId)).toContain("carl Member");
