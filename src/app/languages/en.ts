@@ -46,6 +46,7 @@ export const en: AppTable = {
     同意: "Agree",
     取消: "Cancel",
     注销: "Cancellation",
+    确认注销: "Delete account",
     注销账户: "Cancel account",
     "关于Quelmar Cloud·通信": "About Quelmar Cloud Chat",
     联系我们: "Contact us",

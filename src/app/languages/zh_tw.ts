@@ -45,6 +45,7 @@ export const zh_tw: AppTable = {
     同意: "同意",
     取消: "取消",
     注销: "註銷",
+    确认注销: "註銷",
     注销账户: "註銷賬戶",
     "关于Quelmar Cloud·通信": "關於Quelmar Cloud·通信",
     联系我们: "聯繫我們",
