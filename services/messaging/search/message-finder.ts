@@ -61,13 +61,18 @@ export class MessageFinder {
       `SELECT EXISTS (SELECT 1 FROM messages WHERE position > ?) AS hasNew,
          EXISTS (SELECT 1 FROM changed_messages WHERE number > ?) AS hasChanged`,
     );
-    // Reads no message: a small index knows the few that are meant for some members alone.
+    // Mostly nothing of what the index finds is hidden, and looking at each would take longer than finding it. No message
+    // is read: a small index knows the few that are meant for some members alone.
     this.keepVisible = database.prepare(
-      `SELECT json_group_array(value) AS positions FROM json_each(?1)
-       WHERE NOT EXISTS (SELECT 1 FROM hidden_messages h WHERE h.user_id = ?2 AND h.position = value)
-         AND NOT EXISTS (SELECT 1 FROM messages m INDEXED BY messages_for_some
-           WHERE m.position = value AND m.visible_to IS NOT NULL AND NOT (${isVisibleTo("?2")}))
-         AND NOT EXISTS (SELECT 1 FROM changed_messages c WHERE c.position = value AND c.number > ?3)`,
+      `SELECT CASE WHEN ?3 OR EXISTS (SELECT 1 FROM hidden_messages WHERE user_id = ?2 AND position >= ?5 AND position < ?6)
+           OR EXISTS (SELECT 1 FROM messages INDEXED BY messages_for_some
+             WHERE visible_to IS NOT NULL AND position >= ?5 AND position < ?6)
+         THEN (SELECT json_group_array(value) FROM json_each(?1)
+           WHERE NOT EXISTS (SELECT 1 FROM hidden_messages h WHERE h.user_id = ?2 AND h.position = value)
+             AND NOT EXISTS (SELECT 1 FROM messages m INDEXED BY messages_for_some
+               WHERE m.position = value AND m.visible_to IS NOT NULL AND NOT (${isVisibleTo("?2")}))
+             AND NOT EXISTS (SELECT 1 FROM changed_messages c WHERE c.position = value AND c.number > ?4))
+         ELSE ?1 END AS positions`,
     );
     const columns = "m.position, m.sender, m.body, m.cloud_data AS cloudData";
     const rest = `m.chat = ?1 AND m.position > ?2 AND m.position < ?3 AND m.revoked_position IS NULL
@@ -150,7 +155,7 @@ export class MessageFinder {
   }
 
   private findIndexed(
-    { indexed }: Search,
+    { indexed, hasChanged }: Search,
     condition: string,
     userId: string,
     after: number,
@@ -165,9 +170,17 @@ export class MessageFinder {
       isEnd = hits.count < MAX_COUNTED;
       if (hits.count === 0) break;
 
-      const visible = this.keepVisible.get(hits.positions, userId, indexed.change)!;
+      const { positions, oldest } = hits;
+      const visible = this.keepVisible.get(
+        positions,
+        userId,
+        hasChanged,
+        indexed.change,
+        oldest,
+        end,
+      )!;
       found.push(...(JSON.parse(visible.positions) as number[]));
-      end = hits.oldest;
+      end = oldest;
     }
     return found.slice(0, MAX_COUNTED);
   }
