@@ -93,7 +93,7 @@ test("who asks to join a group is let in from its chat", async ({ anna, ben, ser
   await page.getByRole("button", { name: "点击处理" }).click();
   await expect(page.getByRole("dialog").getByText("一起下棋")).toBeVisible();
   await page.getByRole("button", { name: "同意" }).click();
-  await expect(page.getByText("条入群申请")).toBeHidden();
+  await expect(page.getByText("条入群申请")).toHaveCount(0);
   await expect(conversation).not.toContainText("[入群申请]");
   await expect(page.getByRole("log").getByText("Ben 加入群组")).toBeVisible();
 });
