@@ -7,7 +7,7 @@ import { useFloatWindow } from "./view-contexts.ts";
 /** The grid is this many units wide. */
 const UNITS = 12;
 /** Up to this number of people stand two in a row, more stand three in a row. */
-const FEW_PEOPLE = 4;
+export const FEW_PEOPLE = 4;
 
 interface TileSituation {
   readonly count: number;
