@@ -30,13 +30,12 @@ export interface ThreadHandler {
 /** One of the threads that hand packets on. It runs from its first use on, and after an end from the next one. */
 export class ForwardingThread implements EligibleThread {
   hasFailed = false;
+  load = 0;
   private runner: Promise<Runner> | undefined;
   /** Each with the name of its meeting. */
   private readonly connections = new Map<number, string>();
   private readonly openings = new Map<number, Opening>();
   private handleFigures: (figures: readonly ConnectionFigures[]) => void = () => {};
-  private measuredLoad = 0;
-  private expectedLoad = 0;
 
   constructor(
     private readonly settings: ForwarderSettings,
@@ -45,11 +44,6 @@ export class ForwardingThread implements EligibleThread {
 
   get isRunning(): boolean {
     return this.runner !== undefined;
-  }
-
-  /** From 0, idle, to 1, when it can't keep up any more. */
-  get load(): number {
-    return Math.min(1, this.measuredLoad + this.expectedLoad);
   }
 
   get meetings(): readonly string[] {
@@ -61,14 +55,8 @@ export class ForwardingThread implements EligibleThread {
     this.runner ??= import.meta.env.PROD ? this.startThread() : this.startHere();
   }
 
-  async open(
-    connection: number,
-    client: ClientEnd,
-    meeting: string,
-    likelyLoad: number,
-  ): Promise<ServiceEnd> {
+  async open(connection: number, client: ClientEnd, meeting: string): Promise<ServiceEnd> {
     this.connections.set(connection, meeting);
-    this.expectedLoad += likelyLoad;
     try {
       const service = await new Promise<ServiceEnd>((resolve, reject) => {
         this.openings.set(connection, { resolve, reject });
@@ -149,8 +137,7 @@ export class ForwardingThread implements EligibleThread {
 
     console.error("A thread for sound and picture has ended:", error);
     this.runner = undefined;
-    this.measuredLoad = 0;
-    this.expectedLoad = 0;
+    this.load = 0;
     for (const { reject } of this.openings.values()) reject(new Error("The thread has ended"));
     this.openings.clear();
     this.handleFigures([]);
@@ -178,8 +165,7 @@ export class ForwardingThread implements EligibleThread {
         return;
       case "load":
         // A short burst of other work on the machine is soon over.
-        this.measuredLoad += (news.load - this.measuredLoad) / 2;
-        this.expectedLoad /= 2;
+        this.load += (news.load - this.load) / 2;
         return;
       case "figures":
         this.handleFigures(news.figures);

@@ -9,7 +9,7 @@ import type {
   ServiceEnd,
   Showing,
 } from "./messages.ts";
-import { isOneCalm, reckonNewcomer, sortThreads } from "./thread-choice.ts";
+import { isOneCalm, reckonLoads, sortThreads } from "./thread-choice.ts";
 
 export interface ForwardingSettings {
   readonly host: string;
@@ -71,13 +71,12 @@ export class Forwarding {
     meeting: string,
   ): Promise<{ connection: number; service: ServiceEnd }> {
     const connection = ++this.lastConnection;
-    const likelyLoad = reckonNewcomer(this.threads, meeting);
     const threads = sortThreads(this.threads, meeting);
     for (const [index, thread] of threads.entries()) {
       this.start(thread);
       this.threadOf.set(connection, thread);
       try {
-        const service = await thread.open(connection, client, meeting, likelyLoad);
+        const service = await thread.open(connection, client, meeting);
         this.prepare();
         return { connection, service };
       } catch (error) {
@@ -93,12 +92,15 @@ export class Forwarding {
     this.threadOf.delete(connection);
   }
 
-  /** How busy the threads are that have these connections: from 0 to 1, when the busiest can't keep up any more. */
+  /** How busy the busiest thread is that has one of these connections, from 0 to 1. */
   loadOf(connections: readonly number[]): number {
-    return Math.max(
-      0,
-      ...connections.map((connection) => this.threadOf.get(connection)?.load ?? 0),
-    );
+    return Math.max(0, ...this.threadsOf(connections).map(({ load }) => load));
+  }
+
+  /** How busy it will be once all who are there send and see each other. */
+  likelyLoadOf(connections: readonly number[]): number {
+    const loads = reckonLoads(this.threads);
+    return Math.max(0, ...this.threadsOf(connections).map((thread) => loads.get(thread)!));
   }
 
   feed(feed: Feed): void {
@@ -140,6 +142,10 @@ export class Forwarding {
 
   async stop(): Promise<void> {
     await Promise.all(this.threads.map((thread) => thread.stop()));
+  }
+
+  private threadsOf(connections: readonly number[]): ForwardingThread[] {
+    return connections.flatMap((connection) => this.threadOf.get(connection) ?? []);
   }
 
   private get runningThreads(): ForwardingThread[] {

@@ -23,9 +23,9 @@ export function sortThreads<Thread extends EligibleThread>(
   threads: readonly Thread[],
   meeting: string,
 ): Thread[] {
-  const sizes = countPeople(threads);
+  const loads = reckonLoads(threads);
   const effortOf = (thread: Thread) => {
-    const load = reckonLoad(thread, sizes);
+    const load = loads.get(thread)!;
     if (thread.hasFailed) return 1 + load;
     if (!thread.isRunning) return CALM_LOAD;
     const near = thread.meetings.filter((other) => other === meeting).length;
@@ -37,16 +37,17 @@ export function sortThreads<Thread extends EligibleThread>(
 
 /** Whether a new call finds a thread that has nearly nothing to do. */
 export function isOneCalm(threads: readonly EligibleThread[]): boolean {
+  return [...reckonLoads(threads)].some(([{ isRunning }, load]) => isRunning && load < CALM_LOAD);
+}
+
+/** What each of the threads has to do, from 0 to 1, once all who are there send and see each other. */
+export function reckonLoads<Thread extends EligibleThread>(
+  threads: readonly Thread[],
+): Map<Thread, number> {
   const sizes = countPeople(threads);
-  return threads.some((thread) => thread.isRunning && reckonLoad(thread, sizes) < CALM_LOAD);
+  return new Map(threads.map((thread) => [thread, reckonLoad(thread, sizes)]));
 }
 
-/** What somebody who joins will take of a thread. */
-export function reckonNewcomer(threads: readonly EligibleThread[], meeting: string): number {
-  return (countPeople(threads).get(meeting) ?? 0) * LOAD_OF_VIEW;
-}
-
-/** Those who are there may have yet to begin to send. */
 function reckonLoad({ load, meetings }: EligibleThread, sizes: ReadonlyMap<string, number>) {
   const views = meetings.reduce((sum, meeting) => sum + sizes.get(meeting)! - 1, 0);
   return Math.max(load, views * LOAD_OF_VIEW);

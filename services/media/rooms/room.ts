@@ -37,11 +37,8 @@ export class Room {
     return [...this.members.values()].map(toRecord);
   }
 
-  /** From 0 to 1, when the threads that forward for the room can't keep up any more. */
-  get load(): number {
-    return this.forwarding.loadOf(
-      [...this.members.values()].flatMap((member) => member.connections),
-    );
+  get connections(): number[] {
+    return [...this.members.values()].flatMap((member) => member.connections);
   }
 
   /** Everybody who publishes something that the member gets, itself included. */

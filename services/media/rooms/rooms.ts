@@ -30,7 +30,7 @@ const KEEP_LOST_MEMBER_MS = 30_000;
 
 const PUSH_INTERVAL_MS = 2000;
 
-/** How busy the threads of a room are when packets begin to wait: whoever comes then sends and gets sound alone. */
+/** How busy a thread of the room is when packets begin to wait: whoever comes then sends and gets sound alone. */
 const FULL_LOAD = 0.75;
 /** Their pictures begin, one after the other. */
 const FREE_LOAD = 0.55;
@@ -107,7 +107,7 @@ export class Rooms implements ForwardingHandler {
     this.seats.set(member, seat);
     for (const kind of MEDIA_KINDS) this.publishers.set(member.sources[kind], { seat, kind });
     room.add(member);
-    member.isSoundAlone = room.load > FULL_LOAD;
+    member.isSoundAlone = this.forwarding.likelyLoadOf(room.connections) > FULL_LOAD;
     return seat;
   }
 
@@ -195,7 +195,7 @@ export class Rooms implements ForwardingHandler {
 
   private letPicturesBegin(): void {
     const waiting = [...this.seats.values()].filter(({ member }) => member.isSoundAlone);
-    const first = waiting.find(({ room }) => room.load < FREE_LOAD);
+    const first = waiting.find(({ room }) => this.forwarding.loadOf(room.connections) < FREE_LOAD);
     first?.room.letPicturesBegin(first.member);
   }
 
