@@ -1,10 +1,11 @@
-import { chmodSync, existsSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { hasSignatureKey } from "../accounts/user-signature.ts";
 import { occupyDataFolder } from "../data-folder.ts";
 import { StartProblem } from "../start-problem.ts";
 import { Database, IN_MEMORY } from "./database.ts";
 import { migrations } from "./migrations/index.ts";
+import { keepPrivate } from "./private-file.ts";
 
 const DATABASE_FILE = "zorvik.sqlite";
 
@@ -38,14 +39,6 @@ function refuseLostDatabase(path: string, dataFolder: string): void {
     `${path} is missing or empty, but there were accounts. ` +
       "Put a copy of the folder in its place, or move it away to begin anew.",
   );
-}
-
-/** Only this user can read it, also in a folder that is open to others. New files beside it get the same rights. */
-export function keepPrivate(path: string): void {
-  writeFileSync(path, "", { flag: "a", mode: 0o600 });
-  for (const file of [path, `${path}-wal`, `${path}-shm`]) {
-    if (existsSync(file)) chmodSync(file, 0o600);
-  }
 }
 
 function migrate(database: Database): Database {

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { keepPrivate } from "../../database/open.ts";
+import { keepPrivate } from "../../database/private-file.ts";
 import { SideConnection } from "../../database/side-connection.ts";
 
 /** Rises whenever texts are cut or marked in another way. An index from before is then made anew. */
