@@ -18,7 +18,7 @@ const PAGE_BYTES = 4096;
 /** What the machine and its disk do with the log. */
 class SimulatedDisk {
   path = "";
-  /** What the disk has, by the number of the page, and what it still may get. */
+  /** What the disk has, by the number of the page. */
   readonly stored = new Map<number, Buffer>();
   private waits: { file: number; pages: Map<number, Buffer>; end: (error?: Error) => void }[] = [];
   /** What the machine holds for written, also when the disk has refused it. */
