@@ -231,7 +231,7 @@ describe("quotes and replies", () => {
   });
 });
 
-test("a refused change is taken back, and a conflict is logged", async () => {
+test("a refused change is taken back though the chat was left, and a conflict is logged", async () => {
   const warn = vi.spyOn(console, "warn").mockReturnValue();
   const message = sampleMessage({ payload: { text: "old" } });
   chat.updateMessageList([message], "push");
@@ -239,6 +239,7 @@ test("a refused change is taken back, and a conflict is logged", async () => {
 
   const [model] = store.getData("chat", "messageList");
   const change = model.modifyMessage({ payload: { text: "new" } });
+  store.reset("chat", ["messageList"]);
   await expect(change).rejects.toMatchObject({ code: 2480 });
   expect(message.payload).toEqual({ text: "old" });
   expect(warn).toHaveBeenCalledWith(expect.stringContaining("修改消息发生冲突"), { ID: "theirs" });

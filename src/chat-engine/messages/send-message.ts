@@ -1,5 +1,5 @@
 import { TYPES, type ChatMessage, type ChatResponse, type CreateMessageOptions } from "#messaging";
-import { partition } from "es-toolkit";
+import { partition, pick } from "es-toolkit";
 
 import { AwaitedReturn } from "../engine/awaited-return.ts";
 import { ClientAccess } from "../engine/client-access.ts";
@@ -121,12 +121,18 @@ export class MessageSending extends ClientAccess {
   }
 
   async modifyMessage(message: ChatMessage): Answer<SentMessage> {
+    const { version } = message;
+    // The caller has changed the message itself. The list still knows what others see, until the chat is left.
+    const model = this.store.getMessageModel(message.ID);
+    const known = model && pick(model, ["type", "payload", "cloudCustomData"]);
     try {
       const answer = await this.client.modifyMessage(message);
       this.messageList.update([answer.data.message], "edit");
       return answer;
     } catch (error) {
-      this.takeBackChanges(message);
+      // Unless somebody else's change has come meanwhile.
+      if (message.version === version) Object.assign(message, known);
+      this.messageList.update([message], "edit");
       warnOfRefusedChange(error);
       throw error;
     }
@@ -272,15 +278,6 @@ export class MessageSending extends ClientAccess {
     } catch (error) {
       console.warn(`QEPChatService: ${repliedTo.ID} was replied to outside its thread:`, error);
     }
-  }
-
-  /** The caller has changed the message itself. The list still knows what others see. */
-  private takeBackChanges(message: ChatMessage): void {
-    const model = this.store.getMessageModel(message.ID);
-    if (!model) return;
-
-    const { type, payload, cloudCustomData } = model;
-    Object.assign(message, { type, payload, cloudCustomData });
   }
 }
 
