@@ -70,7 +70,12 @@ test("another language leaves the chat open, with what is written in it", async 
   await page.getByRole("button", { name: "简体中文" }).click();
   await page.getByRole("menuitemradio", { name: "English" }).click();
   await expect(page.getByRole("log").getByText("See you")).toBeVisible();
-  await expect(page.getByRole("textbox", { name: "Enter a message" })).toHaveText("On Sun");
+  const field = page.getByRole("textbox", { name: "Enter a message" });
+  await expect(field).toHaveText("On Sun");
+  await field.press("End");
+  await page.keyboard.type("day");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("log").getByText("On Sunday")).toBeVisible();
 });
 
 test("what is written from right to left ends at the left, in bubbles, summaries and the editor", async ({

@@ -90,27 +90,6 @@ test("nothing is lost that somebody types while the large editor is on its way",
   await expect(anna.page.locator(".ProseMirror")).toHaveText(`(${text})`);
 });
 
-test("a half-written message waits in its chat, also when the language changes", async ({
-  anna,
-  ben,
-}) => {
-  const { page } = anna;
-  await openChat(anna, ben);
-  await page.keyboard.type("half a mess");
-
-  await page.getByRole("button", { name: "简体中文" }).press("Enter");
-  await page.keyboard.press("ArrowDown");
-  await page.keyboard.press("Enter");
-  await expect(page.getByText("[Drafts] half a mess")).toBeVisible();
-  await page.getByText("Ben", { exact: true }).click();
-
-  const field = page.getByRole("textbox", { name: "Enter a message" });
-  await expect(field).toHaveText("half a mess");
-  await page.keyboard.type("age");
-  await page.keyboard.press("Enter");
-  await expect(messages(page).last()).toHaveText("half a message");
-});
-
 test("the back key of a phone leads from a half-written message to the conversations", async ({
   anna,
   ben,
