@@ -105,6 +105,24 @@ test("a sender is told that a message was read when its reader is back, and not 
   await expect(sent).toContainText("已读");
 });
 
+test("a chat that is deleted in one tab is empty in another, and goes on there", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openChat(anna, ben, service);
+  const other = await anna.page.context().newPage();
+  await other.goto("/");
+  await other.getByRole("button", { name: "Ben" }).click({ button: "right" });
+  await other.getByRole("menuitem", { name: "删除会话" }).click();
+  await other.getByRole("button", { name: "确定" }).click();
+  await expect(anna.page.getByRole("main").getByText("在吗")).toHaveCount(0);
+
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "还在吗" });
+  await expect(anna.page.getByRole("log")).toContainText("还在吗");
+  await expect(other.getByRole("button", { name: /还在吗/ })).toBeVisible();
+});
+
 test("all tabs follow a log-out and the next log-in", async ({ anna, ben, service }) => {
   await openChat(anna, ben, service);
   const other = await anna.page.context().newPage();
