@@ -137,6 +137,7 @@ test("a phone's way back makes a call small and doesn't end it", async ({ anna, 
   await expect(ben.page.getByRole("log")).toBeVisible();
   await press(ben, "返回通话");
   await ben.page.goBack();
+  await expect(button(ben, "返回通话")).toBeVisible();
   await ben.page.goBack();
   await expect(ben.page.getByRole("log")).toBeHidden();
   await expect(button(ben, "返回通话")).toBeVisible();
