@@ -48,7 +48,7 @@ function changeIndex(sql: string): void {
   index.close();
 }
 
-it.each([
+it.each<[string, () => unknown]>([
   ["is as it was", () => {}],
   ["is lost", () => rm(indexFile())],
   ["is no index", () => writeFile(indexFile(), "no index".repeat(1000))],

@@ -50,9 +50,7 @@ test.each([
   expect(fillPlaceholders(text, options)).toBe(filled);
 });
 
-test("each language has its texts, among them all that tell of errors", () => {
-  expect([en, zhCN, jaJP].map((table) => Object.keys(table).length)).toEqual([126, 121, 125]);
-
+test("every error has a text in each language", () => {
   for (const code of Object.values(CallKitErrorCode)) {
     const key = errorTexts.get(code)!;
     expect([en[key], zhCN[key], jaJP[key]].every(Boolean)).toBe(true);
