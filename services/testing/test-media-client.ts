@@ -234,8 +234,23 @@ export class TestMediaClient {
     if (kind < 128 || !this.readsPackets || this.transport.state !== "connected") return;
 
     const isControl = datagram[1] >= 192 && datagram[1] <= 223;
-    if (isControl) this.onControl(this.transport.srtcp.decrypt(datagram));
-    else this.onPacket(readRtp(this.transport.srtp.decrypt(datagram))!);
+    const { srtcp, srtp } = this.transport;
+    const packet = decrypt(isControl ? srtcp : srtp, datagram);
+    if (!packet) return;
+    if (isControl) this.onControl(packet);
+    else this.onPacket(readRtp(packet)!);
+  }
+}
+
+/** Undefined for what was still on its way to whoever had the port before. */
+function decrypt(
+  session: { decrypt(datagram: Buffer): Buffer },
+  datagram: Buffer,
+): Buffer | undefined {
+  try {
+    return session.decrypt(datagram);
+  } catch {
+    return undefined;
   }
 }
 
