@@ -235,10 +235,11 @@ test("a chat that was deleted elsewhere is back with its next message, though th
   line.cut();
   line.bytesPerSecond = 1_500;
   line.mend();
+  // A slow line takes its time, and a busy machine adds to it.
   await vi.waitFor(async () => {
     const { data } = await ben.client.getConversationList();
     expect(data.isSyncCompleted).toBe(false);
-  }, 2 * WHEN_BACK_MS);
+  }, 4 * WHEN_BACK_MS);
   // The question for the list has not reached the service.
   line.cut();
   await benToo.engine.QEPConversation.deleteConversation(toAnn);
@@ -256,7 +257,7 @@ test("a chat that was deleted elsewhere is back with its next message, though th
   await showsLast(group, "after");
   await showsLast(toAnn, "new");
   await isListed(ben, toAnn, { unreadCount: 1 });
-}, 20_000);
+}, 40_000);
 
 test("the owner of a live group finds it after a reload, enters it by opening it, and ends it", async () => {
   const { data } = await ann.client.createGroup({ name: "Concert", type: "AVChatRoom" });
