@@ -160,7 +160,9 @@ test("whoever reads on from an old message comes to the newest, and new ones sho
     const deadline = performance.now() + 20_000;
     while (!log.textContent!.includes("While you") && performance.now() < deadline) {
       const middle = log.getBoundingClientRect().top + log.clientHeight / 2;
-      const message = document.elementFromPoint(600, middle)!.closest(".message-li")!;
+      const message = [...log.querySelectorAll(".message-li")].find(
+        (item) => item.getBoundingClientRect().bottom > middle,
+      )!;
       const step = Math.min(150, log.scrollHeight - log.clientHeight - log.scrollTop);
       const expected = message.getBoundingClientRect().top - step;
       log.scrollTop += step;
@@ -214,7 +216,9 @@ test("scrolling back through a long chat never jumps", async ({ page, chatPage }
     const found: string[] = [];
     while (log.scrollTop > 0) {
       const middle = log.getBoundingClientRect().top + log.clientHeight / 2;
-      const message = document.elementFromPoint(600, middle)!.closest(".message-li")!;
+      const message = [...log.querySelectorAll(".message-li")].find(
+        (item) => item.getBoundingClientRect().bottom > middle,
+      )!;
       const step = Math.min(300, log.scrollTop);
       const expected = message.getBoundingClientRect().top + step;
       log.scrollTop -= step;
