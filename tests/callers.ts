@@ -3,7 +3,14 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, LaunchOptions, Locator, Page } from "@playwright/test";
 
-import { expect, openPerson, type Person, type PersonOptions, test as base } from "./fixtures.ts";
+import {
+  expect,
+  openGroup,
+  openPerson,
+  type Person,
+  type PersonOptions,
+  test as base,
+} from "./fixtures.ts";
 import type { LocalService } from "./service.ts";
 
 /** What each one's camera shows and the microphone hears, so that the others can tell who it is. */
@@ -113,13 +120,13 @@ export async function openChat(page: Page): Promise<void> {
   await page.getByRole("listitem").first().getByRole("button").first().click();
 }
 
-/** The group's chat. Whoever is still logging in when it is made learns of it late. */
-export async function openGroup(page: Page, name: string): Promise<void> {
-  await page.getByRole("button", { name: "通讯录" }).click();
-  await page.getByRole("button", { name: "我的群聊" }).click();
-  await page.getByRole("button", { name }).click();
-  await page.getByRole("button", { name: "进入群聊" }).click();
-  await expect(page.getByRole("log")).toBeVisible();
+/** The first one looks at the chat of a group with all of them. */
+export async function openGroupOf(service: LocalService, people: readonly Person[]): Promise<void> {
+  // Whoever is still logging in when it is made learns of it late.
+  await Promise.all(people.map(({ page }) => expect(page.getByText("欢迎使用")).toBeVisible()));
+  const userIDs = people.map(({ userID }) => userID);
+  await service.post("/test/create-group", { name: "船社", userIDs });
+  await openGroup(people[0].page, "船社");
 }
 
 /** Picks members for a group call. */

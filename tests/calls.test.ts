@@ -8,7 +8,7 @@ import {
   expectToSee,
   openChat,
   openChats,
-  openGroup,
+  openGroupOf,
   PATIENCE,
   press,
   test,
@@ -155,11 +155,7 @@ test("a third is invited into a group call, and the last one doesn't stay alone"
   service,
 }) => {
   const people = [anna, ben, carl];
-  const userIDs = people.map(({ userID }) => userID);
-  // A page that is still logging in would learn of the group late.
-  await Promise.all(people.map(({ page }) => expect(page.getByText("欢迎使用")).toBeVisible()));
-  await service.post("/test/create-group", { name: "船社", userIDs });
-  await openGroup(anna.page, "船社");
+  await openGroupOf(service, people);
 
   await press(anna, "视频通话");
   await choose(anna.page.getByRole("dialog"), "Ben");

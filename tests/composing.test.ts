@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 
-import { expect, type Person, test } from "./fixtures.ts";
+import { expect, openGroup, type Person, test } from "./fixtures.ts";
 
 test("words, a picture and a file go out together in their order, and all arrive", async ({
   anna,
@@ -143,14 +143,6 @@ async function openChat({ page }: Person, name: string) {
   await page.getByRole("button", { name }).locator("visible=true").first().click();
   await expect(page.getByRole("log").locator("[id^=qep-]").first()).toBeVisible();
   return page.getByRole("textbox", { name: "请输入消息" });
-}
-
-async function openGroup(page: Page, name: string): Promise<void> {
-  await page.getByRole("button", { name: "通讯录" }).click();
-  await page.getByRole("button", { name: "我的群聊" }).click();
-  await page.getByRole("button", { name }).click();
-  await page.getByRole("button", { name: "进入群聊" }).click();
-  await expect(page.getByRole("log")).toBeVisible();
 }
 
 /** As after copying a picture and a document in a file manager. */

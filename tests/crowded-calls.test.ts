@@ -4,7 +4,7 @@ import {
   expectToBeFree,
   expectToHear,
   expectToSee,
-  openGroup,
+  openGroupOf,
   PATIENCE,
   press,
   test,
@@ -26,10 +26,7 @@ test("whoever comes while the service can hardly keep up talks without pictures,
   service,
 }) => {
   const people = [anna, ben, carl];
-  const userIDs = people.map(({ userID }) => userID);
-  await Promise.all(people.map(({ page }) => expect(page.getByText("欢迎使用")).toBeVisible()));
-  await service.post("/test/create-group", { name: "船社", userIDs });
-  await openGroup(anna.page, "船社");
+  await openGroupOf(service, people);
   await press(anna, "视频通话");
   await choose(anna.page.getByRole("dialog"), "Carl");
   await press(carl, "接听");

@@ -2,13 +2,14 @@ import { randomUUID } from "node:crypto";
 import {
   type Browser,
   type BrowserContextOptions,
+  expect,
   type Page,
   test as base,
 } from "@playwright/test";
 
 import { LocalService } from "./service.ts";
 
-export { expect } from "@playwright/test";
+export { expect };
 
 /** Somebody with an account and a browser profile of their own, logged in and looking at the home screen. */
 export interface Person {
@@ -62,6 +63,15 @@ export const test = base.extend<People, Shared>({
 export function register(service: LocalService, nickname: string): Promise<{ userID: string }> {
   const username = `${nickname}-${randomUUID().slice(0, 8)}`;
   return service.post("/api/auth/register", { username, nickname, password: "correct horse" });
+}
+
+/** The group's chat, by way of the contacts. */
+export async function openGroup(page: Page, name: string): Promise<void> {
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "我的群聊" }).click();
+  await page.getByRole("button", { name }).click();
+  await page.getByRole("button", { name: "进入群聊" }).click();
+  await expect(page.getByRole("log")).toBeVisible();
 }
 
 export interface PersonOptions {

@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 
-import { expect, test } from "./fixtures.ts";
+import { expect, openGroup, test } from "./fixtures.ts";
 
 test("a group is created, talks, gets an administrator, loses a member and is dismissed", async ({
   anna,
@@ -74,10 +74,7 @@ test("who asks to join a group is let in from its chat", async ({ anna, ben, ser
   const userIDs = [anna.userID, carol.userID];
   await service.post("/test/create-group", { groupID, name: "棋社", userIDs });
   await page.reload();
-  await page.getByRole("button", { name: "通讯录" }).click();
-  await page.getByRole("button", { name: "我的群聊" }).click();
-  await page.getByRole("button", { name: "棋社" }).click();
-  await page.getByRole("button", { name: "进入群聊" }).click();
+  await openGroup(page, "棋社");
 
   await ben.page.getByRole("button", { name: "通讯录" }).click();
   await ben.page.getByRole("button", { name: "添加好友/群聊" }).click();

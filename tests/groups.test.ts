@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 
-import { expect, test } from "./fixtures.ts";
+import { expect, openGroup, test } from "./fixtures.ts";
 
 test("members of a group find it, chat in it, and take it off the list when they have left", async ({
   anna,
@@ -34,14 +34,6 @@ test("members of a group find it, chat in it, and take it off the list when they
 
 async function openContacts(page: Page): Promise<void> {
   await page.getByRole("button", { name: "通讯录" }).click();
-}
-
-async function openGroup(page: Page, name: string): Promise<void> {
-  await openContacts(page);
-  await page.getByRole("button", { name: "我的群聊" }).click();
-  await page.getByRole("button", { name }).click();
-  await page.getByRole("button", { name: "进入群聊" }).click();
-  await expect(page.getByRole("log")).toBeVisible();
 }
 
 test("whoever enters a live group, or comes back to it, finds what was said last", async ({

@@ -1,4 +1,4 @@
-import { expect, test } from "./fixtures.ts";
+import { expect, openGroup, test } from "./fixtures.ts";
 
 test("everything is in reach on a small laptop, in half a window and at double size", async ({
   anna,
@@ -100,10 +100,7 @@ test("what is pressed for the first time opens without a network", async ({
   const userIDs = [anna.userID, ben.userID];
   await service.post("/test/befriend", { userIDs });
   await service.post("/test/create-group", { name: "船社", userIDs });
-  await page.getByRole("button", { name: "通讯录" }).click();
-  await page.getByRole("button", { name: "我的群聊" }).click();
-  await page.getByRole("button", { name: "船社" }).click();
-  await page.getByRole("button", { name: "进入群聊" }).click();
+  await openGroup(page, "船社");
   const fetched = () =>
     page.evaluate(() =>
       performance

@@ -1,6 +1,6 @@
 import type { Locator, Page } from "@playwright/test";
 
-import { expect, test } from "./fixtures.ts";
+import { expect, openGroup, test } from "./fixtures.ts";
 
 const list = (page: Page) => page.getByRole("log");
 
@@ -95,14 +95,6 @@ test("a message that is taken back closes its menu at the others", async ({
   await expect(list(anna.page)).toContainText("撤回了一条消息");
   await expect(anna.page.getByRole("menu")).toBeHidden();
 });
-
-async function openGroup(page: Page, name: string): Promise<void> {
-  await page.getByRole("button", { name: "通讯录" }).click();
-  await page.getByRole("button", { name: "我的群聊" }).click();
-  await page.getByRole("button", { name }).click();
-  await page.getByRole("button", { name: "进入群聊" }).click();
-  await expect(list(page)).toBeVisible();
-}
 
 async function write(page: Page, text: string): Promise<void> {
   await page.getByRole("textbox", { name: "请输入消息" }).click();

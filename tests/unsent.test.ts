@@ -1,6 +1,6 @@
 import type { Locator, Page } from "@playwright/test";
 
-import { expect, test } from "./fixtures.ts";
+import { expect, openGroup, test } from "./fixtures.ts";
 
 test.beforeEach(async ({ anna, ben, service }) => {
   await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
@@ -69,10 +69,7 @@ test("a text is there once though the page went before it heard that it was sent
     Storage.prototype.removeItem = () => {};
   });
   await write(page, "周六见");
-  await page.getByRole("button", { name: "通讯录" }).click();
-  await page.getByRole("button", { name: "我的群聊" }).click();
-  await page.getByRole("button", { name: "船社" }).click();
-  await page.getByRole("button", { name: "进入群聊" }).click();
+  await openGroup(page, "船社");
   await write(page, "八点");
   await expect(page.getByRole("button", { name: "船社" })).toContainText("八点");
   await page.reload();

@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 
-import { expect, test } from "./fixtures.ts";
+import { expect, openGroup, test } from "./fixtures.ts";
 
 test("a phone's way back closes the topmost page or sheet, and never the app", async ({ ben }) => {
   const { page } = ben;
@@ -81,10 +81,7 @@ test("a phone's way back leads from those who have read a message to the chat", 
 }) => {
   const { page } = ben;
   await service.post("/test/create-group", { name: "船社", userIDs: [anna.userID, ben.userID] });
-  await page.getByRole("button", { name: "通讯录" }).click();
-  await page.getByRole("button", { name: "我的群聊" }).click();
-  await page.getByRole("button", { name: "船社" }).click();
-  await page.getByRole("button", { name: "进入群聊" }).click();
+  await openGroup(page, "船社");
   await page.getByRole("textbox", { name: "请输入消息" }).tap();
   await page.keyboard.type("周六见");
   await page.getByRole("button", { name: "发送", exact: true }).tap();

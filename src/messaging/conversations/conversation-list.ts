@@ -251,16 +251,20 @@ export class ConversationDataHandler {
 /** A class, because an object that is written with a getter takes as long to make as half a message. */
 class ListNews {
   readonly name = EVENT.CONVERSATION_LIST_UPDATED;
-  private list?: ChatConversation[];
+  /** Hidden from whoever copies the event or writes it out: all of the client hangs on it. */
+  readonly #source: ConversationDataHandler;
+  #list?: ChatConversation[];
 
   constructor(
-    private readonly source: ConversationDataHandler,
+    source: ConversationDataHandler,
     readonly isSyncCompleted: boolean,
-  ) {}
+  ) {
+    this.#source = source;
+  }
 
   /** Made when it is read: nobody needs the whole list for each message. */
   get data(): ChatConversation[] {
-    return (this.list ??= this.source.getLocalConversationList());
+    return (this.#list ??= this.#source.getLocalConversationList());
   }
 }
 

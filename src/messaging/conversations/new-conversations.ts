@@ -38,15 +38,18 @@ export class NewConversations {
 
   private async askForUsers(): Promise<void> {
     this.isAsking = true;
-    while (this.userIDs.size > 0) {
-      const userIDs = [...this.userIDs];
-      this.userIDs.clear();
-      await Promise.all([
-        takeUserProfiles(this.core, this.list, userIDs),
-        getC2CMessageRemindTypes(this.core, this.list, userIDs),
-      ]);
+    try {
+      while (this.userIDs.size > 0) {
+        const userIDs = [...this.userIDs];
+        this.userIDs.clear();
+        await Promise.all([
+          takeUserProfiles(this.core, this.list, userIDs),
+          getC2CMessageRemindTypes(this.core, this.list, userIDs),
+        ]);
+      }
+    } finally {
+      this.isAsking = false;
     }
-    this.isAsking = false;
   }
 }
 
