@@ -12,7 +12,7 @@ import {
   press,
   test,
 } from "./callers.ts";
-import { expect, type Person } from "./fixtures.ts";
+import { expect, type Person, withoutNetwork } from "./fixtures.ts";
 import type { LocalService } from "./service.ts";
 
 // Several browsers that film take their time on a busy machine.
@@ -30,14 +30,14 @@ const ACCEPTING_MS = 300;
 type Accident = (anna: Person, ben: Person, service: LocalService) => Promise<void>;
 
 const ACCIDENTS_TO_OUTLIVE: Record<string, Accident> = {
-  "Anna has no network for a while": async ({ page }, _, service) => {
-    await page.context().setOffline(true);
-    await service.post("/test/disturb-media", { lostPercent: 100 });
-    await page.waitForTimeout(OUTAGE_MS);
-    const note = page.getByText("当前通话你的网络不佳");
-    await expect(note).toBeVisible();
-    await service.post("/test/disturb-media", {});
-    await page.context().setOffline(false);
+  "Anna has no network for a while": async (anna, _, service) => {
+    const note = anna.page.getByText("当前通话你的网络不佳");
+    await withoutNetwork(anna, async () => {
+      await service.post("/test/disturb-media", { lostPercent: 100 });
+      await anna.page.waitForTimeout(OUTAGE_MS);
+      await expect(note).toBeVisible();
+      await service.post("/test/disturb-media", {});
+    });
     await expect(note).toBeHidden(PATIENCE);
   },
   "the service starts again, and Ben's log-in has ended meanwhile": async (_, ben, service) => {
@@ -97,9 +97,7 @@ test("a call goes on long after a short break of the line", async ({ anna, ben, 
   await press(anna, "语音通话");
   await press(ben, "接听");
   await expectToTalk(anna, ben);
-  await anna.page.context().setOffline(true);
-  await anna.page.waitForTimeout(SHORT_BREAK_MS);
-  await anna.page.context().setOffline(false);
+  await withoutNetwork(anna, () => anna.page.waitForTimeout(SHORT_BREAK_MS));
   await anna.page.waitForTimeout(LONGEST_WITHOUT_LINE_MS);
   await expectToTalk(anna, ben);
 });
@@ -113,12 +111,12 @@ test("whoever hangs up without a network can call again as soon as it is back", 
   await press(anna, "语音通话");
   await press(ben, "接听");
   await expectToTalk(anna, ben);
-  await anna.page.context().setOffline(true);
-  // From then on nothing is sent any more: Ben doesn't hear that it is over.
-  await expect(anna.page.getByText("网络异常")).toBeAttached(PATIENCE);
-  await press(anna, "挂断");
-  await expectToBeFree(anna);
-  await anna.page.context().setOffline(false);
+  await withoutNetwork(anna, async () => {
+    // From then on nothing is sent any more: Ben doesn't hear that it is over.
+    await expect(anna.page.getByText("网络异常")).toBeAttached(PATIENCE);
+    await press(anna, "挂断");
+    await expectToBeFree(anna);
+  });
 
   await press(anna, "语音通话");
   await press(ben, "接听");
@@ -159,10 +157,10 @@ test("a call rings again after a reload, and waits for a caller whose network ha
     await expect(button(ben, "接听")).toBeVisible(PATIENCE);
   }
 
-  await anna.page.context().setOffline(true);
-  await press(ben, "接听");
-  await expect(button(ben, "接听")).toBeHidden(PATIENCE);
-  await anna.page.context().setOffline(false);
+  await withoutNetwork(anna, async () => {
+    await press(ben, "接听");
+    await expect(button(ben, "接听")).toBeHidden(PATIENCE);
+  });
   await expectToTalk(anna, ben);
 });
 

@@ -74,6 +74,13 @@ export async function openGroup(page: Page, name: string): Promise<void> {
   await expect(page.getByRole("log")).toBeVisible();
 }
 
+/** The page is told that there is no network, and nothing that it sends or waits for passes. */
+export async function withoutNetwork({ page }: Person, act: () => Promise<void>): Promise<void> {
+  await page.context().setOffline(true);
+  await act();
+  await page.context().setOffline(false);
+}
+
 export interface PersonOptions {
   readonly hasPhone?: boolean;
   /** Where the page opens, when it isn't the service's own address. */

@@ -1,4 +1,4 @@
-import { expect, openGroup, test } from "./fixtures.ts";
+import { expect, openGroup, test, withoutNetwork } from "./fixtures.ts";
 
 test("everything is in reach on a small laptop, in half a window and at double size", async ({
   anna,
@@ -85,9 +85,9 @@ test("an open chat on a phone tells of a lost connection", async ({ anna, ben, s
   const { page } = ben;
   await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });
   await page.getByRole("button", { name: "Anna" }).click();
-  await page.context().setOffline(true);
-  await expect(page.getByRole("alert")).toContainText("网络异常", { timeout: 20_000 });
-  await page.context().setOffline(false);
+  await withoutNetwork(ben, () =>
+    expect(page.getByRole("alert")).toContainText("网络异常", { timeout: 20_000 }),
+  );
   await expect(page.getByRole("alert")).toBeHidden({ timeout: 20_000 });
 });
 

@@ -1,7 +1,7 @@
 import type { ClientEvents } from "../src/media/index.ts";
 import { MutedFlag } from "../src/media/protocol/index.ts";
 import type { CallPage, Received } from "./call-page/call-page.ts";
-import { expect, openPerson, type Person } from "./fixtures.ts";
+import { expect, openPerson, type Person, withoutNetwork } from "./fixtures.ts";
 import type { LocalService } from "./service.ts";
 import { testWithPage } from "./small-pages.ts";
 
@@ -207,11 +207,7 @@ const LOSSES: Record<
   string,
   (anna: Person, service: LocalService, act: () => Promise<void>) => Promise<void>
 > = {
-  "no network": async ({ page }, _, act) => {
-    await page.context().setOffline(true);
-    await act();
-    await page.context().setOffline(false);
-  },
+  "no network": (anna, _, act) => withoutNetwork(anna, act),
   "a new media connection": async ({ page }, _, act) => {
     await page.evaluate(() => void callPage.client.room.singlePC?.startReconnection());
     await act();

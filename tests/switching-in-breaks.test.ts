@@ -7,7 +7,7 @@ import {
   press,
   test,
 } from "./callers.ts";
-import { expect, type Person } from "./fixtures.ts";
+import { expect, withoutNetwork } from "./fixtures.ts";
 
 // Several browsers that film take their time on a busy machine.
 test.describe.configure({ timeout: 120_000 });
@@ -27,27 +27,24 @@ test("what somebody switches off and on in a break holds, at once and for good",
   await Promise.all([expectToHear(ben, anna), expectToSee(ben, anna)]);
 
   await test.step("the microphone goes off in a break, and on again after it", async () => {
-    await takeBreak(anna, () => press(anna, "麦克风已开"));
+    await withoutNetwork(anna, async () => {
+      await press(anna, "麦克风已开");
+      await anna.page.waitForTimeout(BREAK_MS);
+    });
     await press(anna, "麦克风已关");
     await anna.page.waitForTimeout(REPETITION_MS);
     await expectToHear(ben, anna);
   });
 
   await test.step("the camera goes out while the line is down", async () => {
-    await takeBreak(anna, async () => {
+    await withoutNetwork(anna, async () => {
       await press(anna, "摄像头已开");
       await expect(button(anna, "摄像头已关")).toBeVisible();
       expect(await countOpenCameras(anna)).toBe(0);
+      await anna.page.waitForTimeout(BREAK_MS);
     });
     await press(anna, "摄像头已关");
     await anna.page.waitForTimeout(REPETITION_MS);
     await expectToSee(ben, anna);
   });
 });
-
-async function takeBreak({ page }: Person, act: () => Promise<void>): Promise<void> {
-  await page.context().setOffline(true);
-  await act();
-  await page.waitForTimeout(BREAK_MS);
-  await page.context().setOffline(false);
-}
