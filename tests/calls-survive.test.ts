@@ -24,6 +24,10 @@ const RESTART_MS = 2000;
 const SHORT_BREAK_MS = 1000;
 /** A call whose line stays away is over by then. */
 const LONGEST_WITHOUT_LINE_MS = 45_000;
+/** Long before the service would be given up. */
+const AT_ONCE_MS = 1000;
+/** An invitation that nobody takes back rings for 30 s. */
+const TAKING_BACK_MS = 15_000;
 /** By then a callee is on the way into the room. */
 const ACCEPTING_MS = 300;
 
@@ -122,6 +126,57 @@ test("whoever hangs up without a network can call again as soon as it is back", 
   await press(ben, "接听");
   await expectToTalk(anna, ben);
   await press(ben, "挂断");
+  await Promise.all([anna, ben].map(expectToBeFree));
+});
+
+test("a call that is hung up without a network leaves the screen at once, and the other one soon", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openChats(service, anna, ben);
+  await press(anna, "语音通话");
+  await press(ben, "拒绝");
+  await expectToBeFree(anna);
+  await withoutNetwork(anna, async () => {
+    await press(anna, "语音通话");
+    await button(anna, "挂断").click();
+    await expect(button(anna, "挂断")).toBeHidden({ timeout: AT_ONCE_MS });
+    await expectToBeFree(anna);
+  });
+  await expectLine(ben, "对方已取消");
+  await expectToBeFree(ben);
+
+  await press(anna, "语音通话");
+  await expect(button(ben, "接听")).toBeVisible(PATIENCE);
+  await withoutNetwork(anna, async () => {
+    await press(anna, "挂断");
+    await expect(anna.page.reload()).rejects.toThrow();
+  });
+  await anna.page.goto("/");
+  // Sooner than by itself.
+  await expect(button(ben, "接听")).toBeHidden({ timeout: TAKING_BACK_MS });
+  await expectToBeFree(ben);
+});
+
+test("a call goes on when one of the two calls the other from a second tab, which reads why not", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openChats(service, anna, ben);
+  await press(anna, "语音通话");
+  await press(ben, "接听");
+  await expectToTalk(anna, ben);
+
+  const tab: Person = { ...anna, page: await anna.page.context().newPage() };
+  await tab.page.goto("/");
+  await openChat(tab.page);
+  await press(tab, "视频通话");
+  await expect(tab.page.getByText("对方忙线中").first()).toBeVisible(PATIENCE);
+  await expectToBeFree(tab);
+  await expectToTalk(anna, ben);
+  await press(anna, "挂断");
   await Promise.all([anna, ben].map(expectToBeFree));
 });
 

@@ -109,7 +109,6 @@ export const CallViewContextKey = {
   FloatWindow: "FloatWindowContextKey",
   CustomUIConfig: "CustomUIConfigContextKey",
   Translate: "translateContextKey",
-  IsClickable: "IsClickableContextKey",
   Popover: "PopoverContextKey",
   ButtonPanel: "ButtonPanelContextKey",
   Focus: "FocusContextKey",

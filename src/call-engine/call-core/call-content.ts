@@ -32,6 +32,8 @@ export interface CallContent {
   /** In an invitation, in seconds: the signaling events don't tell it. */
   readonly timeout?: number;
   readonly userData?: string;
+  /** In an invitation between two: their last call, if its sender has left it. The other one may not know that. */
+  readonly leftCall?: string;
   /** In the record of a call that has ended, in seconds. */
   readonly duration?: number;
   /** In the answer of somebody who is in another call. */
@@ -44,7 +46,7 @@ export interface CallContent {
 
 /** Readers take an empty `line_busy` for busy: whatever isn't said is left out. */
 export function writeCallContent(content: CallContent): string {
-  const { command, starter, members, isBusy, isPageInsecure, isHidden } = content;
+  const { command, starter, members, leftCall, isBusy, isPageInsecure, isHidden } = content;
   const message = isBusy ? "lineBusy" : isPageInsecure ? INSECURE_PAGE : undefined;
   return JSON.stringify({
     businessID: CALL_BUSINESS_ID,
@@ -57,7 +59,7 @@ export function writeCallContent(content: CallContent): string {
     user_data: content.userData || undefined,
     line_busy: isBusy ? "line_busy" : undefined,
     note: isHidden ? HIDING_WORD : undefined,
-    data: { cmd: command, inviter: starter, members, message },
+    data: { cmd: command, inviter: starter, members, left_call: leftCall, message },
   });
 }
 
@@ -78,6 +80,7 @@ export function readCallContent(text: unknown): CallContent | undefined {
     members: Array.isArray(details.members) ? details.members.map(readText) : [],
     timeout: readNumber(call.timeout),
     userData: readText(call.user_data),
+    leftCall: readText(details.left_call),
     duration: readNumber(call.call_end),
     isBusy: call.line_busy === "line_busy",
     isPageInsecure: details.message === INSECURE_PAGE,

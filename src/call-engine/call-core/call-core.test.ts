@@ -185,6 +185,54 @@ const flows: readonly Flow[] = [
     lines: "anna invite, ben accept, anna invite, ben hangup 4, ben accept, ben hangup 0",
   },
   {
+    name: "hung up while it is being placed without a network",
+    steps: [{ together: [["anna", "cut", 4], callBen, ["anna", "hangup"]] }, 5],
+    told: {
+      anna: "ON_CALL_NOT_CONNECTED cancelled",
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_NOT_CONNECTED cancelled",
+    },
+    lines: "anna invite, anna cancel",
+  },
+  {
+    name: "accepted and hung up without a network",
+    steps: [
+      callBen,
+      {
+        together: [
+          ["ben", "cut", 4],
+          ["ben", "accept"],
+          ["ben", "hangup"],
+        ],
+      },
+      4,
+    ],
+    told: {
+      anna: "ON_CALL_NOT_CONNECTED hangup",
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_NOT_CONNECTED hangup",
+    },
+    lines: "anna invite, ben accept, ben hangup 0",
+  },
+  {
+    name: "wanted once more from another device",
+    steps: [
+      callBen,
+      ["ben", "accept"],
+      ["anna 2", "calls", "", ["ben"], VIDEO, {}],
+      ["ben 2", "calls", "", ["anna"], VIDEO, {}],
+      ["anna", "hangup"],
+    ],
+    told: {
+      anna: "USER_ENTER ben, ON_CALL_BEGIN, CALLING_END hangup 2",
+      "anna 2":
+        "LINE_BUSY ben, ON_CALL_NOT_CONNECTED busy, ON_CALL_RECEIVED ben, ON_CALL_NOT_CONNECTED handledElsewhere",
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, CALLING_END hangup 2",
+      "ben 2":
+        "ON_CALL_RECEIVED anna, ON_CALL_NOT_CONNECTED handledElsewhere, ON_CALL_RECEIVED anna, ON_CALL_NOT_CONNECTED handledElsewhere, LINE_BUSY anna, ON_CALL_NOT_CONNECTED busy",
+    },
+    lines:
+      "anna invite, ben accept, anna invite, ben reject, ben invite, anna reject, anna hangup 2",
+  },
+  {
     name: "begun again on another device while it rings",
     steps: [
       callBen,

@@ -7,11 +7,12 @@ import { JSKov } from "../services/chat-bridge.ts";
 import { JSQVMR } from "../services/media-bridge.ts";
 import { Call, type CallAnswer, type CallHost } from "./call.ts";
 import { CallFailure, toFailure } from "./call-failure.ts";
-import { isInvitation } from "./call-content.ts";
+import { type CallContent, isInvitation } from "./call-content.ts";
 import type { CallDetails, InvitationOptions } from "./call-signals.ts";
 import { BridgedChat, type CallUser, type ChatPort, type Signal } from "./chat-port.ts";
 import { type CallCoreEdge, decode } from "./edge.ts";
 import type { CallEventContents, CoreEventName } from "./events.ts";
+import { LeftCalls } from "./left-calls.ts";
 import { BridgedMedia, type MediaPort } from "./media-port.ts";
 import type {
   CallOperation,
@@ -54,6 +55,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   /** Invitations that have just come. */
   private readonly arriving = new Set<string>();
   private readonly heard = new RecentKeys(REMEMBERED_INVITATIONS);
+  private readonly leftCalls = new LeftCalls();
   /** Whose camera and microphone it is, when one is opened late. */
   private readonly openedFor = new Map<"camera" | "microphone", Call>();
   private isDeleted = false;
@@ -296,10 +298,11 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
 
   /** What calls may use of the core. */
   private get host(): CallHost {
-    const { chat, media } = this;
+    const { chat, media, leftCalls } = this;
     return {
       chat,
       media,
+      leftCalls,
       userID: this.findUser().userID,
       tell: this.tell.bind(this),
       tellMessage: this.tellMessage.bind(this),
@@ -370,10 +373,12 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     const { action, inviteID, inviter, inviteeList, content } = signal;
     const ownID = this.user?.userID ?? "";
     const isForMe = inviteeList.includes(ownID);
-    if (action === "invite" && content && isInvitation(content) && isForMe) {
-      if (inviter !== ownID) this.handleInvitation(signal);
+    const isCall = action === "invite" && content && isInvitation(content);
+    if (isCall && inviter === ownID) {
+      if (content.callId === this.leftCalls.find(inviteeList[0])) void this.takeBack(signal);
       return;
     }
+    if (isCall && isForMe) return this.handleInvitation(signal);
 
     if (action === "cancel" || isForMe) this.arriving.delete(inviteID);
     if (this.call?.concerns(signal)) this.call.handleSignal(signal);
@@ -410,19 +415,36 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     this.call.ring(signal);
   }
 
-  private async rejectAsBusy({ inviteID, content }: Signal): Promise<void> {
+  private rejectAsBusy(signal: Signal): Promise<void> {
+    return this.answer("reject", signal, { isBusy: true });
+  }
+
+  /** The page before this one has called somebody, and couldn't say any more that it has gone. */
+  private takeBack(signal: Signal): Promise<void> {
+    return this.answer("cancel", signal);
+  }
+
+  /** Without a call. */
+  private async answer(
+    action: "reject" | "cancel",
+    { inviteID, content }: Signal,
+    more: Pick<CallContent, "isBusy"> = {},
+  ): Promise<void> {
     const { callId, roomId, strRoomId, mediaType, starter, command } = content!;
-    const answer = { callId, roomId, strRoomId, mediaType, starter, command, isBusy: true };
+    const answer = { callId, roomId, strRoomId, mediaType, starter, command, ...more };
     try {
-      this.tellMessage(await this.chat.answer("reject", inviteID, answer));
+      this.tellMessage(await this.chat.answer(action, inviteID, answer));
     } catch (error) {
-      this.media.log(`Invitation ${inviteID} wasn't rejected: ${String(error)}`);
+      this.media.log(`No ${action} for the invitation ${inviteID}: ${String(error)}`);
     }
   }
 
   /** A call that rings is left alone: it rings again after a reload. */
   private readonly handlePageHide = ({ persisted }: PageTransitionEvent): void => {
-    if (!persisted && this.call?.state !== "ringing") this.call?.leave();
+    if (persisted) return;
+
+    if (this.call?.state !== "ringing") this.call?.leave();
+    this.leftCalls.keep();
   };
 }
 

@@ -2,6 +2,7 @@ import { CallEngineErrorCode } from "../errors/error-codes.ts";
 import type { CallCommand, CallContent } from "./call-content.ts";
 import { type CallFailure, toFailure } from "./call-failure.ts";
 import type { ChatPort } from "./chat-port.ts";
+import type { LeftCalls } from "./left-calls.ts";
 import type { Room } from "./media-port.ts";
 import type { OfflinePushInfo } from "./operations.ts";
 import { QEPCallType } from "./values.ts";
@@ -25,6 +26,7 @@ export interface InvitationOptions {
 export interface SignalHost {
   readonly chat: ChatPort;
   readonly userID: string;
+  readonly leftCalls: LeftCalls;
   /** A message that the chat shows as a line of the call. */
   tellMessage(message: object): void;
   log(message: string): void;
@@ -49,6 +51,7 @@ export class CallSignals {
   private readonly invitations = new Map<string, string>();
   /** With whom this user shares an invitation where there is no chat group, and which. */
   private readonly partners = new Map<string, string>();
+  /** While it is on its way. */
   private acceptance: Promise<void> | undefined;
   /** What the service takes from now on is taken back. */
   private isClosed = false;
@@ -92,7 +95,8 @@ export class CallSignals {
     { timeout, offlinePushInfo, userData }: InvitationOptions,
   ): Promise<void> {
     const { groupID } = this.details;
-    const content = { ...this.describe(), members, timeout, userData };
+    const leftCall = groupID ? undefined : this.host.leftCalls.find(inviteeList[0]);
+    const content = { ...this.describe(), members, timeout, userData, leftCall };
     let isWanted = true;
     const send = async () => {
       const invitation = { inviteeList, groupID, content, offlinePushInfo };
@@ -116,6 +120,7 @@ export class CallSignals {
     this.acceptance = Promise.any(acceptances);
     try {
       await withinTime(this.acceptance, SERVICE_PATIENCE_MS, NO_NETWORK);
+      this.acceptance = undefined;
     } catch (error) {
       const reason: unknown = error instanceof AggregateError ? error.errors[0] : error;
       throw toFailure(reason, ERROR_SIGNALING_SEND_FAIL);
@@ -158,10 +163,10 @@ export class CallSignals {
   /**
    * The call's last line in the chat, which ends the call of whoever gets it. In a chat group only the last one out
    * writes it; among several without one it tells that this user is gone. Whoever has no connection leaves it to those
-   * who stay.
+   * who stay, unless they are about to hear that this user comes.
    */
   async sayGoodbye({ duration, isLast, ringing }: Goodbye): Promise<void> {
-    if (!this.host.chat.isConnected) return;
+    if (!this.host.chat.isConnected && !this.acceptance) return;
 
     try {
       // The others must hear of the acceptance first.

@@ -44,6 +44,9 @@ const LONGEST_ALONE_MS = 3000;
 /** By then the others have finished. */
 const LONGEST_WITHOUT_MEDIA_MS = 40_000;
 
+/** The user is still in the call. */
+const REASONS_ON_OTHER_DEVICES: readonly EndReason[] = ["handledElsewhere", "removed"];
+
 const REASONS_TO_LEAVE = {
   inviting: "cancelled",
   dialing: "cancelled",
@@ -229,8 +232,11 @@ export class Call {
   finish(reason: EndReason): void {
     if (this.isOver) return;
 
-    const { callId, duration } = this;
+    const { callId, duration, partner } = this;
     this.isOver = true;
+    if (partner && !REASONS_ON_OTHER_DEVICES.includes(reason)) {
+      this.host.leftCalls.add(partner, callId);
+    }
     this.signals.close();
     this.end(new CallFailure(ERROR_REQUEST_REFUSED));
     this.host.handleEnd(this);
@@ -242,10 +248,11 @@ export class Call {
     return this.signals.has(inviteID) || content?.callId === this.callId;
   }
 
-  /** Whether it begins another call between the same two people. */
+  /** Whether it begins another call between the same two people. Who is still here calls from another device. */
   isRepeatedBy({ inviter, groupID, content }: Signal): boolean {
-    const isBetweenTwo = !this.isGroup && !groupID && !content?.members?.length;
-    return isBetweenTwo && this.people.isNobodyBut(inviter);
+    const isBetweenTwo = !groupID && !content?.members?.length;
+    const hasLeft = this.people.find(inviter) !== "here" || content?.leftCall === this.callId;
+    return isBetweenTwo && this.partner === inviter && hasLeft;
   }
 
   /** This user has called somebody, who hasn't answered yet. */
@@ -338,6 +345,11 @@ export class Call {
     } catch (error) {
       this.failRoom(error);
     }
+  }
+
+  /** The other one of two. */
+  private get partner(): string | undefined {
+    return this.isGroup ? undefined : this.people.onlyOne;
   }
 
   /** In whole seconds, until the last other one has left. */

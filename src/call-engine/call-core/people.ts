@@ -37,8 +37,8 @@ export class People {
   }
 
   /** Also when they have just left. */
-  isNobodyBut(userID: string): boolean {
-    return this.known.size === 1 && this.known.has(userID);
+  get onlyOne(): string | undefined {
+    return this.known.size === 1 ? [...this.known][0] : undefined;
   }
 
   /** Also true of whoever has left since. */

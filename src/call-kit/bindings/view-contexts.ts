@@ -115,10 +115,6 @@ export function useFocus(): Ref<number | null> {
   return inject(CallViewContextKey.Focus, () => ref(null), true);
 }
 
-export function useIsClickable(): Shared<boolean> {
-  return requireContext(CallViewContextKey.IsClickable);
-}
-
 export function usePopover(): Ref<PopoverName> {
   return requireContext(CallViewContextKey.Popover);
 }

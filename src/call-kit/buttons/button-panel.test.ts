@@ -42,13 +42,8 @@ async function press(name: string): Promise<void> {
   await nextTick();
 }
 
-test("a caller can hang up as soon as the engine has taken the call", async () => {
+test("a caller can hang up before the engine has taken the call", async () => {
   store.updateStore({ callMediaType: 1, callRole: "caller", callStatus: "calling" });
-  await nextTick();
-  await press("Hang up");
-  expect(fake.takeAsked()).toEqual([]);
-
-  store.update("call", "isClickable", true);
   await nextTick();
   await press("Hang up");
   expect(fake.takeAsked()).toEqual(["hangup"]);

@@ -85,7 +85,7 @@ const collapsedButtonStyle: ButtonConfig = {
 
 const baseButtonConfigs: Readonly<Record<ButtonName, ButtonConfigs>> = {
   accept: { basicConfig: look(GREEN, acceptIcon), loadingConfig: look(GREEN) },
-  hangup: { basicConfig: look(RED, hangUpIcon), loadingConfig: look(RED) },
+  hangup: { basicConfig: look(RED, hangUpIcon) },
   reject: { basicConfig: look(RED, hangUpIcon) },
   camera: {
     basicConfig: look(WHITE, cameraOnIcon),

@@ -40,7 +40,7 @@ export interface CallState {
   enableFloatWindow: boolean;
   bigScreenUserId: string;
   language: CallKitLanguage;
-  /** The engine has taken the call, so its buttons work. */
+  /** The engine has taken the call. */
   isClickable: boolean;
   displayMode: CallVideoDisplayMode;
   videoResolution: CallVideoResolution;

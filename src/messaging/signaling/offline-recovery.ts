@@ -24,9 +24,12 @@ export class SignalingOfflineRecovery {
     const known = this.waiting.get(inviteID);
     if (!isEntitled(signal, message.from, known?.signal ?? signal)) return;
 
-    const isForUser = inviteeList.includes(this.core.common.getCurrentUserID());
+    const userID = this.core.common.getCurrentUserID();
+    const isForUser = inviteeList.includes(userID);
     if (actionType === SignalingActionType.INVITE) {
-      if (isForUser && !this.hasExpired(signal, message)) this.add(signal, message);
+      // One's own can still be taken back.
+      const concernsUser = isForUser || signal.inviter === userID;
+      if (concernsUser && !this.hasExpired(signal, message)) this.add(signal, message);
       return;
     }
 
