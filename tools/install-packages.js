@@ -1,15 +1,31 @@
 import { statSync } from "node:fs";
+import { join } from "node:path";
 
 import { run } from "./run.js";
+import { takeTurn } from "./take-turn.js";
+
+const TURN = join(import.meta.dirname, "../dist/installing");
 
 /** Installs the packages when the lock file is newer than what was installed last. */
 export async function installPackages() {
-  const installedAt = modifiedAt("../node_modules/.package-lock.json");
-  if (installedAt >= modifiedAt("../package-lock.json")) return;
+  if (isInstalled()) return;
 
-  console.log("Installing packages …");
-  const { hasSucceeded, output } = await run("npm install --no-audit --no-fund");
-  if (!hasSucceeded) throw new Error(`The packages could not be installed.\n${output}`);
+  const endTurn = await takeTurn(TURN);
+  try {
+    // Another program may have done it meanwhile.
+    if (isInstalled()) return;
+
+    console.log("Installing packages …");
+    const { hasSucceeded, output } = await run("npm install --no-audit --no-fund");
+    if (!hasSucceeded) throw new Error(`The packages could not be installed.\n${output}`);
+  } finally {
+    endTurn();
+  }
+}
+
+function isInstalled() {
+  const installedAt = modifiedAt("../node_modules/.package-lock.json");
+  return installedAt >= modifiedAt("../package-lock.json");
 }
 
 /** @param {string} path */
