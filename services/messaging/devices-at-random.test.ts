@@ -68,6 +68,7 @@ test.concurrent.for(SEEDS)(
         .filter(
           (message) =>
             message.status === "success" &&
+            !message.isDeleted &&
             message.type === "KOVTextElem" &&
             !message.isRevoked &&
             message.flow?.startsWith(flow),
@@ -110,6 +111,7 @@ test.concurrent.for(SEEDS)(
             place.device.engine.QEPChat.removeMessageReaction(message, "like"),
           ),
       ],
+      ["deletes a message", 3, (place) => withMessage(place, (message) => message.deleteMessage())],
       ["recalls", 3, (place) => withMessage(place, (message) => message.revokeMessage(), "out")],
       ["pins a chat", 1, (place) => place.device.listed(pick(chatsOf(place)))?.pinConversation()],
       [
@@ -253,7 +255,7 @@ function listOf({ engine }: TestDevice): string[] {
 /** A message that failed is only where it was written. */
 function messagesOf({ messages }: TestDevice): string[] {
   return messages
-    .filter(({ status }) => status === "success")
+    .filter(({ status, isDeleted }) => status === "success" && !isDeleted)
     .map((message) => {
       const reactions = message.reactionList
         .filter(({ totalUserCount }) => totalUserCount > 0)

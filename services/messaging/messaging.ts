@@ -143,6 +143,16 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     invitations,
   );
 
+  const conversationList = new ConversationList(
+    database,
+    positions,
+    profiles,
+    friendLists,
+    groups,
+    conversations,
+    messages,
+  );
+
   const commands = new CommandTable(database, [
     oneToOneMessages,
     groupMessages,
@@ -160,7 +170,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     new MessageHistory(positions, profiles, groups, conversations, messages),
     new OfflineMessages(database, positions, deliveries, profiles, conversations, mentions),
     new MessageModification(permissions, groups, conversations, messages),
-    new MessageDeletion(conversations, messages),
+    new MessageDeletion(conversations, messages, namedMessages, conversationList),
     new MessageRevocation(
       positions,
       profiles,
@@ -179,15 +189,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     new MessageExtensions(database, namedMessages),
     new MergedMessages(database),
     mentions,
-    new ConversationList(
-      database,
-      positions,
-      profiles,
-      friendLists,
-      groups,
-      conversations,
-      messages,
-    ),
+    conversationList,
     new ReadState(groups, conversations, messages),
     new ConversationPins(conversations),
     new RemindTypes(database, conversations),

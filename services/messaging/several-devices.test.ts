@@ -285,3 +285,22 @@ test("the owner of a live group finds it after a reload, enters it by opening it
   await vi.waitFor(() => expect(groupIDs()).not.toContain(groupID));
   await reloaded.logOut();
 }, 20_000);
+
+test.each(["group", "one to one"])("a deleted message is gone everywhere, %s", async (kind) => {
+  const chat = kind === "group" ? await makeGroup() : `C2C${ann.userID}`;
+  const told = kind === "group" ? chat : `C2C${ben.userID}`;
+  for (const text of ["kept", "gone", "gone, too"]) await ann.say(told, text);
+  // One device has the chat open, the other has none of its messages.
+  await ben.open(chat);
+  const fresh = await TestDevice.logIn(benSession, service.port);
+  await vi.waitFor(() => expect(ben.texts.slice(-2)).toEqual(["gone", "gone, too"]));
+  await benToo.open(chat);
+  await benToo.engine.QEPChat.deleteMessage(
+    benToo.messages.slice(-2).map((message) => message.getMessage()),
+  );
+  await vi.waitFor(() => expect(ben.texts.at(-1)).toBe("kept"));
+  for (const device of [ben, benToo, fresh]) {
+    await vi.waitFor(() => expect(device.listed(chat)?.getLastMessageText()).toMatch(/kept$/));
+  }
+  await fresh.logOut();
+});

@@ -45,7 +45,7 @@ export class TestDevice {
   }
 
   get texts(): string[] {
-    return this.messages.map(textOf);
+    return this.messages.filter(({ isDeleted }) => !isDeleted).map(textOf);
   }
 
   async open(conversationID: string): Promise<void> {

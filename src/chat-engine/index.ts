@@ -38,7 +38,7 @@ export type {
   StoreWatchers,
   SubStoreName,
 } from "./store/store.ts";
-export type { JumpTarget, SenderInfo } from "./store/chat-store.ts";
+export type { IsLost, JumpTarget, SenderInfo } from "./store/chat-store.ts";
 export type {
   FoundMessages,
   SearchParams,

@@ -136,6 +136,12 @@ export class ConversationList implements Topic {
     };
   }
 
+  /** As the user's list shows a conversation now. Nothing when it is not on the list. */
+  recordsOfOne({ userId, chat }: Conversation): ConversationListAnswer["SessionItem"] {
+    const next = this.readListed.get(userId, chat - 1, 0);
+    return next?.chat === chat ? this.recordsOf([next]) : [];
+  }
+
   private recordsOf(page: readonly ListedConversation[]): ConversationListAnswer["SessionItem"] {
     const groups = page.filter(({ kind }) => kind === ConversationKind.GROUP);
     const counts = this.conversations.unreadCountsOf(groups);

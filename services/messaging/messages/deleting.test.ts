@@ -29,7 +29,9 @@ it("takes messages between two away from one of them, and with them the last mes
   const request = { From_Account: "anna", To_Account: "ben", MsgKeyList: [`50_51_${MsgTime}`] };
   expect(messaging.ask("anna", "openim.delete_c2c_msg_ramble", request)).toMatchObject({
     answer: { ErrorCode: 0 },
-    pushes: [],
+    pushes: [
+      { to: "anna", item: { RecentContactMod: [{ DeletedMessages: [{ MsgRandom: 51 }] }] } },
+    ],
   });
 
   const history = (userId: string, Peer_Account: string) => {

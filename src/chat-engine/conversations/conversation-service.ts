@@ -194,6 +194,7 @@ export class QEPConversationService extends ClientAccess {
       this.drafts.set(conversationID, "");
       this.getEngine().QEPChat.dropFailedMessages(conversationID);
     }
+    this.getEngine().QEPChat.handleLostChats(deletedIDs);
     const [firstID] = deletedIDs;
     const step = `${this.serv}.deleteConversation`;
     console.log(`${step} conversationID:${firstID} currentConversationID:${this.currentID}`);

@@ -9,7 +9,7 @@ import {
 import { ClientAccess } from "../engine/client-access.ts";
 import { ReportedFeature } from "../engine/usage-report.ts";
 import type { MessageModel } from "../models/message-model.ts";
-import type { SenderInfo } from "../store/chat-store.ts";
+import type { IsLost, SenderInfo } from "../store/chat-store.ts";
 import type { SearchParams } from "../store/search-store.ts";
 import { MessageHandler } from "./message-handler.ts";
 import { MessageList } from "./message-list.ts";
@@ -70,7 +70,11 @@ export class QEPChatService extends ClientAccess {
     eventCenter.addEvent(EVENT.MESSAGE_MODIFIED, showChanges);
     eventCenter.addEvent(EVENT.MESSAGE_REVOKED, (messages) => {
       showChanges(messages.filter(isHeld));
-      this.dropQuoteOf(messages);
+      this.handleLost(messages.map(({ ID = "" }) => ID));
+    });
+    eventCenter.addEvent(EVENT.MESSAGES_DELETED, (messageIDs) => {
+      for (const messageID of messageIDs) this.showDeleted(messageID);
+      this.handleLost(messageIDs);
     });
     eventCenter.addEvent(EVENT.MESSAGE_READ_BY_PEER, showChanges);
     eventCenter.addEvent(EVENT.MESSAGE_REACTIONS_UPDATED, (change) =>
@@ -79,6 +83,7 @@ export class QEPChatService extends ClientAccess {
     eventCenter.addEvent(EVENT.HISTORY_CLEARED, (conversationIDs) => {
       const openID = this.store.getData("conversation", "currentConversationID");
       if (conversationIDs.includes(openID)) this.pages.beginAnew();
+      this.handleLostChats(conversationIDs);
     });
     this.pages.init();
     this.sending.init();
@@ -151,6 +156,7 @@ export class QEPChatService extends ClientAccess {
       this.pages.clear();
       this.list.update(this.sending.unsent.getOf(conversationID), "send");
     }
+    this.handleLostChats([conversationID]);
     return answer;
   }
 
@@ -272,7 +278,7 @@ export class QEPChatService extends ClientAccess {
 
   async revokeMessage(message: ChatMessage): Answer<SentMessage> {
     const answer = await this.sending.revokeMessage(message);
-    this.dropQuoteOf([message]);
+    this.handleLost([message.ID]);
     return answer;
   }
 
@@ -280,8 +286,10 @@ export class QEPChatService extends ClientAccess {
     return this.sending.resendMessage(message);
   }
 
-  deleteMessage(messages: readonly ChatMessage[]): Answer<{ messageList: ChatMessage[] }> {
-    return this.sending.deleteMessage(messages);
+  async deleteMessage(messages: readonly ChatMessage[]): Answer<{ messageList: ChatMessage[] }> {
+    const answer = await this.sending.deleteMessage(messages);
+    this.handleLost(answer.data.messageList.map(({ ID }) => ID));
+    return answer;
   }
 
   async setMessageExtensions(
@@ -370,12 +378,30 @@ export class QEPChatService extends ClientAccess {
     return this.readReceiptHandler.getGroupMessageReadMemberList(options);
   }
 
-  /** What its sender has taken back must not go out again as a quote. */
-  private dropQuoteOf(revoked: readonly Partial<ChatMessage>[]): void {
+  private showDeleted(messageID: string): void {
+    const model = this.store.getMessageModel(messageID);
+    if (!model) return;
+
+    // After a new log-in the list may show what the client doesn't hold.
+    model.isDeleted = model.getMessage().isDeleted = true;
+    this.list.update([model], "edit");
+  }
+
+  /** Deleted for the user, or taken back by its sender. */
+  private handleLost(messageIDs: readonly string[]): void {
+    this.tellLoss(({ ID }) => messageIDs.includes(ID));
+  }
+
+  /** No search shows any more what was said there, on whatever device it was cleared or deleted. */
+  handleLostChats(conversationIDs: readonly string[]): void {
+    this.tellLoss(({ conversationID }) => conversationIDs.includes(conversationID ?? ""));
+  }
+
+  /** What is gone must not go out again as a quote. */
+  private tellLoss(isLost: IsLost): void {
     const { message: quoted } = this.store.getData("chat", "quoteMessage");
-    if (quoted && revoked.some(({ ID }) => ID === quoted.ID)) {
-      this.store.update("chat", "quoteMessage", {});
-    }
+    if (quoted && isLost(quoted)) this.store.update("chat", "quoteMessage", {});
+    this.store.update("chat", "latestLoss", isLost);
   }
 
   private sendTyping(isStart: boolean): void {

@@ -15,6 +15,8 @@ export interface ChatState {
   quoteMessage: { message?: ChatMessage; type?: "quote" | "reply" };
   /** The batch that was received last, of all conversations. */
   newMessageList: readonly ChatMessage[];
+  /** Tells the messages, of any chat, that were deleted or taken back last. */
+  latestLoss: IsLost | undefined;
   typingStatus: boolean;
   messageSource: JumpTarget | undefined;
   translateTextInfo: ShownTexts | undefined;
@@ -22,6 +24,8 @@ export interface ChatState {
   /** Names and pictures, by user ID, that messages show in place of their own. */
   userInfo: Record<string, SenderInfo | undefined>;
 }
+
+export type IsLost = (message: Pick<ChatMessage, "ID" | "conversationID">) => boolean;
 
 /** The message to scroll to. */
 export type JumpTarget = Pick<ChatMessage, "ID" | "conversationID" | "sequence" | "time">;
@@ -66,6 +70,7 @@ export class ChatStore extends SubStore<ChatState, ChatChanges> {
       nextReqMessageID: "",
       quoteMessage: {},
       newMessageList: [],
+      latestLoss: undefined,
       typingStatus: false,
       messageSource: undefined,
       translateTextInfo: undefined,

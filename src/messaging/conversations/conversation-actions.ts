@@ -7,13 +7,13 @@ import {
   ConvModifyPushType,
   type ConversationDeletedPush,
   type ConversationPinnedPush,
+  type MessagesDeletedPush,
   type OwnGroupReadPush,
   type OwnReadPush,
   type PushedConversation,
   type RemindTypePush,
 } from "../protocol/index.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
-import { GetConversationProfile } from "./conversation-profile.ts";
 import { GetConversationList, GetTotalUnreadMessageCount } from "./conversation-queries.ts";
 import { SetConversationDraft } from "./drafts.ts";
 import { SetMessageRead } from "./read-state.ts";
@@ -22,6 +22,7 @@ import { listen } from "./subscriptions.ts";
 type ConversationChange = (
   | ConversationDeletedPush
   | ConversationPinnedPush
+  | MessagesDeletedPush
 )["RecentContactMod"][number];
 
 type ClearedConversations =
@@ -42,7 +43,11 @@ export class ConversationAction {
     const { core, list } = this;
     this.messageRead.init();
     this.offer("getConversationList", new GetConversationList(core, list));
-    this.offer("getConversationProfile", new GetConversationProfile(core, list));
+    core.helper.registerLateApi({
+      apiNames: ["getConversationProfile"],
+      load: async () =>
+        new (await import("./conversation-profile.ts")).GetConversationProfile(core, list),
+    });
     this.offer("getTotalUnreadMessageCount", new GetTotalUnreadMessageCount(list));
     core.helper.registerLateApi({
       apiNames: ["pinConversation"],
@@ -117,6 +122,11 @@ export class ConversationAction {
         this.list.setPinned(
           readConversationIDs(change.RecentContactTopItem?.RecentContactList),
           change.PushType === ConvModifyPushType.CONV_PINED,
+        );
+        break;
+      case ConvModifyPushType.MESSAGES_DELETED:
+        void import("./deleted-messages.ts").then(({ takeDeletedMessages }) =>
+          takeDeletedMessages(this.core, change),
         );
     }
   }

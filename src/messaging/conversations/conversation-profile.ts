@@ -8,7 +8,10 @@ import { fetchGroupProfile, getFriendRemark } from "./new-conversations.ts";
 import { CONVERSATION_ERROR } from "./plugin-errors.ts";
 import { getC2CMessageRemindTypes, getGroupMessageRemindTypes } from "./remind-type-requests.ts";
 
-/** Gives one conversation with its user's or group's profile. One that is not on the list yet comes onto it. */
+/**
+ * Gives one conversation with its user's or group's profile. One that is not on the list yet comes onto it. Loaded when
+ * somebody begins a chat.
+ */
 export class GetConversationProfile {
   constructor(
     private readonly core: PluginCore,

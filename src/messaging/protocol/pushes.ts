@@ -1,4 +1,8 @@
-import type { C2cReadPosition } from "./conversations.ts";
+import type {
+  C2cConversationRecord,
+  C2cReadPosition,
+  GroupConversationRecord,
+} from "./conversations.ts";
 import type { Flag } from "./connection.ts";
 import type {
   C2cMessageRecord,
@@ -50,6 +54,7 @@ export type PushItem =
   | MentionPush
   | ConversationDeletedPush
   | ConversationPinnedPush
+  | MessagesDeletedPush
   | RemindTypePush
   | DoNotDisturbPush
   | ProfilePush
@@ -172,6 +177,18 @@ export interface ConversationPinnedPush {
     {
       PushType: typeof ConvModifyPushType.CONV_PINED | typeof ConvModifyPushType.CONV_UNPINED;
       RecentContactTopItem: { RecentContactList: PushedConversation[] };
+    },
+  ];
+}
+
+/** The user has deleted single messages of one conversation. */
+export interface MessagesDeletedPush {
+  RecentContactMod: [
+    {
+      PushType: typeof ConvModifyPushType.MESSAGES_DELETED;
+      DeletedMessages: (Required<MessageIdentity> & { MsgTimeStamp: number })[];
+      /** The conversation as the list shows it now. */
+      SessionItem: (C2cConversationRecord | GroupConversationRecord)[];
     },
   ];
 }

@@ -127,6 +127,8 @@ export const ConvModifyPushType = {
   CONV_GROUP_ADDED: 5,
   CONV_GROUP_DELETED: 6,
   CONV_GROUP_UPDATED: 7,
+  /** Clients that don't know it go on as before. */
+  MESSAGES_DELETED: 8,
 } as const;
 export type ConvModifyPushType = ValueOf<typeof ConvModifyPushType>;
 

@@ -43,6 +43,8 @@ export interface EventData {
 
   /** The conversations that another device of the user has deleted or cleared. */
   [EVENT.HISTORY_CLEARED]: readonly string[];
+  /** The IDs of the messages that another device of the user has deleted. */
+  [EVENT.MESSAGES_DELETED]: readonly string[];
   [EVENT.TOTAL_UNREAD_MESSAGE_COUNT_UPDATED]: number;
   [EVENT.ALL_RECEIVE_MESSAGE_OPT_UPDATED]: QuietTime;
 

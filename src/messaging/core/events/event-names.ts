@@ -14,6 +14,7 @@ export const EVENT = {
   MESSAGE_REACTIONS_UPDATED: "onMessageReactionsUpdated",
   CONVERSATION_LIST_UPDATED: "onConversationListUpdated",
   HISTORY_CLEARED: "onHistoryCleared",
+  MESSAGES_DELETED: "onMessagesDeleted",
   TOTAL_UNREAD_MESSAGE_COUNT_UPDATED: "onTotalUnreadMessageCountUpdated",
   CONVERSATION_GROUP_LIST_UPDATED: "onConversationGroupListUpdated",
   CONVERSATION_IN_GROUP_UPDATED: "onConversationInGroupUpdated",

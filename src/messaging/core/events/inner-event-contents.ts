@@ -5,6 +5,7 @@ import type {
   ConfigurationAnswer,
   ConversationDeletedPush,
   ConversationPinnedPush,
+  MessagesDeletedPush,
   DoNotDisturbPush,
   ForcedOfflineBody,
   FriendPush,
@@ -106,7 +107,10 @@ export interface PushContents {
   [InnerEventSubType.MESSAGE_EXTENSIONS_UPDATED]: MessageExtensionPush;
   [InnerEventSubType.ALL_MESSAGE_READ]: OwnReadAllPush;
   [InnerEventSubType.ALL_RECEIVE_MESSAGE_OPTION]: DoNotDisturbPush;
-  [InnerEventSubType.CONV_MODIFIED]: ConversationDeletedPush | ConversationPinnedPush;
+  [InnerEventSubType.CONV_MODIFIED]:
+    | ConversationDeletedPush
+    | ConversationPinnedPush
+    | MessagesDeletedPush;
 
   [InnerEventSubType.PROFILE_MODIFIED]: ProfilePush;
   [InnerEventSubType.USER_STATUS_UPDATE]: StatusPush;

@@ -3,8 +3,10 @@ import { beforeEach, expect, test, vi, type MockInstance } from "vitest";
 import {
   QEPChatEngine,
   QEPChatService,
+  QEPStore,
   QEPTranslateService,
   type FoundMessages,
+  type IsLost,
 } from "#chat-engine";
 
 import { loadKitTexts } from "#texts";
@@ -91,4 +93,21 @@ test("only the latest search counts, and none after the field was cleared", asyn
   await waiting;
   expect(answers.has("late")).toBe(false);
   expect(found.isLoading.value).toBe(false);
+});
+
+test("what is deleted, cleared or taken back is found no more", async () => {
+  const inChat = (conversationID: string, IDs: string[], messageCount = IDs.length) => ({
+    conversation: { conversationID },
+    messageCount,
+    messageList: IDs.map((ID) => ({ ID, conversationID })),
+  });
+  const searched = search("both");
+  answers.get("both")!([inChat("C2Cann", ["1", "2"], 5), inChat("C2Cben", ["3"])] as never);
+  await searched;
+  const lose = (isLost: IsLost) => QEPStore.getInstance().update("chat", "latestLoss", isLost);
+  lose(({ ID }) => ["1", "3"].includes(ID));
+  expect(found.entries.value).toEqual([inChat("C2Cann", ["2"], 4)]);
+  lose(({ conversationID }) => conversationID === "C2Cann");
+  expect(found.entries.value).toEqual([]);
+  expect(found.totalCount.value).toBe(6);
 });
