@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 
-import { placeTiles } from "./use-group-grid.ts";
+import { findRowLength, placeTiles } from "./use-group-grid.ts";
 
 const [PHONE, DESKTOP] = [false, true];
 
@@ -18,8 +18,18 @@ test.each([
   ["the fourth of seven large", PHONE, 7, 3, "0,0,4 4,0,4 8,0,4 0,4,8 8,4,4 8,8,4 0,12,4"],
   ["nobody has that number", PHONE, 2, 2, "0,0,6 6,0,6"],
 ])("%s", (_name, isDesktop, count, focus, expected) => {
-  const tiles = placeTiles({ count, focus, isDesktop });
+  const tiles = placeTiles({ count, rowLength: findRowLength(count), focus, isDesktop });
 
   expect(tiles.map(({ x, y, w }) => `${x},${y},${w}`).join(" ")).toBe(expected);
   expect(tiles.every(({ i, w, h }, index) => i === index && w === h)).toBe(true);
+});
+
+test.each([
+  ["the usual window", 9, 1.9, 3],
+  ["a low one, where three in a row would be strips", 9, 6, 5],
+  ["a low one with four people", 4, 6, 4],
+  ["two people, who fill it", 2, 6, 2],
+  ["a crowd", 25, 1.9, 5],
+])("in %s the pictures show faces", (_name, count, roomShape, expected) => {
+  expect(findRowLength(count, roomShape)).toBe(expected);
 });

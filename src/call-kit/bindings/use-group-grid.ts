@@ -6,11 +6,14 @@ import { useFloatWindow } from "./view-contexts.ts";
 
 /** The grid is this many units wide. */
 const UNITS = 12;
-/** Up to this number of people stand two in a row, more stand three in a row. */
-export const FEW_PEOPLE = 4;
+/** Up to this number of people stand two in a row, more stand three in a row, where that cuts off no heads. */
+const FEW_PEOPLE = 4;
+/** Width by height. */
+const WIDEST_TILE = 3;
 
 interface TileSituation {
   readonly count: number;
+  readonly rowLength: number;
   /** The tile that is shown large. */
   readonly focus: number | null;
   readonly isDesktop: boolean;
@@ -20,36 +23,47 @@ interface TileSituation {
 export function useGroupGridLayout(
   focus: Readonly<Ref<number | null>>,
   count: Readonly<Ref<number>>,
+  rowLength: Readonly<Ref<number>>,
 ): Readonly<Ref<readonly GridPlace[]>> {
   const isFloatWindow = useFloatWindow();
   return computed(() =>
     isFloatWindow.value
       ? Array.from({ length: count.value }, (_, i) => ({ i, x: 0, y: 0, w: UNITS, h: UNITS }))
-      : placeTiles({ count: count.value, focus: focus.value, isDesktop: isPC }),
+      : placeTiles({
+          count: count.value,
+          rowLength: rowLength.value,
+          focus: focus.value,
+          isDesktop: isPC,
+        }),
   );
 }
 
-export function placeTiles({ count, focus, isDesktop }: TileSituation): readonly GridPlace[] {
-  const tiles = placeInRows(count, isDesktop);
+/** How many stand in a row. The room for all is that many times as wide as high; phones scroll. */
+export function findRowLength(count: number, roomShape = 0): number {
+  const usualLength = count <= FEW_PEOPLE ? 2 : 3;
+  let rows = Math.ceil(count / usualLength);
+  while (rows > 1 && (roomShape / Math.ceil(count / rows)) * rows > WIDEST_TILE) rows--;
+  return Math.max(usualLength, Math.ceil(count / rows));
+}
+
+export function placeTiles(situation: TileSituation): readonly GridPlace[] {
+  const { count, focus } = situation;
+  const tiles = placeInRows(situation);
   if (focus === null || focus >= count) return tiles;
   return count <= FEW_PEOPLE ? enlargeAbove(tiles, focus) : enlargeInPlace(tiles, focus);
 }
 
-function placeInRows(count: number, isDesktop: boolean): GridPlace[] {
-  const size = count <= FEW_PEOPLE ? 6 : 4;
-  const rowLength = UNITS / size;
+function placeInRows({ count, rowLength, isDesktop }: TileSituation): GridPlace[] {
+  const size = UNITS / rowLength;
   const lastRow = Math.floor((count - 1) / rowLength);
+  // A row that lacks one tile stands in the middle. On phones that is so for three people only.
+  const isLastCentered =
+    count > 2 && (isDesktop || count === 3) && count % rowLength === rowLength - 1;
   return Array.from({ length: count }, (_, i) => {
     const row = Math.floor(i / rowLength);
-    const indent = row === lastRow ? indentOfLastRow(count, isDesktop) : 0;
+    const indent = row === lastRow && isLastCentered ? size / 2 : 0;
     return { i, x: (i % rowLength) * size + indent, y: row * size, w: size, h: size };
   });
-}
-
-/** A row that lacks one tile stands in the middle. On phones that is so for three people only. */
-function indentOfLastRow(count: number, isDesktop: boolean): number {
-  if (count === 3) return 3;
-  return isDesktop && count > FEW_PEOPLE && count % 3 === 2 ? 2 : 0;
 }
 
 /** The large tile fills the width, the others stand in a row below. The first takes the place of the large one. */

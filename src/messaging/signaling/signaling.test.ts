@@ -196,12 +196,15 @@ test("after a log-in the missed calls ring that are still open", async () => {
     record("bob", { inviteID: "endless", timeout: 0 }, { MsgTimeStamp: now - 100 }),
     record("bob", { inviteID: "answered" }),
     record("ann", { inviteID: "answered", actionType: 4 }),
+    // The user's own, which can still be taken back.
+    record("ann", { inviteID: "own", inviter: "ann", inviteeList: ["bob"] }),
   ];
   await ann.client.logout();
   ann.server.answer("openim.getmsg", { SyncFlag: 2, Cookie: "1", MsgList });
   await ann.logIn();
-  await vi.waitFor(() => expect(told).toHaveLength(3));
-  expect(told.map(([, inviteID]) => inviteID)).toEqual(["endless", "first", "second"]);
+  await vi.waitFor(() => expect(told).toHaveLength(4));
+  expect(told.map(([, inviteID]) => inviteID)).toEqual(["endless", "first", "second", "own"]);
+  await expect(ann.client.cancel({ inviteID: "own" })).resolves.toBeDefined();
 });
 
 describe("when nobody answers in time", () => {

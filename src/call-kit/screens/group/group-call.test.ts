@@ -2,6 +2,8 @@
 import { type App, nextTick } from "vue";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { type GroupMemberProfile, QEPStore } from "#chat-engine";
+
 import type { ChatInstance } from "../../service/call-engine.ts";
 import { CallService } from "../../service/call-service.ts";
 import {
@@ -172,6 +174,16 @@ test("a list that could not be read isn't an empty one, and can be asked for aga
   expect(readNames()).toHaveLength(30);
   await search("nobody");
   expect(document.body.textContent).toContain("No such user");
+});
+
+test("whom the open chat has listed can be chosen before the service answers", async () => {
+  const group = QEPStore.getInstance();
+  group.update("group", "currentGroupID", "family");
+  group.update("group", "currentGroupMemberList", members.slice(0, 5) as GroupMemberProfile[]);
+  getGroupMemberList.mockReturnValueOnce(new Promise(() => {}));
+  await openPicker();
+  expect(readNames()).toEqual(["anna", "ben", "chen", "member-3", "Dora"]);
+  group.reset("group");
 });
 
 test("people are invited in the order in which they were chosen, whatever was searched meanwhile", async () => {

@@ -1,10 +1,11 @@
-import { findAvatar } from "#chat-engine";
+import { findAvatar, type GroupMemberProfile, QEPStore } from "#chat-engine";
 import { type Choosable } from "#common";
 import { uniqBy } from "es-toolkit";
 import { computed, ref, type Ref, shallowRef } from "vue";
 
 import { useUserInfoExcludeVolume } from "../../bindings/view-contexts.ts";
 import { CallService } from "../../service/call-service.ts";
+import { CallStore } from "../../store/call-store.ts";
 
 const PAGE_SIZE = 30;
 
@@ -29,7 +30,7 @@ export function useGroupMembers(): GroupMembers {
   const { localUserInfoExcludeVolume: localUser, remoteUserListExcludeVolume: remoteUsers } =
     useUserInfoExcludeVolume();
 
-  const loaded = shallowRef<readonly Invitee[]>([]);
+  const loaded = shallowRef(readOpenGroup().map(toInvitee));
   const total = ref(0);
   const isLoading = ref(false);
   const searchText = ref("");
@@ -50,13 +51,8 @@ export function useGroupMembers(): GroupMembers {
     if (total.value === 0) void loadTotal();
     const page = await service.getGroupMemberList(PAGE_SIZE, offset);
     offset += page.length;
-    const added = page.map(({ userID, nick = "", avatar = "" }) => ({
-      userID,
-      nick,
-      avatar: findAvatar(avatar),
-    }));
     // Whoever joins meanwhile moves others to the next page.
-    loaded.value = uniqBy([...loaded.value, ...added], ({ userID }) => userID);
+    loaded.value = uniqBy([...loaded.value, ...page.map(toInvitee)], ({ userID }) => userID);
     isLoading.value = false;
   }
 
@@ -67,4 +63,16 @@ export function useGroupMembers(): GroupMembers {
 
   void loadMore();
   return { members, total, isLoading, searchText, loadMore };
+}
+
+/** Whom the page has listed already, when it is the group of the open chat: a busy line would let them wait. */
+function readOpenGroup(): readonly GroupMemberProfile[] {
+  const store = QEPStore.getInstance();
+  const isOpen =
+    store.getData("group", "currentGroupID") === CallStore.getInstance().getData("call", "groupID");
+  return isOpen ? store.getData("group", "currentGroupMemberList") : [];
+}
+
+function toInvitee({ userID, nick = "", avatar = "" }: GroupMemberProfile): Invitee {
+  return { userID, nick, avatar: findAvatar(avatar) };
 }
