@@ -13,3 +13,8 @@ export function showUpdateToast(text: string): void {
   }
   banner.textContent = text;
 }
+
+export function hideUpdateToast(): void {
+  banner?.remove();
+  banner = undefined;
+}

@@ -85,6 +85,12 @@ test("a busy user is left alone until they are done", async () => {
 
   isCalling = false;
   await updates.checkForUpdate("focus");
-  await vi.advanceTimersByTimeAsync(1200);
+  isCalling = true;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(document.body.textContent).toBe("");
+  expect(reload).not.toHaveBeenCalled();
+
+  isCalling = false;
+  await vi.advanceTimersByTimeAsync(2400);
   expect(reload).toHaveBeenCalledOnce();
 });

@@ -3,7 +3,7 @@ import { parseRecord } from "#common";
 import { BUILD_ID } from "../build-id.ts";
 import { pageText } from "../languages/page-language.ts";
 import { storeView } from "./kept-view.ts";
-import { showUpdateToast } from "./update-banner.ts";
+import { hideUpdateToast, showUpdateToast } from "./update-banner.ts";
 
 const CHECK_INTERVAL_MS = 60_000;
 const FIRST_CHECK_MS = 5_000;
@@ -48,14 +48,19 @@ export async function checkForUpdate(reason: string): Promise<void> {
 
   isReloadPending = true;
   console.info("[app-update] reloading for new version:", reason);
+  announceReload();
+}
+
+function announceReload(): void {
   showUpdateToast(pageText("发现新版本，正在更新..."));
   setTimeout(reload, RELOAD_DELAY_MS);
 }
 
-/** Whoever has begun something since it was announced ends that first. */
+/** Whoever has begun something since it was announced, such as a call, ends that first, and sees no notice meanwhile. */
 function reload(): void {
   if (isUserBusy()) {
-    setTimeout(reload, RELOAD_DELAY_MS);
+    hideUpdateToast();
+    setTimeout(() => (isUserBusy() ? reload() : announceReload()), RELOAD_DELAY_MS);
     return;
   }
   storeView();
