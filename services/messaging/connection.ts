@@ -3,8 +3,9 @@ import type { Socket } from "node:net";
 import { ErrorCode, type AnswerStatus } from "#messaging/protocol";
 import { WebSocket } from "ws";
 import {
-  packetFrame,
   hasRightChecksum,
+  MessageFrame,
+  packetFrame,
   readFrame,
   readFrameHead,
   type OutgoingFrame,
@@ -69,7 +70,8 @@ export class ClientConnection implements Connection {
 
   /** By a clock that nobody sets. */
   private lastFrameAt = performance.now();
-  private isGathering = false;
+  /** What was said in this moment. */
+  private leaving: OutgoingFrame[] = [];
   /** Those that still have to be served, in the order of arrival. */
   private readonly frames: Frame[] = [];
   private isWaitingForTurn = false;
@@ -112,16 +114,12 @@ export class ClientConnection implements Connection {
     this.send(packetFrame(command, sequence, body));
   }
 
+  /** What is said in one go to one client leaves with one write, and takes one confirmation. */
   send(frame: OutgoingFrame): void {
     if (!this.isOpen) return;
-    if (this.webSocket.bufferedAmount > MAX_WAITING_BYTES) {
-      this.webSocket.terminate();
-      return;
-    }
 
-    this.gatherFrames();
-    this.webSocket.send(this.isBinary ? frame.asBinary() : frame.asText());
-    if (this.webSocket.bufferedAmount > MAX_UNREAD_BYTES) this.stall();
+    this.leaving.push(frame);
+    if (this.leaving.length === 1) process.nextTick(() => this.write());
   }
 
   /** Writes a frame out as part of the turn in which it was asked for, not when it leaves. */
@@ -135,6 +133,7 @@ export class ClientConnection implements Connection {
 
   /** Lets the client read what it was told, and reads nothing more from it. */
   end(code: number, reason: string): void {
+    this.write();
     this.webSocket.close(code, reason);
     this.webSocket.pause();
     setTimeout(() => this.webSocket.terminate(), MAX_GOODBYE_MS).unref();
@@ -145,16 +144,24 @@ export class ClientConnection implements Connection {
     if (this.webSocket.readyState !== WebSocket.CLOSED) await once(this.webSocket, "close");
   }
 
-  /** What is sent in one go to one client leaves with one write. */
-  private gatherFrames(): void {
-    if (this.isGathering) return;
+  private write(): void {
+    const frames = this.leaving;
+    if (frames.length === 0 || !this.isOpen) return;
+    if (this.webSocket.bufferedAmount > MAX_WAITING_BYTES) {
+      this.webSocket.terminate();
+      return;
+    }
 
-    this.isGathering = true;
+    this.leaving = [];
+    const lastMessage = frames.findLast((frame) => frame instanceof MessageFrame);
     this.socket.cork();
-    process.nextTick(() => {
-      this.isGathering = false;
-      this.socket.uncork();
-    });
+    for (const frame of frames) {
+      const isConfirmedLater = frame instanceof MessageFrame && frame !== lastMessage;
+      const sent = isConfirmedLater ? frame.withoutConfirmation : frame;
+      this.webSocket.send(this.isBinary ? sent.asBinary() : sent.asText());
+    }
+    this.socket.uncork();
+    if (this.webSocket.bufferedAmount > MAX_UNREAD_BYTES) this.stall();
   }
 
   private handleFrame(frame: Frame): void {

@@ -1,6 +1,11 @@
 import { crc32, deflateSync } from "node:zlib";
 import { isRecord } from "#common";
-import { COMPRESSED_FRAME_MARK, type AnswerHead, type RequestHead } from "#messaging/protocol";
+import {
+  COMPRESSED_FRAME_MARK,
+  PushCommand,
+  type AnswerHead,
+  type RequestHead,
+} from "#messaging/protocol";
 
 /** Smaller frames gain nothing from it. */
 const COMPRESS_FROM_BYTES = 2048;
@@ -78,4 +83,36 @@ export function packetFrame(command: string, sequence: number, body: object): Ou
 export function writtenFrame(command: string, sequence: number, bodyText: string): OutgoingFrame {
   const head: AnswerHead = { servcmd: command, seq: sequence };
   return new OutgoingFrame(`{"head":${JSON.stringify(head)},"body":${bodyText}}`, false);
+}
+
+/** News whose text is written out already. With session data the client confirms that it got them. */
+export function pushFrame(itemText: string, sessionData = ""): OutgoingFrame {
+  return new OutgoingFrame(pushText(itemText, sessionData, sessionData !== ""));
+}
+
+/**
+ * News of a one-to-one message. Whoever confirms one has all before it, so of those that leave together only the last is
+ * sent with the wish for a confirmation.
+ */
+export class MessageFrame extends OutgoingFrame {
+  private unconfirmed: OutgoingFrame | undefined;
+
+  constructor(
+    private readonly itemText: string,
+    private readonly sessionData: string,
+  ) {
+    super(pushText(itemText, sessionData, true));
+  }
+
+  get withoutConfirmation(): OutgoingFrame {
+    this.unconfirmed ??= new OutgoingFrame(pushText(this.itemText, this.sessionData, false));
+    return this.unconfirmed;
+  }
+}
+
+function pushText(itemText: string, sessionData: string, needsConfirmation: boolean): string {
+  return (
+    `{"head":{"servcmd":"${PushCommand.EVENTS}","seq":0},"body":{"NeedAck":${Number(needsConfirmation)},` +
+    `"SessionData":"${sessionData}","Flag":0,"EventArray":[${itemText}]}}`
+  );
 }

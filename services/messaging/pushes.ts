@@ -2,7 +2,7 @@ import { PushCommand, type PushItem } from "#messaging/protocol";
 import type { Database } from "../database/database.ts";
 import type { Push } from "./call.ts";
 import type { Deliveries } from "./deliveries.ts";
-import { OutgoingFrame, packetFrame } from "./frame.ts";
+import { MessageFrame, packetFrame, pushFrame, type OutgoingFrame } from "./frame.ts";
 import { KeptPushes, type KeptItem } from "./kept-pushes.ts";
 import type { Instance, LogIns } from "./log-ins.ts";
 import type { Positions } from "./positions.ts";
@@ -68,7 +68,7 @@ export class Pushes {
     const kept = this.kept.all(instance.instanceId);
     instance.resentPosition = this.positions.newest();
     for (const { position, item } of kept) {
-      instance.connection?.send(eventFrame(item, KEPT_MARK + position));
+      instance.connection?.send(pushFrame(item, KEPT_MARK + position));
     }
   }
 
@@ -99,12 +99,7 @@ export class Pushes {
   /** A message to a large group is written out once, not for each member. */
   private frameOf(item: Push["item"], position: number | undefined): OutgoingFrame {
     if (this.lastFrame?.item !== item) {
-      const sessionData = position === undefined ? "" : MESSAGE_MARK + position;
-      const frame =
-        "StreamID" in item
-          ? packetFrame(PushCommand.STREAM, 0, item)
-          : eventFrame(JSON.stringify(item), sessionData);
-      this.lastFrame = { item, frame };
+      this.lastFrame = { item, frame: newFrame(item, position) };
     }
     return this.lastFrame.frame;
   }
@@ -148,7 +143,7 @@ export class Pushes {
       position,
       length: text.length,
       subject: subjectOf(item),
-      frame: eventFrame(text, KEPT_MARK + position),
+      frame: pushFrame(text, KEPT_MARK + position),
     };
   }
 
@@ -161,11 +156,9 @@ export class Pushes {
   }
 }
 
-/** With session data the client confirms that it got the push. */
-function eventFrame(itemText: string, sessionData: string): OutgoingFrame {
-  const needsConfirmation = sessionData ? 1 : 0;
-  return new OutgoingFrame(
-    `{"head":{"servcmd":"${PushCommand.EVENTS}","seq":0},"body":{"NeedAck":${needsConfirmation},` +
-      `"SessionData":"${sessionData}","Flag":0,"EventArray":[${itemText}]}}`,
-  );
+function newFrame(item: Push["item"], position: number | undefined): OutgoingFrame {
+  if ("StreamID" in item) return packetFrame(PushCommand.STREAM, 0, item);
+
+  const text = JSON.stringify(item);
+  return position === undefined ? pushFrame(text) : new MessageFrame(text, MESSAGE_MARK + position);
 }

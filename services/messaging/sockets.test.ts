@@ -228,6 +228,36 @@ describe("pushes", () => {
     }, 3000);
   });
 
+  it("wants one confirmation for all messages that leave together", async () => {
+    const anna = await enter("anna");
+    const ben = await enter("ben");
+    const { Cookie } = await ben.client.ask("openim.getmsg", { Cookie: "", SyncFlag: 0 });
+    let confirmationCount = 0;
+    ben.client.socket.on("message", (bytes: Buffer) => {
+      if (bytes.includes('"NeedAck":1')) confirmationCount++;
+    });
+
+    const numbers = Array.from({ length: 20 }, (_, index) => index);
+    await Promise.all(
+      numbers.map((number) =>
+        anna.client.ask("openim.sendmsg", {
+          From_Account: anna.userId,
+          To_Account: ben.userId,
+          MsgSeq: number,
+          MsgRandom: number,
+          MsgClientTime: 1,
+          MsgBody: [{ MsgType: "KOVTextElem", MsgContent: { Text: `${number}` } }],
+        }),
+      ),
+    );
+    const items = (await ben.client.pushed(20)) as { C2cMsgArray: { MsgSeq: number }[] }[];
+    expect(items.map(({ C2cMsgArray: [message] }) => message.MsgSeq)).toEqual(numbers);
+    expect(confirmationCount).toBeLessThan(20);
+
+    const missed = await ben.client.ask("openim.getmsg", { Cookie, SyncFlag: 0 });
+    expect(missed.MsgList).toEqual([]);
+  });
+
   it("tells subscribers who comes and goes, and what others write beside their name", async () => {
     const anna = await enter("anna");
     const ben = await enter("ben");
