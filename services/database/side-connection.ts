@@ -24,6 +24,17 @@ export class SideConnection {
     this.connection.exec(sql);
   }
 
+  /** Reads all of it from one state of the file. */
+  read<Result>(work: () => Result): Result {
+    this.connection.exec("BEGIN");
+    try {
+      return work();
+    } finally {
+      // A damaged file may have been closed meanwhile.
+      if (this.connection.isOpen && this.connection.isTransaction) this.connection.exec("COMMIT");
+    }
+  }
+
   /** Does all of a change or nothing of it. */
   change(work: () => void): void {
     this.connection.exec("BEGIN IMMEDIATE");

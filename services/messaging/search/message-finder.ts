@@ -7,6 +7,9 @@ import type { MessageIndex } from "./message-index.ts";
 import { searchableTextOf } from "./searchable-text.ts";
 import { chatScope, markOf, senderMark, type Keywords } from "./word-pieces.ts";
 
+/** Stands for the chat until one is looked into: a sign that no keyword has. */
+const ANY_CHAT = "@";
+
 /** Nobody reads more, and counting takes longer the more there are. */
 const MAX_COUNTED = 1000;
 
@@ -26,6 +29,8 @@ export interface Wanted {
 
 /** One search, in as many conversations as it needs. */
 export interface Search extends Wanted {
+  /** What the index is asked for in any chat. Nothing when the keywords are only signs. */
+  readonly condition: string | undefined;
   readonly indexed: Progress;
   /** Whether there are messages that the index doesn't know, or not as they are now. */
   readonly hasNew: number;
@@ -50,7 +55,7 @@ export class MessageFinder {
   private readonly keepVisible: Statement<{ positions: string }>;
   private readonly readNew: Statement<StoredText>;
   private readonly readChanged: Statement<StoredText>;
-  private readonly readBody: Statement<{ body: string }>;
+  private readonly readBodies: Statement<{ position: number; body: string }>;
 
   constructor(
     database: Database,
@@ -84,13 +89,19 @@ export class MessageFinder {
          (SELECT position FROM changed_messages WHERE number > ?6 ORDER BY number DESC LIMIT ${MAX_COMPARED})
        ) CROSS JOIN messages m USING (position) WHERE ${rest}`,
     );
-    this.readBody = database.prepare("SELECT body FROM messages WHERE position = ?");
+    this.readBodies = database.prepare(
+      "SELECT m.position, m.body FROM json_each(?) CROSS JOIN messages m ON m.position = value",
+    );
   }
 
-  begin(wanted: Wanted): Search {
-    const indexed = this.index.progress;
-    const news = this.readNews.get(indexed.upTo, indexed.change)!;
-    return { ...wanted, ...news, indexed, comparisonsLeft: MAX_COMPARED };
+  /** Whatever is looked for within it is found in one state of the index. */
+  search<Result>(wanted: Wanted, look: (search: Search) => Result): Result {
+    return this.index.readTogether(() => {
+      const indexed = this.index.progress;
+      const news = this.readNews.get(indexed.upTo, indexed.change)!;
+      const condition = this.conditionFor(wanted);
+      return look({ ...wanted, ...news, condition, indexed, comparisonsLeft: MAX_COMPARED });
+    });
   }
 
   /** The positions of what the user may see of a conversation, newest first. */
@@ -100,7 +111,7 @@ export class MessageFinder {
     before = Number.MAX_SAFE_INTEGER,
     maxCompared = MAX_COMPARED,
   ): number[] {
-    const condition = this.conditionFor(search, chatScope(conversation.chat));
+    const condition = search.condition?.replaceAll(ANY_CHAT, chatScope(conversation.chat));
     if (!condition) return [];
 
     const after = Math.max(conversation.clearedPosition, search.after);
@@ -116,14 +127,13 @@ export class MessageFinder {
     return [...unindexed, ...found].sort((one, other) => other - one).slice(0, MAX_COUNTED);
   }
 
-  /** Nothing when the keywords are only signs. */
-  private conditionFor({ keywords, types, senders }: Search, scope: string): string | undefined {
-    const words = keywords?.conditionIn(scope);
+  private conditionFor({ keywords, types, senders }: Wanted): string | undefined {
+    const words = keywords?.conditionIn(ANY_CHAT);
     if (keywords && !words) return undefined;
 
     const marks = [
-      types.map((type) => markOf(scope, type)),
-      senders.map((userId) => senderMark(scope, this.profiles.senderOf(userId).tinyId)),
+      types.map((type) => markOf(ANY_CHAT, type)),
+      senders.map((userId) => senderMark(ANY_CHAT, this.profiles.senderOf(userId).tinyId)),
     ];
     const conditions = marks
       .filter((names) => names.length > 0)
@@ -194,12 +204,11 @@ export class MessageFinder {
   ): number[] {
     const compared = positions.slice(0, Math.min(maxCompared, search.comparisonsLeft));
     search.comparisonsLeft -= compared.length;
-    const same = compared.filter((position) => {
-      const { body } = this.readBody.get(position)!;
+    const same = this.readBodies
+      .all(JSON.stringify(compared))
       // What the index has taken in is no step of a call.
-      return keywords.areIn(searchableTextOf(body, "")?.text ?? "");
-    });
-    return [...same, ...positions.slice(compared.length)];
+      .filter(({ body }) => keywords.areIn(searchableTextOf(body, "")?.text ?? ""));
+    return [...same.map(({ position }) => position), ...positions.slice(compared.length)];
   }
 }
 

@@ -45,6 +45,12 @@ export class MessageIndex {
     });
   }
 
+  /** Whatever is asked within `work` comes from one state. To look for a newer one takes time as well. */
+  readTogether<Result>(work: () => Result): Result {
+    const reader = this.read((opened) => opened);
+    return reader ? reader.readTogether(work) : work();
+  }
+
   /** Ask anew for each search. Later the index knows at least as much. */
   get progress(): Progress {
     return this.read((reader) => reader.progress()) ?? NOTHING_KNOWN;
@@ -143,6 +149,10 @@ class IndexReader {
 
   find(condition: string, after: number, before: number, maxCount: number): Hits {
     return this.readHits.get(condition, after, before, maxCount)!;
+  }
+
+  readTogether<Result>(work: () => Result): Result {
+    return this.index.read(work);
   }
 
   close(): void {

@@ -91,7 +91,9 @@ export class MessageSearch implements Topic {
 
     const pageSize = pageSizeOf(request);
     const find = (before?: number) =>
-      this.finder.find(this.finder.begin(wantedBy(request)), conversation, before);
+      this.finder.search(wantedBy(request), (search) =>
+        this.finder.find(search, conversation, before),
+      );
     const all = find();
     const before = Number(request.Cursor);
     const rest = before ? find(before) : all;
@@ -111,21 +113,22 @@ export class MessageSearch implements Topic {
       ? request.Cursor.split("-").map(Number)
       : [];
     const pageSize = pageSizeOf(request);
-    const search = this.finder.begin(wantedBy(request));
     const found: Found[] = [];
     let counted = 0;
     let cursor = "";
-    for (const conversation of this.readConversations.all(userId, upTo, before)) {
-      const hits = this.finder.find(search, conversation, undefined, MAX_COMPARED_OF_MANY);
-      if (hits.length === 0) continue;
+    this.finder.search(wantedBy(request), (search) => {
+      for (const conversation of this.readConversations.all(userId, upTo, before)) {
+        const hits = this.finder.find(search, conversation, undefined, MAX_COMPARED_OF_MANY);
+        if (hits.length === 0) continue;
 
-      found.push(this.describe(conversation, hits.length, hits.length === 1 ? hits : []));
-      counted += hits.length;
-      if (found.length < pageSize && counted < MAX_COUNTED_ON_PAGE) continue;
+        found.push(this.describe(conversation, hits.length, hits.length === 1 ? hits : []));
+        counted += hits.length;
+        if (found.length < pageSize && counted < MAX_COUNTED_ON_PAGE) continue;
 
-      cursor = `${upTo}-${conversation.newest}`;
-      break;
-    }
+        cursor = `${upTo}-${conversation.newest}`;
+        break;
+      }
+    });
     return { TotalCount: counted, Cursor: cursor, ConversationMsgs: found };
   }
 

@@ -55,6 +55,9 @@ export class Keywords {
   /** Keywords that hold only signs look for nothing. */
   private readonly keywords: readonly (readonly string[])[];
 
+  /** Whether a text that meets the condition may still not hold them. */
+  readonly needsComparing: boolean;
+
   constructor(
     texts: readonly string[],
     private readonly isAll: boolean,
@@ -62,6 +65,9 @@ export class Keywords {
     this.keywords = texts
       .map((text) => wordsOf([...foldText(text)].slice(0, MAX_KEYWORD_LENGTH).join("")))
       .filter((words) => words.length > 0);
+    this.needsComparing = this.keywords.some(
+      (words) => conditionsFor(EVERYWHERE, words).length > 1,
+    );
   }
 
   /** For the texts of a scope that may hold them. Nothing when no text can. */
@@ -72,11 +78,6 @@ export class Keywords {
     return conditions.length > 0
       ? `(${conditions.join(this.isAll ? " AND " : " OR ")})`
       : undefined;
-  }
-
-  /** Whether a text that meets the condition may still not hold them. */
-  get needsComparing(): boolean {
-    return this.keywords.some((words) => conditionsFor(EVERYWHERE, words).length > 1);
   }
 
   areIn(text: string): boolean {
