@@ -58,6 +58,9 @@ const RULES: { readonly [Kind in PushKind]: Rule<ItemOf<Kind>> } = {
   5: ({ GroupTips: [{ MsgBody, GroupInfo }] }) => {
     const isAboutStay = "ReportType" in MsgBody && STAYS.includes(MsgBody.ReportType);
     if (isAboutStay) return [GroupInfo.GroupId, "stay"];
+    if ("ReportType" in MsgBody && MsgBody.ReportType === GroupNoticeType.APPLICATION_SETTLED) {
+      return [GroupInfo.GroupId, "settled"];
+    }
     if (!("GroupMsgReceiptList" in MsgBody)) return null;
     const [{ TinyId, MsgClientTime, MsgRandom }] = MsgBody.GroupMsgReceiptList;
     return [TinyId, MsgClientTime, MsgRandom];

@@ -150,7 +150,7 @@ test("a reaction to a message of the time without a connection is shown", async 
 }, 20_000);
 
 test("whoever is added to a group sees the greeting, and it counts once on each device", async () => {
-  const session = await service.register("carl");
+  const session = await service.register("caroline");
   const slowLine = await TestLine.open(service.port);
   const carl = await TestDevice.logIn(session, slowLine.port);
   const memberList = [{ userID: carl.userID }];
@@ -302,5 +302,41 @@ test.each(["group", "one to one"])("a deleted message is gone everywhere, %s", a
   for (const device of [ben, benToo, fresh]) {
     await vi.waitFor(() => expect(device.listed(chat)?.getLastMessageText()).toMatch(/kept$/));
   }
+  await fresh.logOut();
+});
+
+test("nobody waits to be let into a group any more once one of its admins has refused", async () => {
+  const { data } = await ann.client.createGroup({
+    name: "Club",
+    type: "Public",
+    joinOption: "NeedPermission",
+    memberList: [{ userID: ben.userID }],
+  });
+  const { groupID } = data.group;
+  await ann.client.setGroupMemberRole({ groupID, userID: ben.userID, role: "Admin" });
+  const carl = await TestDevice.logIn(await service.register("caroline"), service.port);
+  const waiting = ({ engine }: TestDevice) =>
+    engine.QEPStore.getData("group", "groupApplicationList");
+  await carl.client.joinGroup({ groupID, applyMessage: "hi" });
+  for (const device of [ann, ben, benToo]) {
+    await vi.waitFor(() => expect(waiting(device)).toHaveLength(1));
+  }
+  const [application] = waiting(ann);
+  await ann.engine.QEPGroup.handleGroupApplication({ handleAction: "Reject", application });
+  for (const device of [ann, ben, benToo]) {
+    await vi.waitFor(() => expect(waiting(device)).toHaveLength(0));
+  }
+  await carl.logOut();
+});
+
+test("a chat in which nobody has written stays as long as it is pinned", async () => {
+  const { userID } = await service.register("dorothea");
+  const chat = `C2C${userID}`;
+  await ben.open(chat);
+  await ben.listed(chat)!.pinConversation();
+  const fresh = await TestDevice.logIn(benSession, service.port);
+  for (const device of [benToo, fresh]) await isListed(device, chat, { isPinned: true });
+  expect(fresh.listed(chat)!.getLastMessageText()).toBe(ben.listed(chat)!.getLastMessageText());
+  expect(fresh.listed(chat)!.getShowName()).toBe(ben.listed(chat)!.getShowName());
   await fresh.logOut();
 });

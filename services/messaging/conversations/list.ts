@@ -52,6 +52,19 @@ const PAGE_SIZE = 100;
 /** A conversation with its last message. When the user has deleted them all, it is the last of these. */
 type ListedConversation = Conversation & StoredMessage & { readonly isDeleted: Flag };
 
+type NeverWritten = Conversation & { readonly position: null };
+
+/** In place of the last message where nobody has ever written. */
+const NO_MESSAGE = {
+  position: 0,
+  sender: "",
+  sequence: 0,
+  body: "",
+  cloudData: "",
+  quoteData: "",
+  isDeleted: 1,
+} as const satisfies Partial<ListedConversation>;
+
 const PAGE_FIELDS = {
   TimeStamp: isWholeNumber,
   StartIndex: isWholeNumber,
@@ -83,7 +96,7 @@ export class ConversationList implements Topic {
     ),
   ];
 
-  private readonly readListed: Statement<ListedConversation>;
+  private readonly readListed: Statement<ListedConversation | NeverWritten>;
 
   constructor(
     database: Database,
@@ -103,10 +116,12 @@ export class ConversationList implements Topic {
     const newest = "(SELECT max(position) FROM messages WHERE chat = c.chat)";
     this.readListed = database.prepare(
       `SELECT ${CONVERSATION_COLUMNS}, ${MESSAGE_COLUMNS}, ${isDeleted} AS isDeleted
-       FROM conversations c JOIN messages m
+       FROM conversations c LEFT JOIN messages m
          ON m.position = coalesce(${lastWhere(isVisibleTo("c.user_id"))}, ${lastWhere(isDeleted)})
-       WHERE c.user_id = ? AND c.chat > ? AND m.position > c.removed_position
-         AND max(c.changed_position, ${newest}, coalesce(m.revoked_position, 0)) > ?
+       WHERE c.user_id = ? AND c.chat > ?
+         AND (m.position > c.removed_position
+           OR m.position IS NULL AND c.is_pinned AND c.kind = ${ConversationKind.C2C})
+         AND max(c.changed_position, coalesce(${newest}, 0), coalesce(m.revoked_position, 0)) > ?
          AND (c.kind = ${ConversationKind.C2C}
            OR EXISTS (SELECT 1 FROM group_members g WHERE g.group_id = c.target AND g.user_id = c.user_id))
        ORDER BY c.chat LIMIT ${PAGE_SIZE + 1}`,
@@ -122,8 +137,7 @@ export class ConversationList implements Topic {
     userId: string,
   ): ConversationListAnswer {
     const roundStart = lastChat === 0 ? this.positions.newest() : TopTimeStamp;
-    const rows = this.readListed.iterate(userId, lastChat, known);
-    const { messages: page, hasMore } = readPage(rows, PAGE_SIZE);
+    const { messages: page, hasMore } = readPage(this.listed(userId, lastChat, known), PAGE_SIZE);
     const isEndOfRound = !hasMore;
     return {
       // Chats of earlier pages may have changed since: another round looks for them, until one page is enough.
@@ -138,8 +152,18 @@ export class ConversationList implements Topic {
 
   /** As the user's list shows a conversation now. Nothing when it is not on the list. */
   recordsOfOne({ userId, chat }: Conversation): ConversationListAnswer["SessionItem"] {
-    const next = this.readListed.get(userId, chat - 1, 0);
+    const [next] = this.listed(userId, chat - 1, 0);
     return next?.chat === chat ? this.recordsOf([next]) : [];
+  }
+
+  private *listed(
+    userId: string,
+    lastChat: number,
+    known: number,
+  ): Generator<ListedConversation, void> {
+    for (const row of this.readListed.iterate(userId, lastChat, known)) {
+      yield row.position === null ? ({ ...row, ...NO_MESSAGE } as ListedConversation) : row;
+    }
   }
 
   private recordsOf(page: readonly ListedConversation[]): ConversationListAnswer["SessionItem"] {

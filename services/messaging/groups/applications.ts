@@ -218,5 +218,9 @@ export class GroupApplications implements Topic {
   ): void {
     const notice = { ReportType: GroupNoticeType.APPLICATION_REFUSED, RemarkInfo: answer };
     this.news.notify(applicant, group, notice, call);
+    const settled = { ReportType: GroupNoticeType.APPLICATION_SETTLED };
+    for (const { userId } of this.groups.managersOf(group.groupId)) {
+      this.news.notify(userId, group, settled, call);
+    }
   }
 }

@@ -18,8 +18,8 @@ type Data<Name extends keyof EventContents> = EventContents[Name] extends { read
   ? D
   : never;
 
-/** Of the notices about groups, the one that somebody asks to join. */
-const APPLIED = 1;
+/** Of the notices about groups, those that somebody asks to join, and that another administrator has refused it. */
+const APPLICATION_NOTICES: readonly unknown[] = [1, 22];
 
 /** Keeps the user's groups and the open one in the store, and does what people want with them. */
 export class QEPGroupService extends ClientAccess {
@@ -219,12 +219,15 @@ export class QEPGroupService extends ClientAccess {
     for (const message of messages) this.current.takeTip(message);
     const notices = messages.filter(({ type }) => type === TYPES.MSG_GRP_SYS_NOTICE);
     if (notices.length > 0) this.store.update("group", "groupSystemNoticeList", notices);
-    if (notices.some(isApplication) || messages.some((message) => this.hasBeenLetIn(message))) {
+    if (
+      notices.some(isAboutApplications) ||
+      messages.some((message) => this.hasBeenLetIn(message))
+    ) {
       void this.markApplications();
     }
   }
 
-  /** Another administrator has answered somebody. */
+  /** Another administrator has accepted somebody. */
   private hasBeenLetIn({ type, payload, conversationID }: ChatMessage): boolean {
     const tip = payloadOf({ type, payload }, TYPES.MSG_GRP_TIP);
     const applications = this.store.getData("group", "groupApplicationList");
@@ -264,6 +267,7 @@ function isManaged({ selfInfo }: GroupProfile): boolean {
   return selfInfo.role === TYPES.GRP_MBR_ROLE_OWNER || selfInfo.role === TYPES.GRP_MBR_ROLE_ADMIN;
 }
 
-function isApplication(notice: ChatMessage): boolean {
-  return payloadOf(notice, TYPES.MSG_GRP_SYS_NOTICE)?.operationType === APPLIED;
+function isAboutApplications(notice: ChatMessage): boolean {
+  const { operationType } = payloadOf(notice, TYPES.MSG_GRP_SYS_NOTICE) ?? {};
+  return APPLICATION_NOTICES.includes(operationType);
 }

@@ -90,6 +90,8 @@ export const GroupNoticeType = {
   NO_LONGER_ADMIN: 10,
   REMIND_TYPE_CHANGED: 20,
   BANNED_FROM_LIVE_GROUP: 21,
+  /** Tells those who may decide about it that somebody waits no more. */
+  APPLICATION_SETTLED: 22,
 } as const;
 export type GroupNoticeType = ValueOf<typeof GroupNoticeType>;
 
