@@ -36,6 +36,7 @@ import { OneToOneMessages } from "./messages/one-to-one.ts";
 import { PinnedMessages } from "./messages/pinned-messages.ts";
 import { Reactions } from "./messages/reactions.ts";
 import { ReadReceipts } from "./messages/read-receipts.ts";
+import { RepeatedMessages } from "./messages/repeated-messages.ts";
 import { MessageRevocation } from "./messages/revoking.ts";
 import { StoredMessages } from "./messages/stored-messages.ts";
 import { Streams } from "./messages/streams.ts";
@@ -124,6 +125,18 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
   const files = new StoredFiles(database);
   const uploads = new Uploads(files);
 
+  const conversationList = new ConversationList(
+    database,
+    positions,
+    profiles,
+    friendLists,
+    groups,
+    conversations,
+    messages,
+  );
+  const deletion = new MessageDeletion(conversations, messages, namedMessages, conversationList);
+  const repeated = new RepeatedMessages(messages, deletion);
+
   const invitations = new Invitations(database);
   const oneToOneMessages = new OneToOneMessages(
     positions,
@@ -132,6 +145,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     conversations,
     messages,
     invitations,
+    repeated,
   );
   const groupMessages = new GroupMessages(
     positions,
@@ -141,16 +155,8 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     mentions,
     liveGroups,
     invitations,
-  );
-
-  const conversationList = new ConversationList(
-    database,
-    positions,
-    profiles,
-    friendLists,
-    groups,
     conversations,
-    messages,
+    repeated,
   );
 
   const commands = new CommandTable(database, [
@@ -170,7 +176,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     new MessageHistory(positions, profiles, groups, conversations, messages),
     new OfflineMessages(database, positions, deliveries, profiles, conversations, mentions),
     new MessageModification(permissions, groups, conversations, messages),
-    new MessageDeletion(conversations, messages, namedMessages, conversationList),
+    deletion,
     new MessageRevocation(
       positions,
       profiles,

@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 
-import { TestDevice, type Session } from "../testing/test-device.ts";
+import { TestDevice, textOf, type Session } from "../testing/test-device.ts";
 import { TestLine } from "../testing/test-line.ts";
 import { TestService } from "../testing/test-service.ts";
 
@@ -314,7 +314,7 @@ test("nobody waits to be let into a group any more once one of its admins has re
   });
   const { groupID } = data.group;
   await ann.client.setGroupMemberRole({ groupID, userID: ben.userID, role: "Admin" });
-  const carl = await TestDevice.logIn(await service.register("caroline"), service.port);
+  const carl = await TestDevice.logIn(await service.register("christian"), service.port);
   const waiting = ({ engine }: TestDevice) =>
     engine.QEPStore.getData("group", "groupApplicationList");
   await carl.client.joinGroup({ groupID, applyMessage: "hi" });
@@ -340,3 +340,40 @@ test("a chat in which nobody has written stays as long as it is pinned", async (
   expect(fresh.listed(chat)!.getShowName()).toBe(ben.listed(chat)!.getShowName());
   await fresh.logOut();
 });
+
+test.each([
+  ["one to one", "cleared"],
+  ["group", "deleted"],
+])(
+  "what was sent without an answer and is gone meanwhile doesn't come back, %s, %s",
+  async (kind, ending) => {
+    const chat = kind === "group" ? await makeGroup() : `C2C${ann.userID}`;
+    const text = `to be ${ending}`;
+    const find = (device: TestDevice) =>
+      device.messages.findLast((model) => textOf(model) === text)!;
+    await ben.open(chat);
+    await benToo.open(chat);
+    line.bytesPerSecond = 1_000;
+    const sending = ben.say(chat, text);
+    await vi.waitFor(() => expect(benToo.texts).toContain(text), { interval: 5, timeout: 5_000 });
+    line.cut();
+    const sent = find(ben).getMessage();
+    expect(sent.status).toBe("unSend");
+    if (ending === "deleted") await find(benToo).deleteMessage();
+    else await benToo.engine.QEPConversation.clearHistoryMessage(chat);
+    line.bytesPerSecond = Infinity;
+    line.mend();
+    await sending;
+    await vi.waitFor(() => expect(ben.texts).not.toContain(text));
+
+    // After a long time without a connection it leaves only now.
+    await ben.engine.QEPChat.resendMessage(sent);
+    await vi.waitFor(() => expect(ben.texts).not.toContain(text));
+    await vi.waitFor(() =>
+      expect(ben.listed(chat)!.getLastMessageText()).toBe(
+        benToo.listed(chat)!.getLastMessageText(),
+      ),
+    );
+  },
+  20_000,
+);

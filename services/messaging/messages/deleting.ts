@@ -68,10 +68,8 @@ export class MessageDeletion implements Topic {
     if (messages.length > 0) call.pushToOwnOthers(this.deletedPush(conversation, messages));
   }
 
-  private deletedPush(
-    conversation: Conversation,
-    messages: readonly StoredMessage[],
-  ): MessagesDeletedPush {
+  /** Tells one of the user's devices that these are gone. */
+  deletedPush(conversation: Conversation, messages: readonly StoredMessage[]): MessagesDeletedPush {
     const DeletedMessages = messages.map((message) => ({
       ...this.namedMessages.identityOf(message),
       MsgTimeStamp: timeOf(message.position),

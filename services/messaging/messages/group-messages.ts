@@ -13,6 +13,7 @@ import {
 } from "#messaging/protocol";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
+import type { Conversations } from "../conversations/conversations.ts";
 import { isMuted } from "../groups/group-rights.ts";
 import type { Group, GroupMember, Groups } from "../groups/groups.ts";
 import type { LiveGroups } from "../groups/live-groups.ts";
@@ -33,6 +34,7 @@ import type { Invitations } from "./invitations.ts";
 import type { Mentions } from "./mentions.ts";
 import { groupRecord, type GroupSender } from "./message-records.ts";
 import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
+import type { RepeatedMessages } from "./repeated-messages.ts";
 import type { NewMessage, StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 const isMention: Check<Mention> = (value): value is Mention =>
@@ -73,6 +75,8 @@ export class GroupMessages implements Topic {
     private readonly mentions: Mentions,
     private readonly liveGroups: LiveGroups,
     private readonly invitations: Invitations,
+    private readonly conversations: Conversations,
+    private readonly repeated: RepeatedMessages,
   ) {}
 
   send(request: SendRequest, call: Call): SendMessageAnswer {
@@ -95,8 +99,8 @@ export class GroupMessages implements Topic {
     const message = newMessage(request, call.userId, group.chat, newest + 1);
     const stored = this.messages.add(message);
     if (!stored) {
-      // Sent again because its answer was lost: the first time counts.
-      const { position, sequence } = this.messages.findSame(message)!;
+      const conversation = this.conversations.withGroup(call.userId, group.groupId);
+      const { position, sequence } = this.repeated.handle(message, conversation, call);
       return { MsgTime: timeOf(position), MsgSeq: sequence };
     }
 

@@ -15,6 +15,7 @@ import { isFlag, isId, isOneOf, isOptional, isWholeNumber } from "../../requests
 import type { Invitations } from "./invitations.ts";
 import { oneToOneRecord, syncRecord } from "./message-records.ts";
 import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
+import type { RepeatedMessages } from "./repeated-messages.ts";
 import type { NewMessage, StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 export const ONE_TO_ONE_SEND_FIELDS = {
@@ -43,6 +44,7 @@ export class OneToOneMessages implements Topic {
     private readonly conversations: Conversations,
     private readonly messages: StoredMessages,
     private readonly invitations: Invitations,
+    private readonly repeated: RepeatedMessages,
   ) {}
 
   send(request: SendRequest, call: Call): SendMessageAnswer {
@@ -58,9 +60,9 @@ export class OneToOneMessages implements Topic {
     }
 
     const stored = this.messages.add(message);
-    // Sent again because its answer was lost: the first time counts.
     if (!stored) {
-      return answerOf(this.messages.findSame(message)!);
+      const conversation = this.conversations.withPeer(call.userId, request.To_Account);
+      return answerOf(this.repeated.handle(message, conversation, call));
     }
 
     const { position } = stored;
