@@ -6,12 +6,14 @@ import {
   expectToBeFree,
   expectToHear,
   expectToSee,
+  openCaller,
   openChat,
   openChats,
   PATIENCE,
   press,
   test,
 } from "./callers.ts";
+import { CuttableLine } from "./cuttable-line.ts";
 import { expect, type Person, withoutNetwork } from "./fixtures.ts";
 import type { LocalService } from "./service.ts";
 
@@ -129,34 +131,39 @@ test("whoever hangs up without a network can call again as soon as it is back", 
   await Promise.all([anna, ben].map(expectToBeFree));
 });
 
-test("a call that is hung up without a network leaves the screen at once, and the other one soon", async ({
-  anna,
+test("a call that is hung up without a line leaves the screen at once, and the other one soon", async ({
+  browsers,
   ben,
   service,
 }) => {
+  const line = await CuttableLine.open(service.address);
+  const anna = await openCaller(browsers.Anna, service, "Anna", { address: line.address });
   await openChats(service, anna, ben);
   await press(anna, "语音通话");
   await press(ben, "拒绝");
   await expectToBeFree(anna);
-  await withoutNetwork(anna, async () => {
-    await press(anna, "语音通话");
-    await button(anna, "挂断").click();
-    await expect(button(anna, "挂断")).toBeHidden({ timeout: AT_ONCE_MS });
-    await expectToBeFree(anna);
-  });
+
+  line.cut();
+  await press(anna, "语音通话");
+  await press(anna, "挂断");
+  await expect(button(anna, "挂断")).toBeHidden({ timeout: AT_ONCE_MS });
+  await expectToBeFree(anna);
+  line.mend();
   await expectLine(ben, "对方已取消");
   await expectToBeFree(ben);
 
   await press(anna, "语音通话");
   await expect(button(ben, "接听")).toBeVisible(PATIENCE);
-  await withoutNetwork(anna, async () => {
-    await press(anna, "挂断");
-    await expect(anna.page.reload()).rejects.toThrow();
-  });
+  line.cut();
+  await press(anna, "挂断");
+  await anna.page.goto("about:blank");
+  line.loseAll();
+  line.mend();
   await anna.page.goto("/");
-  // Sooner than by itself.
   await expect(button(ben, "接听")).toBeHidden({ timeout: TAKING_BACK_MS });
   await expectToBeFree(ben);
+  await anna.page.context().close();
+  line.close();
 });
 
 test("a call goes on when one of the two calls the other from a second tab, which reads why not", async ({

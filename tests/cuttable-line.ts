@@ -39,6 +39,11 @@ export class CuttableLine {
 
   close(): void {
     this.server.close();
+    this.loseAll();
+  }
+
+  /** What was on its way over the cut line never arrives. */
+  loseAll(): void {
     for (const sockets of this.pairs) for (const socket of sockets) socket.destroy();
   }
 
