@@ -29,6 +29,8 @@ export interface CallContent {
   readonly starter: string;
   /** In an invitation: who else is in the call or invited to it, without its sender. */
   readonly members?: readonly string[];
+  /** In an invitation: who has been in the room by then, its sender too. */
+  readonly present?: readonly string[];
   /** In an invitation, in seconds: the signaling events don't tell it. */
   readonly timeout?: number;
   readonly userData?: string;
@@ -46,7 +48,8 @@ export interface CallContent {
 
 /** Readers take an empty `line_busy` for busy: whatever isn't said is left out. */
 export function writeCallContent(content: CallContent): string {
-  const { command, starter, members, leftCall, isBusy, isPageInsecure, isHidden } = content;
+  const { command, starter, members, present, leftCall, isBusy, isPageInsecure, isHidden } =
+    content;
   const message = isBusy ? "lineBusy" : isPageInsecure ? INSECURE_PAGE : undefined;
   return JSON.stringify({
     businessID: CALL_BUSINESS_ID,
@@ -59,7 +62,7 @@ export function writeCallContent(content: CallContent): string {
     user_data: content.userData || undefined,
     line_busy: isBusy ? "line_busy" : undefined,
     note: isHidden ? HIDING_WORD : undefined,
-    data: { cmd: command, inviter: starter, members, left_call: leftCall, message },
+    data: { cmd: command, inviter: starter, members, present, left_call: leftCall, message },
   });
 }
 
@@ -77,7 +80,8 @@ export function readCallContent(text: unknown): CallContent | undefined {
     strRoomId: readText(call.str_room_id),
     mediaType: call.call_type === QEPCallType.VIDEO_CALL ? 2 : 1,
     starter: readText(details.inviter),
-    members: Array.isArray(details.members) ? details.members.map(readText) : [],
+    members: readTexts(details.members),
+    present: readTexts(details.present),
     timeout: readNumber(call.timeout),
     userData: readText(call.user_data),
     leftCall: readText(details.left_call),
@@ -85,6 +89,10 @@ export function readCallContent(text: unknown): CallContent | undefined {
     isBusy: call.line_busy === "line_busy",
     isPageInsecure: details.message === INSECURE_PAGE,
   };
+}
+
+function readTexts(list: unknown): readonly string[] {
+  return Array.isArray(list) ? list.map(readText) : [];
 }
 
 export function isInvitation({ command }: CallContent): boolean {

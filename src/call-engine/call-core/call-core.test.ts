@@ -282,6 +282,25 @@ const flows: readonly Flow[] = [
     lines: "anna invite, carl reject, ben accept, ben invite, carl accept, carl hangup 6",
   },
   {
+    name: "left by somebody while a newcomer answers",
+    steps: [
+      ["anna", "calls", "team", ["ben"], VOICE, {}],
+      ["ben", "accept"],
+      ["anna", "inviteUser", ["carl"], {}],
+      {
+        together: [
+          ["carl", "accept"],
+          ["ben", "hangup"],
+        ],
+      },
+      4,
+    ],
+    told: {
+      carl: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, USER_LEAVE ben",
+    },
+    lines: "anna invite, ben accept, anna invite, carl accept",
+  },
+  {
     name: "held by several without a chat group",
     steps: [
       ["anna", "calls", "", ["ben", "carl"], VOICE, {}],

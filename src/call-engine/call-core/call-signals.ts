@@ -91,12 +91,12 @@ export class CallSignals {
   /** Ends once the service has taken the invitation. */
   async invite(
     inviteeList: readonly string[],
-    members: readonly string[],
+    { members, present }: Pick<CallContent, "members" | "present">,
     { timeout, offlinePushInfo, userData }: InvitationOptions,
   ): Promise<void> {
     const { groupID } = this.details;
     const leftCall = groupID ? undefined : this.host.leftCalls.find(inviteeList[0]);
-    const content = { ...this.describe(), members, timeout, userData, leftCall };
+    const content = { ...this.describe(), members, present, timeout, userData, leftCall };
     let isWanted = true;
     const send = async () => {
       const invitation = { inviteeList, groupID, content, offlinePushInfo };

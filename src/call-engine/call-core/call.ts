@@ -131,11 +131,19 @@ export class Call {
   /** Somebody has invited this user. */
   ring({ inviteID, inviter, inviteeList, content }: Signal): void {
     const { userID: ownID } = this.host;
-    const { members = [], timeout = DEFAULT_TIMEOUT_SECONDS, userData = "" } = content!;
+    const {
+      members = [],
+      present = [],
+      timeout = DEFAULT_TIMEOUT_SECONDS,
+      userData = "",
+    } = content!;
     const callees = [...new Set([...inviteeList, ...members])].filter((id) => id !== inviter);
     this.signals.add(inviteID, inviter);
     this.people.expect(inviter);
     for (const userID of callees) if (userID !== ownID) this.people.invite(userID, timeout);
+    for (const userID of present) {
+      if (this.people.find(userID)) this.people.expect(userID, { isInRoom: true });
+    }
 
     const { callId, mediaType, groupID, roomId, strRoomId } = this.signals.details;
     this.received = {
@@ -363,10 +371,12 @@ export class Call {
     for (const userID of userIDs) this.people.invite(userID, options.timeout);
 
     const { signals, people } = this;
+    const present = people.userIDs.filter((userID) => people.find(userID) === "here");
+    if (this.isInRoom) present.push(this.host.userID);
     const lists = signals.details.groupID ? [userIDs] : userIDs.map((userID) => [userID]);
     const sending = lists.map((invitees) => {
       const members = people.userIDs.filter((userID) => !invitees.includes(userID));
-      return signals.invite(invitees, members, options);
+      return signals.invite(invitees, { members, present }, options);
     });
     const results = await this.whileRunning(Promise.allSettled(sending));
     const refusals = results.filter((result) => result.status === "rejected");

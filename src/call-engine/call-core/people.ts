@@ -5,11 +5,19 @@ export type Whereabouts = "invited" | "expected" | "here";
 /** The messaging client tells sooner that somebody hasn't answered; this helps when it can't. */
 const PATIENCE_BEYOND_TIMEOUT_SECONDS = 10;
 const WAY_INTO_ROOM_MS = 15_000;
+/** Whoever is in the room is seen as soon as this user is. */
+const WAY_INTO_SIGHT_MS = 4000;
+
+interface Present {
+  readonly whereabouts: Whereabouts;
+  /** By what others say. */
+  readonly isInRoom: boolean;
+}
 
 /** Everybody else in a call: who is invited, expected or there, and until when. */
 export class People {
   /** Each change makes a new record, by which a timer knows whether it is still meant. */
-  private readonly present = new Map<string, { readonly whereabouts: Whereabouts }>();
+  private readonly present = new Map<string, Present>();
   private readonly known = new Set<string>();
   private isRoomOpen = false;
 
@@ -52,8 +60,9 @@ export class People {
   }
 
   /** Nobody can be late before there is a room to come to. */
-  expect(userID: string): void {
-    this.set(userID, "expected", this.isRoomOpen ? WAY_INTO_ROOM_MS : undefined);
+  expect(userID: string, { isInRoom = false } = {}): void {
+    const wayMs = isInRoom ? WAY_INTO_SIGHT_MS : WAY_INTO_ROOM_MS;
+    this.set(userID, "expected", this.isRoomOpen ? wayMs : undefined, isInRoom);
   }
 
   enter(userID: string): void {
@@ -67,13 +76,18 @@ export class People {
   /** This user is in the room: from now on others may be late. */
   openRoom(): void {
     this.isRoomOpen = true;
-    for (const userID of this.userIDs) {
-      if (this.find(userID) === "expected") this.expect(userID);
+    for (const [userID, record] of this.present) {
+      if (record.whereabouts === "expected") this.expect(userID, record);
     }
   }
 
-  private set(userID: string, whereabouts: Whereabouts, patienceMs?: number): void {
-    const record = { whereabouts };
+  private set(
+    userID: string,
+    whereabouts: Whereabouts,
+    patienceMs?: number,
+    isInRoom = false,
+  ): void {
+    const record = { whereabouts, isInRoom };
     this.present.set(userID, record);
     this.known.add(userID);
     if (patienceMs === undefined) return;
