@@ -9,6 +9,9 @@ import type {
 } from "./messages.ts";
 import type { EligibleThread } from "./thread-choice.ts";
 
+/** Each packet leaves garbage. Cleared away often, it holds up the others for less than a millisecond. */
+const YOUNG_MEMORY_MB = 3;
+
 /** Wherever the packets are handed on. */
 interface Runner {
   send(command: ForwardingCommand, ports?: readonly MessagePort[]): void;
@@ -106,6 +109,7 @@ export class ForwardingThread implements EligibleThread {
   private async startThread(): Promise<Runner> {
     const thread = new Worker(new URL("./media-thread.js", import.meta.url), {
       workerData: this.settings,
+      resourceLimits: { maxYoungGenerationSizeMb: YOUNG_MEMORY_MB },
     });
     thread.on("message", (news: ForwardingNews) => this.handleNews(news));
     let reason: unknown = "it was ended";

@@ -26,9 +26,7 @@ export class Neighbours {
   add(port: MessagePort): void {
     const neighbour = new Neighbour(port);
     this.neighbours.add(neighbour);
-    port.on("message", (words: readonly Word[]) => {
-      for (const word of words) this.handleWord(word, neighbour);
-    });
+    port.on("message", (word: Word) => this.handleWord(word, neighbour));
     port.on("close", () => this.remove(neighbour));
     for (const source of this.wanted) neighbour.tell({ type: "wanted", source });
   }
@@ -119,20 +117,13 @@ export class Neighbours {
   }
 }
 
-/** Another thread. What is said in one turn travels together, since each message costs as much as several packets. */
+/** Another thread. */
 class Neighbour {
-  private words: Word[] = [];
-
   constructor(readonly port: MessagePort) {}
 
+  /** At once: packets that waited for each other would all come late. */
   tell(word: Word): void {
-    this.words.push(word);
-    if (this.words.length === 1) setImmediate(() => this.send());
-  }
-
-  private send(): void {
-    this.port.postMessage(this.words);
-    this.words = [];
+    this.port.postMessage(word);
   }
 }
 
