@@ -119,6 +119,10 @@ test("a call that waits for the microphone is placed, unless the user hangs up",
   const unwanted = engine.calls(call);
   await engine.hangup();
   await expect(unwanted).rejects.toMatchObject({ code: -1203 });
+  // Whoever calls meanwhile isn't declined.
+  expect(asked.filter((request) => /hangup|ring/.test(request))).toEqual(["ringAgain {}"]);
+  await engine.hangup();
+  expect(asked.at(-1)).toBe("hangup {}");
 });
 
 test.each([

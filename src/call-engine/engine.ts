@@ -149,6 +149,8 @@ export class QEPCallEngine {
   private readonly cameraWishes = new LatestCall();
   /** While a call is being placed, only a hang-up ends it: any other end is that of somebody's invitation. */
   private readonly hangUps = new LatestCall();
+  /** The question for the microphone to whoever places a call: until it is answered, there is none. */
+  private openQuestion: Promise<void> | undefined;
 
   /** The first call makes the engine. Later ones still set the application. */
   static createInstance(options: EngineOptions): QEPCallEngine {
@@ -282,12 +284,14 @@ export class QEPCallEngine {
   hangup(): Promise<CoreResult> {
     return avoidRepeatedCall(this, "hangup", () => {
       this.reportStart("hangup");
+      const isOnlyAsked = this.openQuestion !== undefined;
+      this.openQuestion = undefined;
       this.hangUps.cancel();
       this.forgetCall();
       for (const closing of [this.closeCamera(), this.closeMicrophone()]) {
         closing.catch((error: unknown) => callEngineLogger.warn("hangup:", error));
       }
-      return this.run("hangup");
+      return this.run(isOnlyAsked ? "ringAgain" : "hangup");
     });
   }
 
@@ -464,7 +468,13 @@ export class QEPCallEngine {
     return avoidRepeatedCall(this, operation, async () => {
       this.reportStart(operation, options);
       this.callMediaType = options.type;
-      await this.askForMicrophone(operation, this.hangUps.join());
+      const question = this.askForMicrophone(operation, this.hangUps.join());
+      this.openQuestion = question;
+      try {
+        await question;
+      } finally {
+        if (this.openQuestion === question) this.openQuestion = undefined;
+      }
       return this.run(...request);
     });
   }

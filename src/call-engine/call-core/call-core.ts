@@ -72,6 +72,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     accept: () => this.findRingingCall().accept(),
     reject: (reason) => (this.call?.state === "ringing" ? this.call.leave(reason) : undefined),
     hangup: () => this.call?.leave(),
+    ringAgain: () => this.ringAgain(),
     join: (callID) => this.join(parseRoom(callID), "", QEPCallType.AUDIO_CALL),
     joinInGroupCall: (room, groupID, type) =>
       this.join(findRoom(room), groupID, checkMediaType(type)),
@@ -190,8 +191,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     const { call } = this;
     if (!groupID && call?.isRungBy(callees)) return call.acceptAsCaller(mediaType);
     if (call) {
-      // The call screens have taken the ringing call for the one that doesn't begin.
-      after(0, () => call.tellRinging());
+      this.ringAgain();
       throw new CallFailure(ERROR_REQUEST_REFUSED);
     }
 
@@ -200,6 +200,12 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     const isGroup = groupID !== "" || callees.length > 1;
     this.call = new Call(this.host, details, "inviting", "caller", isGroup);
     return this.call.place(callees, readOptions(options));
+  }
+
+  /** The call screens have taken the ringing call for the one that doesn't begin. */
+  private ringAgain(): void {
+    const { call } = this;
+    after(0, () => call?.tellRinging());
   }
 
   private async inviteMore(userIDs: readonly string[], options: InvitingOptions): Promise<void> {

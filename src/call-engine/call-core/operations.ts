@@ -26,6 +26,8 @@ export interface CallOperations {
   /** The caller hears it when the page can't take calls. */
   reject: [reason?: "insecurePage"];
   hangup: [];
+  /** The user hasn't seen yet who calls, since a call was being prepared. */
+  ringAgain: [];
   join: [callID: string];
   joinInGroupCall: [room: RoomChoice, groupID: string, type: CallMediaType];
   switchCallMediaType: [type: CallMediaType];
