@@ -262,8 +262,8 @@ export class ClientRequests implements RequestHandler {
     const [key, start] = [ownValue(body, "Key"), ownValue(body, "StartSeq")];
     if (!isText(key) || !isWholeNumber(start)) throw new Refusal(ErrorCode.BAD_REQUEST);
 
-    this.messaging.liveGroups.poll(key, start, userId, (pageText) =>
-      connection.send(writtenFrame(request.command, request.sequence, pageText)),
+    this.messaging.liveGroups.poll(key, start, userId, (bodyStart, bodyEnd) =>
+      connection.send(writtenFrame(request.command, request.sequence, bodyStart, bodyEnd)),
     );
   }
 

@@ -158,7 +158,8 @@ export class ClientConnection implements Connection {
     for (const frame of frames) {
       const isConfirmedLater = frame instanceof MessageFrame && frame !== lastMessage;
       const sent = isConfirmedLater ? frame.withoutConfirmation : frame;
-      this.webSocket.send(this.isBinary ? sent.asBinary() : sent.asText());
+      if (this.isBinary) this.socket.write(sent.asBinary());
+      else this.webSocket.send(sent.asText());
     }
     this.socket.uncork();
     if (this.webSocket.bufferedAmount > MAX_UNREAD_BYTES) this.stall();

@@ -1,4 +1,5 @@
 import { crc32, deflateSync } from "node:zlib";
+import { sumBy } from "es-toolkit";
 import { isRecord } from "#common";
 import {
   COMPRESSED_FRAME_MARK,
@@ -12,6 +13,7 @@ const COMPRESS_FROM_BYTES = 2048;
 
 const BODY_START = Buffer.from(',"body":');
 const CLOSING_BRACE = Buffer.from("}");
+const BINARY_MESSAGE = 0x82;
 const MAX_HEAD_BYTES = 8 * 1024;
 const COMPRESSED_MARK = Buffer.from(COMPRESSED_FRAME_MARK);
 
@@ -52,26 +54,47 @@ export function hasRightChecksum(frame: RequestFrame, bytes: Buffer): boolean {
 export class OutgoingFrame {
   private binary: Buffer | undefined;
 
+  /** The end of the body may be written out already. */
   constructor(
     private readonly text: string,
-    private readonly isCompressible = true,
+    private readonly bodyEnd?: Buffer,
   ) {}
 
   asText(): string {
-    return this.text;
+    return this.bodyEnd ? `${this.text}${this.bodyEnd}}` : this.text;
   }
 
+  /** With the head of a WebSocket message, so that it leaves in one piece. */
   asBinary(): Buffer {
-    this.binary ??= this.isCompressible
-      ? compressWhenLarge(Buffer.from(this.text))
-      : Buffer.from(this.text);
+    this.binary ??= this.writeBinary();
     return this.binary;
+  }
+
+  private writeBinary(): Buffer {
+    const bytes = Buffer.from(this.text);
+    if (this.bodyEnd) return binaryMessage(bytes, this.bodyEnd, CLOSING_BRACE);
+    if (bytes.length < COMPRESS_FROM_BYTES) return binaryMessage(bytes);
+    return binaryMessage(COMPRESSED_MARK, deflateSync(bytes, { level: 1 }));
   }
 }
 
-function compressWhenLarge(bytes: Buffer): Buffer {
-  if (bytes.length < COMPRESS_FROM_BYTES) return bytes;
-  return Buffer.concat([COMPRESSED_MARK, deflateSync(bytes, { level: 1 })]);
+function binaryMessage(...parts: readonly Buffer[]): Buffer {
+  const length = sumBy(parts, (part) => part.length);
+  return Buffer.concat([messageHead(length), ...parts]);
+}
+
+/** The kind of message, and its length in as few bytes as the protocol allows. */
+function messageHead(length: number): Buffer {
+  if (length < 126) return Buffer.of(BINARY_MESSAGE, length);
+
+  if (length < 2 ** 16) {
+    const head = Buffer.of(BINARY_MESSAGE, 126, 0, 0);
+    head.writeUInt16BE(length, 2);
+    return head;
+  }
+  const head = Buffer.of(BINARY_MESSAGE, 127, 0, 0, 0, 0, 0, 0, 0, 0);
+  head.writeBigUInt64BE(BigInt(length), 2);
+  return head;
 }
 
 export function packetFrame(command: string, sequence: number, body: object): OutgoingFrame {
@@ -80,9 +103,14 @@ export function packetFrame(command: string, sequence: number, body: object): Ou
 }
 
 /** For answers that go to very many clients at once: most of the body is written out already, and nothing compressed. */
-export function writtenFrame(command: string, sequence: number, bodyText: string): OutgoingFrame {
+export function writtenFrame(
+  command: string,
+  sequence: number,
+  bodyStart: string,
+  bodyEnd: Buffer,
+): OutgoingFrame {
   const head: AnswerHead = { servcmd: command, seq: sequence };
-  return new OutgoingFrame(`{"head":${JSON.stringify(head)},"body":${bodyText}}`, false);
+  return new OutgoingFrame(`{"head":${JSON.stringify(head)},"body":${bodyStart}`, bodyEnd);
 }
 
 /** News whose text is written out already. With session data the client confirms that it got them. */

@@ -29,7 +29,7 @@ import type { Profiles } from "../users/profiles.ts";
 import { COUNT_LIFETIME_SECONDS, type GroupNews } from "./group-news.ts";
 import { demand, isManager } from "./group-rights.ts";
 import type { Group, Groups } from "./groups.ts";
-import type { LiveRooms } from "./live-rooms.ts";
+import type { AnswerPoll, LiveRooms } from "./live-rooms.ts";
 
 /** Newcomers see what was said last. */
 const HISTORY_LENGTH = 20;
@@ -142,7 +142,7 @@ export class LiveGroups implements Topic {
   }
 
   /** Whoever was silent for long, or listened when the service was started anew, comes back with the key of before. */
-  poll(key: string, start: number, userId: string, answer: (pageText: string) => void): void {
+  poll(key: string, start: number, userId: string, answer: AnswerPoll): void {
     const groupId = this.rooms.groupToReturnTo(key, userId);
     const group = groupId ? this.groups.find(groupId) : undefined;
     const isBack = group?.type === GroupType.GRP_AVCHATROOM;

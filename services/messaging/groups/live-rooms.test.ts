@@ -1,5 +1,5 @@
 import { PolledEvent, type PollAnswer } from "#messaging/protocol";
-import { beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { LiveRooms, type NewItem } from "./live-rooms.ts";
 
 const LONG = "x".repeat(130_000);
@@ -7,6 +7,9 @@ const LONG = "x".repeat(130_000);
 let rooms: LiveRooms;
 beforeEach(() => {
   rooms = new LiveRooms();
+});
+afterEach(() => {
+  vi.useRealTimers();
 });
 
 function message(MsgRandom: number, CloudCustomData = ""): NewItem {
@@ -26,7 +29,7 @@ it("answers whoever asks for what is gone with the oldest that is kept", async (
 
   const pages: string[] = [];
   for (const start of [0, first, first + 5]) {
-    rooms.poll(visitor.key, start, "anna", (page) => pages.push(page));
+    rooms.poll(visitor.key, start, "anna", (start, end) => pages.push(start + end));
   }
   await vi.waitFor(() => expect(pages).toHaveLength(3));
   const { RspMsgList: items = [], NextSeq } = JSON.parse(pages[0]) as PollAnswer;
@@ -39,7 +42,7 @@ it("answers whoever asks while messages are gathered once, with all of them", as
   const { visitor } = rooms.enter("concert", "anna");
   const pages: string[] = [];
   const poll = (start: number) =>
-    rooms.poll(visitor.key, start, "anna", (page) => pages.push(page));
+    rooms.poll(visitor.key, start, "anna", (start, end) => pages.push(start + end));
   const first = rooms.add("concert", message(1));
   poll(first);
   rooms.add("concert", message(2));
@@ -52,6 +55,33 @@ it("answers whoever asks while messages are gathered once, with all of them", as
 
   poll(first + 1);
   expect(pages).toHaveLength(2);
+});
+
+it("tells many listeners at once what breaks a silence, and what follows after a pause", async () => {
+  vi.useFakeTimers();
+  const heard: number[] = [];
+  for (let number = 0; number < 1000; number++) {
+    const userId = `listener-${number}`;
+    const { key } = rooms.enter("concert", userId).visitor;
+    const poll = (from: number) =>
+      rooms.poll(key, from, userId, (start, end) => {
+        const { RspMsgList: items = [], NextSeq } = JSON.parse(start + end) as PollAnswer;
+        heard.push(items.length);
+        queueMicrotask(() => poll(NextSeq));
+      });
+    poll(rooms.nextSequenceOf("concert"));
+  }
+
+  await vi.advanceTimersByTimeAsync(1000);
+  rooms.add("concert", message(1));
+  await vi.advanceTimersByTimeAsync(1);
+  expect(heard).toEqual(Array(1000).fill(1));
+  rooms.add("concert", message(2));
+  await vi.advanceTimersByTimeAsync(10);
+  rooms.add("concert", message(3));
+  expect(heard).toHaveLength(1000);
+  await vi.advanceTimersByTimeAsync(10);
+  expect(heard.slice(1000)).toEqual(Array(1000).fill(2));
 });
 
 it("keeps nothing where nobody listens, and numbers what is said there all the same", () => {

@@ -20,9 +20,9 @@ const ITEM_LENGTH = 200;
 
 /** Well before clients give up a request. */
 const MAX_HOLD_MS = 10_000;
-/** What comes together is fetched together: the more listeners there are, the longer it takes to answer them all. */
-const GATHERING_MS_PER_LISTENER = 0.02;
-const MAX_GATHERING_MS = 500;
+/** After each round of answers the listeners ask again, and what comes meanwhile is gathered. */
+const PAUSE_MS_PER_LISTENER = 0.02;
+const MAX_PAUSE_MS = 500;
 /** So many of those who fell silent may come back with their keys. */
 const MAX_KEPT_PLACES = 10_000;
 
@@ -66,6 +66,8 @@ interface LiveRoom {
   /** Of all items. */
   length: number;
   nextSequence: number;
+  /** When all were answered last, by a clock that nobody sets. */
+  answeredAt: number;
   isGathering: boolean;
 }
 
@@ -73,8 +75,11 @@ interface LiveRoom {
 interface WrittenPage {
   readonly room: LiveRoom;
   readonly start: number;
-  readonly text: string;
+  readonly bytes: Buffer;
 }
+
+/** Takes the body of an answer: its start is the listener's own. */
+export type AnswerPoll = (start: string, end: Buffer) => void;
 
 /** An item without its number. */
 export type NewItem = PolledItem extends infer Item
@@ -193,17 +198,7 @@ export class LiveRooms {
 
     const sequence = room.nextSequence++;
     this.keep(room, { sequence, text: JSON.stringify({ ...item, MsgSeq: sequence }), identity });
-    if (!room.isGathering) {
-      room.isGathering = true;
-      const gatheringMs = room.listeners.size * GATHERING_MS_PER_LISTENER;
-      setTimeout(
-        () => {
-          room.isGathering = false;
-          for (const { answer } of [...room.listeners.values()]) answer?.();
-        },
-        Math.min(gatheringMs, MAX_GATHERING_MS),
-      ).unref();
-    }
+    this.planAnswers(room);
     return sequence;
   }
 
@@ -216,6 +211,8 @@ export class LiveRooms {
 
   /** The group of a key whose place is kept, or that was given out before the service was started anew. */
   groupToReturnTo(key: string, userId: string): string | undefined {
+    if (this.groupsByKey.has(key)) return undefined;
+
     const [run, , ...rest] = key.split(".");
     const groupId = rest.join(".");
     const isKept = this.keptPlaces.get(placeOf(groupId, userId)) === key;
@@ -235,7 +232,7 @@ export class LiveRooms {
    * Calls back with all from a number on as soon as there is something, or without anything after a while. Whoever asks
    * while more is gathered gets that too, instead of asking again for each message.
    */
-  poll(key: string, start: number, userId: string, answer: (pageText: string) => void): void {
+  poll(key: string, start: number, userId: string, answer: AnswerPoll): void {
     const room = this.rooms.get(this.findByKey(key, userId))!;
     const listener = room.listeners.get(userId)!;
     listener.lastAskedAt = Date.now();
@@ -245,7 +242,7 @@ export class LiveRooms {
     const deliver = () => {
       clearTimeout(timer);
       if (listener.answer === deliver) listener.answer = undefined;
-      answer(`{"Key":${JSON.stringify(key)},${this.writePage(room, start)}`);
+      answer(`{"Key":${JSON.stringify(key)},`, this.writePage(room, start));
     };
     const timer = setTimeout(deliver, MAX_HOLD_MS).unref();
     if (room.nextSequence > start && !room.isGathering) deliver();
@@ -257,9 +254,35 @@ export class LiveRooms {
     if (known) return known;
 
     const nextSequence = this.firstSequence();
-    const room = { listeners: new Map(), items: [], length: 0, nextSequence, isGathering: false };
+    const room = {
+      listeners: new Map(),
+      items: [],
+      length: 0,
+      nextSequence,
+      answeredAt: 0,
+      isGathering: false,
+    };
     this.rooms.set(groupId, room);
     return room;
+  }
+
+  /** Soon answers all who wait: after a quiet time at once. */
+  private planAnswers(room: LiveRoom): void {
+    if (room.isGathering) return;
+
+    room.isGathering = true;
+    const pauseMs = Math.min(room.listeners.size * PAUSE_MS_PER_LISTENER, MAX_PAUSE_MS);
+    setTimeout(
+      () => {
+        room.isGathering = false;
+        for (const { answer } of [...room.listeners.values()]) answer?.();
+        // Only now the answers leave, which takes longest.
+        process.nextTick(() => {
+          room.answeredAt = performance.now();
+        });
+      },
+      room.answeredAt + pauseMs - performance.now(),
+    ).unref();
   }
 
   /** Clients pass over numbers that they have seen, perhaps before the service was started anew. */
@@ -296,21 +319,23 @@ export class LiveRooms {
   }
 
   /** All of an answer behind the listener's key. */
-  private writePage(room: LiveRoom, start: number): string {
-    const items = room.items.filter(({ sequence }) => sequence >= start);
+  private writePage(room: LiveRoom, start: number): Buffer {
+    // From the end: hardly anybody asks for more than the last few.
+    const index = room.items.findLastIndex(({ sequence }) => sequence < start) + 1;
     // Whoever asks for what is not there any more gets the same as those who ask for the oldest.
-    const first = items[0]?.sequence ?? room.nextSequence;
+    const first = room.items[index]?.sequence ?? room.nextSequence;
     if (this.lastPage?.room !== room || this.lastPage.start !== first) {
       const page: Omit<PollAnswer, "Key" | "RspMsgList"> & AnswerStatus = {
         ErrorCode: ErrorCode.OK,
         NextSeq: room.nextSequence,
       };
+      const items = room.items.slice(index);
       const list =
         items.length > 0 ? `,"RspMsgList":[${items.map(({ text }) => text).join()}]` : "";
-      const text = `${JSON.stringify(page).slice(1, -1)}${list}}`;
-      this.lastPage = { room, start: first, text };
+      const bytes = Buffer.from(`${JSON.stringify(page).slice(1, -1)}${list}}`);
+      this.lastPage = { room, start: first, bytes };
     }
-    return this.lastPage.text;
+    return this.lastPage.bytes;
   }
 }
 
