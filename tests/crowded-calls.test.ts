@@ -19,7 +19,7 @@ const BUSY_PERCENT = 85;
 /** A shorter burst of work keeps out nobody. */
 const LOAD_MEASURED_MS = 6000;
 
-test("whoever comes while the service can hardly keep up talks without pictures, and reads why", async ({
+test("whoever comes or starts a camera while the service can hardly keep up sends no picture, and reads why", async ({
   anna,
   ben,
   carl,
@@ -44,11 +44,19 @@ test("whoever comes while the service can hardly keep up talks without pictures,
   await expectToHear(anna, ben, carl);
   await Promise.all([expectToSee(anna, carl), expectToSee(carl, anna)]);
 
+  await press(carl, "摄像头已开");
+  await press(carl, "摄像头已关");
+  await expect(carl.page.getByText("你暂时只能语音通话")).toBeVisible(PATIENCE);
+  await expect(button(carl, "摄像头已关")).toBeVisible(PATIENCE);
+  await expectToSee(carl, anna);
+
   await service.post("/test/disturb-media", {});
-  await expect(ben.page.getByText("你可以打开摄像头")).toBeVisible(PATIENCE);
+  for (const person of [ben, carl]) {
+    await expect(person.page.getByText("你可以打开摄像头")).toBeVisible(PATIENCE);
+    await press(person, "摄像头已关");
+    await expectToSee(anna, person);
+  }
   await Promise.all([expectToSee(ben, anna), expectToSee(ben, carl)]);
-  await press(ben, "摄像头已关");
-  await expectToSee(anna, ben);
   await press(anna, "挂断");
   await press(carl, "挂断");
   await Promise.all(people.map(expectToBeFree));

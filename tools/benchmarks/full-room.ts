@@ -36,12 +36,13 @@ const PICTURE_PACKET_BYTES = 1040;
 const SOUND_PACKET_BYTES = 80;
 const KEY_FRAME_EVERY = 10;
 
-const SOUND_PER_SECOND = 1000 / SOUND_INTERVAL_MS;
-const PICTURES_PER_SECOND = (1000 / FRAME_INTERVAL_MS) * PACKETS_PER_FRAME;
-
-/** Bits of what somebody publishes. */
+/** The bit of what somebody publishes. */
 const PICTURE_FLAG = 1;
-const SOUND_FLAG = 8;
+
+/** Left to themselves, the callers would tidy up so seldom and so long that packets wait for them. */
+const CALLER_LIMITS = { maxYoungGenerationSizeMb: 3 };
+/** Otherwise packets are lost with whoever is late to read them. */
+const CALLER_BUFFER_BYTES = 1024 * 1024;
 
 /** Ticks of a processor's time as Linux counts them. */
 const TICKS_PER_SECOND = 100;
@@ -57,9 +58,8 @@ interface Caller extends User {
 }
 
 interface Result {
-  /** By what these people are told that the others publish. */
-  readonly expectedPerSecond: number;
   readonly received: number;
+  readonly lost: number;
   readonly withoutPictures: number;
   readonly delays: Float64Array;
 }
@@ -115,7 +115,10 @@ async function main(): Promise<void> {
 function startThreads(port: number, callers: readonly Caller[]): Worker[] {
   return Array.from({ length: Math.min(THREAD_COUNT, callers.length) }, (_, thread) => {
     const own = callers.filter((_caller, index) => index % THREAD_COUNT === thread);
-    return new Worker(new URL(import.meta.url), { workerData: { port, own } });
+    return new Worker(new URL(import.meta.url), {
+      workerData: { port, own },
+      resourceLimits: CALLER_LIMITS,
+    });
   });
 }
 
@@ -148,15 +151,15 @@ function print(
   const sum = (count: (result: Result) => number) =>
     results.reduce((total, result) => total + count(result), 0);
   const seconds = MEASURE_MS / 1000;
-  const perSecond = sum(({ received }) => received) / seconds;
-  const missing = 1 - perSecond / sum(({ expectedPerSecond }) => expectedPerSecond);
+  const received = sum((result) => result.received);
+  const lost = sum((result) => result.lost);
   const withoutPictures = sum((result) => result.withoutPictures);
   const delays = Float64Array.from(results.flatMap((result) => [...result.delays])).sort();
   const cores = (busy: number) => (busy / seconds).toFixed(2);
   console.log(
     `${sizes.join(" + ")} people${withoutPictures ? `, ${withoutPictures} with sound alone` : ""}: ` +
-      `${Math.round(perSecond).toLocaleString("en")} packets a second, ` +
-      `${(missing * 100).toFixed(1)} % missing, on their way for ${describe(delays)}; ` +
+      `${Math.round(received / seconds).toLocaleString("en")} packets a second, ` +
+      `${((lost / (received + lost)) * 100).toFixed(2)} % lost, on their way for ${describe(delays)}; ` +
       `the service takes ${cores(busySeconds.service)} cores beside ${cores(busySeconds.callers)} of the callers, ` +
       `and answers a request in ${describe(answers)}`,
   );
@@ -182,42 +185,56 @@ async function runPeople({ port, own }: { port: number; own: Caller[] }) {
   parentPort!.postMessage("ready");
   await nextMessage(parentPort as unknown as Worker);
 
-  let received = 0;
+  const arrivals = people.map(() => new Arrivals());
   const delays: number[] = [];
   for (const [index, person] of people.entries()) {
     // One reads what it gets; of the others only the number counts.
     person.readsPackets = index === 0;
-    person.udp.on("message", ([kind, second]: Buffer) => {
-      if (kind >= 128 && (second < 192 || second > 223)) received += 1;
-    });
+    person.udp.on("message", (datagram) => arrivals[index].add(datagram));
   }
   people[0].onPacket = ({ payload }) => {
     if (payload.length > 9) delays.push(now() - payload.readDoubleBE(1));
   };
   await pause(MEASURE_MS);
-  const published = people.map(readPublished);
   parentPort!.postMessage({
-    expectedPerSecond: published.reduce((sum, { perSecond }) => sum + perSecond, 0),
-    received,
-    withoutPictures: published.filter(({ isSoundAlone }) => isSoundAlone).length,
+    received: arrivals.reduce((sum, { received }) => sum + received, 0),
+    lost: arrivals.reduce((sum, { lost }) => sum + lost, 0),
+    withoutPictures: people.filter((person) => !sendsPictures(person)).length,
     delays: Float64Array.from(delays),
   } satisfies Result);
   timers.forEach(clearInterval);
 }
 
-/** What the others of a room publish, as the service has told somebody last. */
-function readPublished({ pushes, tinyId }: TestMediaClient) {
+/** The packets that one person gets. Their numbers, which anybody can read, tell how many are lost. */
+class Arrivals {
+  received = 0;
+  private readonly streams = new Map<number, { first: number; highest: number }>();
+
+  get lost(): number {
+    const streams = [...this.streams.values()];
+    const sent = streams.reduce((sum, { first, highest }) => sum + highest - first + 1, 0);
+    return sent - this.received;
+  }
+
+  add(datagram: Buffer): void {
+    const [kind, second] = datagram;
+    const isMedia = kind >= 128 && (second < 192 || second > 223);
+    if (!isMedia) return;
+
+    this.received += 1;
+    const sequence = datagram.readUInt16BE(2);
+    const ssrc = datagram.readUInt32BE(8);
+    const stream = this.streams.get(ssrc);
+    if (stream) stream.highest = Math.max(stream.highest, sequence);
+    else this.streams.set(ssrc, { first: sequence, highest: sequence });
+  }
+}
+
+/** As the service has told somebody last. */
+function sendsPictures({ pushes, tinyId }: TestMediaClient): boolean {
   const { userList } = pushes.findLast(({ cmd }) => cmd === 23)!.data as PublishedUsersPush;
-  const others = userList.filter(({ srcTinyId }) => srcTinyId !== tinyId);
   const own = userList.find(({ srcTinyId }) => srcTinyId === tinyId);
-  const perSecond = others.reduce(
-    (sum, { flag }) =>
-      sum +
-      (flag & SOUND_FLAG ? SOUND_PER_SECOND : 0) +
-      (flag & PICTURE_FLAG ? PICTURES_PER_SECOND : 0),
-    0,
-  );
-  return { perSecond, isSoundAlone: ((own?.flag ?? 0) & PICTURE_FLAG) === 0 };
+  return ((own?.flag ?? 0) & PICTURE_FLAG) !== 0;
 }
 
 async function enter(port: number, caller: Caller): Promise<TestMediaClient> {
@@ -225,6 +242,7 @@ async function enter(port: number, caller: Caller): Promise<TestMediaClient> {
   client.readsPackets = true;
   client.onPacket = () => {};
   await client.join(caller.room);
+  client.udp.setRecvBufferSize(CALLER_BUFFER_BYTES);
   await client.publish();
   const { userList } = await waitForAll(client, caller.roomSize);
   const others = userList.filter(({ srcTinyId }) => srcTinyId !== client.tinyId);

@@ -9,7 +9,7 @@ import type {
   ServiceEnd,
   Showing,
 } from "./messages.ts";
-import { isOneCalm, reckonLoads, sortThreads } from "./thread-choice.ts";
+import { isOneCalm, LOAD_OF_PICTURE, reckonLoads, sortThreads } from "./thread-choice.ts";
 
 export interface ForwardingSettings {
   readonly host: string;
@@ -101,6 +101,11 @@ export class Forwarding {
   likelyLoadOf(connections: readonly number[]): number {
     const loads = reckonLoads(this.threads);
     return Math.max(0, ...this.threadsOf(connections).map((thread) => loads.get(thread)!));
+  }
+
+  /** Those behind these connections will get one more picture. Until that is measured, many could begin at once. */
+  expectPicture(connections: readonly number[]): void {
+    for (const thread of this.threadsOf(connections)) thread.load += LOAD_OF_PICTURE;
   }
 
   feed(feed: Feed): void {

@@ -1,5 +1,7 @@
 /** What a thread spends on sending one camera and one voice to one person, roughly. */
 const LOAD_OF_VIEW = 0.0035;
+/** Sound takes as many packets. */
+export const LOAD_OF_PICTURE = LOAD_OF_VIEW / 2;
 
 /** Small calls don't need threads of their own. */
 const CALM_LOAD = 0.05;

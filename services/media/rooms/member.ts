@@ -25,7 +25,6 @@ export const NOTHING_PUBLISHED: PublishState = {
   smallVideo: false,
   auxVideo: false,
 };
-const NO_PICTURES = { bigVideo: false, smallVideo: false, auxVideo: false };
 const NOTHING_MUTED: MuteState = { audio: false, bigVideo: false, auxVideo: false };
 
 /** The signal socket of a member. */
@@ -61,8 +60,10 @@ export class Member {
 
   /** What it says that it publishes. */
   toldState = NOTHING_PUBLISHED;
-  /** It came when the service could hardly keep up: it sends and gets no pictures for now. */
+  /** The service could hardly keep up when it came, or when its camera started: it sends no pictures for now. */
   isSoundAlone = false;
+  /** Who came then gets none either. Nobody loses those that it has. */
+  getsPictures = true;
   muteState = NOTHING_MUTED;
   /** What has arrived since the member says that it is published. */
   readonly arrived = new Set<MediaKind>();
@@ -84,9 +85,12 @@ export class Member {
     return !this.isInLiveScene || this.role === UserRoleNumber.ANCHOR;
   }
 
-  /** What the others may get. */
+  /** What the others may get. A screen that they see already stays. */
   get state(): PublishState {
-    return this.isSoundAlone ? { ...this.toldState, ...NO_PICTURES } : this.toldState;
+    if (!this.isSoundAlone) return this.toldState;
+
+    const { audio, auxVideo } = this.toldState;
+    return { ...NOTHING_PUBLISHED, audio, auxVideo: auxVideo && this.arrived.has("auxVideo") };
   }
 
   get flag(): number {

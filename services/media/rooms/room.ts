@@ -18,6 +18,9 @@ import {
   type Subscription,
 } from "./member.ts";
 
+/** How busy a thread of the room is when packets begin to wait: who comes then, or starts a camera, sends sound alone. */
+const FULL_LOAD = 0.75;
+
 /** Who is in, who publishes what, and who watches whom. Whatever changes is told to the others at once. */
 export class Room {
   codec: RoomCodec = "h264";
@@ -42,13 +45,13 @@ export class Room {
   }
 
   /** Everybody who publishes something that the member gets, itself included. */
-  publishersFor({ isSoundAlone }: Member): PublishedUserRecord[] {
+  publishersFor({ getsPictures }: Member): PublishedUserRecord[] {
     return [...this.members.values()]
-      .filter((member) => (isSoundAlone ? member.arrived.has("audio") : member.isPublishing))
+      .filter((member) => (getsPictures ? member.isPublishing : member.arrived.has("audio")))
       .map(({ userId, tinyId, flag }) => ({
         userId,
         srcTinyId: tinyId,
-        flag: isSoundAlone ? flag & ~PICTURE_BITS : flag,
+        flag: getsPictures ? flag : flag & ~PICTURE_BITS,
       }));
   }
 
@@ -58,6 +61,8 @@ export class Room {
 
   add(member: Member): void {
     this.members.set(member.tinyId, member);
+    member.isSoundAlone = this.forwarding.likelyLoadOf(this.connections) > FULL_LOAD;
+    member.getsPictures = !member.isSoundAlone;
     this.pushToOthers(member, SignalCommandCode.PEER_JOIN, toRecord(member));
   }
 
@@ -81,7 +86,8 @@ export class Room {
 
   /** Something counts as published once it has also arrived. */
   setPublished(member: Member, state: PublishState): void {
-    const flag = member.flag;
+    const { flag, isSoundAlone } = member;
+    if (state.bigVideo && !member.toldState.bigVideo) this.handleCameraStart(member);
     for (const kind of MEDIA_KINDS) {
       if (!state[kind]) member.arrived.delete(kind);
       // Each time anew: what is expected before anything carries it gets lost.
@@ -89,7 +95,7 @@ export class Room {
     }
     member.toldState = state;
     this.showToWatchers(member);
-    if (member.flag !== flag) this.pushPublishers();
+    if (member.flag !== flag || member.isSoundAlone !== isSoundAlone) this.pushPublishers();
   }
 
   setMuted(member: Member, muteState: MuteState): void {
@@ -106,9 +112,10 @@ export class Room {
     this.pushPublishers();
   }
 
-  /** For a member that has sent and got sound alone. */
+  /** For a member that has sent sound alone. */
   letPicturesBegin(member: Member): void {
     member.isSoundAlone = false;
+    member.getsPictures = true;
     this.setPublished(member, member.toldState);
     for (const subscription of member.subscriptions.values()) this.show(member, subscription);
   }
@@ -169,6 +176,14 @@ export class Room {
     }
   }
 
+  private handleCameraStart(member: Member): void {
+    if (this.forwarding.loadOf(this.connections) > FULL_LOAD) member.isSoundAlone = true;
+    if (member.isSoundAlone) return;
+
+    const watchers = [...this.members.values()].flatMap(({ connections: [first] }) => first ?? []);
+    this.forwarding.expectPicture(watchers);
+  }
+
   private showToWatchers(publisher: Member): void {
     for (const watcher of this.members.values()) {
       const subscription = watcher.subscriptions.get(publisher);
@@ -177,12 +192,12 @@ export class Room {
   }
 
   private show(
-    { isSoundAlone }: Member,
+    { getsPictures }: Member,
     { publisher, connection, ssrcs, wanted }: Subscription,
   ): void {
     const { state, sources } = publisher;
     const sourceOf = (kind: MediaKind | undefined) => {
-      const isShown = kind && state[kind] && (kind === "audio" || !isSoundAlone);
+      const isShown = kind && state[kind] && (kind === "audio" || getsPictures);
       return isShown ? sources[kind] : 0;
     };
     const streams = [

@@ -30,9 +30,7 @@ const KEEP_LOST_MEMBER_MS = 30_000;
 
 const PUSH_INTERVAL_MS = 2000;
 
-/** How busy a thread of the room is when packets begin to wait: whoever comes then sends and gets sound alone. */
-const FULL_LOAD = 0.75;
-/** Their pictures begin, one after the other. */
+/** How busy the threads of a room are when those who send sound alone may send pictures, one after the other. */
 const FREE_LOAD = 0.55;
 
 /** Which room, of which application. */
@@ -107,7 +105,6 @@ export class Rooms implements ForwardingHandler {
     this.seats.set(member, seat);
     for (const kind of MEDIA_KINDS) this.publishers.set(member.sources[kind], { seat, kind });
     room.add(member);
-    member.isSoundAlone = this.forwarding.likelyLoadOf(room.connections) > FULL_LOAD;
     return seat;
   }
 

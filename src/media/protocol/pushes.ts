@@ -33,7 +33,7 @@ export interface PublishedUsersPush {
   mixRobotList: MixRobotRecord[];
   /** Stands for a mixed stream; our own service names none. */
   fakeMixUser?: MixRobotRecord;
-  /** The service can hardly keep up: whoever receives this push sends and gets no pictures for now. */
+  /** The service can hardly keep up: whoever receives this push sends no pictures for now. */
   isSoundAlone?: boolean;
 }
 
