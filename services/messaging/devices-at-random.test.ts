@@ -96,6 +96,32 @@ test.concurrent.for(SEEDS)(
         },
       ],
       [
+        "answers with a quote",
+        2,
+        (place) =>
+          withMessage(place, (message) => {
+            message.quoteMessage();
+            const text = `${place.name} answers ${(textCount += 1)}`;
+            return place.device.engine.QEPChat.sendTextMessage({ payload: { text } });
+          }),
+      ],
+      [
+        "forwards",
+        2,
+        (place) =>
+          withMessage(place, (message) => {
+            const conversationID = pick(chatsOf(place));
+            const type = conversationID.startsWith("GROUP") ? "GROUP" : "C2C";
+            return message.sendForwardMessage([{ conversationID, type }]);
+          }),
+      ],
+      [
+        "renames the group",
+        1,
+        ({ device }) =>
+          device.client.updateGroupProfile({ groupID, name: `Team ${(textCount += 1)}` }),
+      ],
+      [
         "reacts",
         4,
         (place) =>
@@ -243,6 +269,7 @@ function listOf({ engine }: TestDevice): string[] {
     .map((model) =>
       [
         model.conversationID,
+        model.getShowName(),
         model.unreadCount,
         model.getLastMessageText(),
         model.isPinned && "pinned",
