@@ -36,6 +36,15 @@ test("a picture is looked at on the whole screen, and the back key leads back to
   expect((await download).suggestedFilename()).toMatch(/\.png$/);
   await anna.page.keyboard.press("Escape");
   await expect(large).toBeHidden();
+
+  await pictures.last().tap();
+  await expect(viewer).toContainText("2 / 2");
+  const sent = messages(anna.page).getByRole("button", { name: "[图片]" });
+  for (const isLooking of [true, false]) {
+    await sent.first().click({ button: "right" });
+    await anna.page.getByRole("menuitem", { name: "撤回" }).click();
+    await (isLooking ? expect(viewer).toContainText("1 / 1") : expect(viewer).toBeHidden());
+  }
 });
 
 test("messages that nobody sends in earnest leave the chat as it is", async ({
