@@ -257,12 +257,12 @@ export class ClientRequests implements RequestHandler {
 
   /** Answered when there is something to tell. Asking again costs nothing, so no answer is kept. */
   private pollLiveGroup(connection: ClientConnection, request: ClientRequest): void {
-    const { userId } = this.identify(connection, request);
+    const instance = this.identify(connection, request);
     const body = isRecord(request.body) ? request.body : {};
     const [key, start] = [ownValue(body, "Key"), ownValue(body, "StartSeq")];
     if (!isText(key) || !isWholeNumber(start)) throw new Refusal(ErrorCode.BAD_REQUEST);
 
-    this.messaging.liveGroups.poll(key, start, userId, (bodyStart, bodyEnd) =>
+    this.messaging.liveGroups.poll(key, start, instance, (bodyStart, bodyEnd) =>
       connection.send(writtenFrame(request.command, request.sequence, bodyStart, bodyEnd)),
     );
   }

@@ -10,6 +10,9 @@ const SETTINGS = {
   // Into Simplified Chinese, from Traditional.
   translations: { zh: ["zh_tw"] },
   voice_to_text: "0",
+  // Between two requests for what is new in a live group, in milliseconds: the service itself holds them for long enough.
+  polling_interval: "0",
+  polling_interval_plus: "0",
 };
 
 /** Answers the settings that the service gives its clients. */

@@ -98,6 +98,19 @@ describe("a live group", () => {
     await hasNoGroups(ben);
   });
 
+  it("tells each message as soon as it is said", async () => {
+    const { data } = await anna.client.createGroup({ name: "Concert", type: "AVChatRoom" });
+    const { groupID } = data.group;
+    await anna.client.joinGroup({ groupID });
+    await ben.client.joinGroup({ groupID });
+    const start = performance.now();
+    for (const text of ["One", "Two", "Three", "Four", "Five", "Six", "Seven", "Eight"]) {
+      await say(anna, groupID, text);
+      await vi.waitFor(() => expect(textsHeardBy(ben)).toContain(text), { interval: 5 });
+    }
+    expect(performance.now() - start).toBeLessThan(1500);
+  });
+
   it("goes on for whoever was away for minutes, and not for who has left on another device", async () => {
     const { data } = await anna.client.createGroup({ name: "Concert", type: "AVChatRoom" });
     const { groupID } = data.group;
@@ -106,12 +119,12 @@ describe("a live group", () => {
     await carl.client.joinGroup({ groupID });
 
     line.cut();
+    const polls = vi.spyOn(LiveRooms.prototype, "poll");
     await say(anna, groupID, "Still there?");
     await vi.waitFor(() => expect(textsHeardBy(ben)).toContain("Still there?"));
-    const polls = vi.spyOn(LiveRooms.prototype, "poll");
     const listeners = new Set([anna.userID, ben.userID]);
     await vi.waitFor(() =>
-      expect(new Set(polls.mock.calls.map(([, , userID]) => userID))).toEqual(listeners),
+      expect(new Set(polls.mock.calls.map(([, , { userId }]) => userId))).toEqual(listeners),
     );
     vi.advanceTimersByTime(3 * 60_000);
     const { data: page } = await anna.client.getGroupMemberList({ groupID });

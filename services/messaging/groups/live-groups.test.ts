@@ -17,7 +17,7 @@ it("live groups go on when the service is started anew, without those who were s
   const restarted = createMessaging(database, new Accounts(database));
   const heard: PollAnswer[] = [];
   const poll = (userId: string, { LongPollingKey = "", StartSeq = 0 }: typeof ben) =>
-    restarted.liveGroups.poll(LongPollingKey, StartSeq, userId, (start, end) =>
+    restarted.liveGroups.poll(LongPollingKey, StartSeq, { userId, instanceId: 1 }, (start, end) =>
       heard.push(JSON.parse(start + end) as PollAnswer),
     );
   poll("ben", ben);

@@ -11,7 +11,7 @@ import {
   type OnlineMemberCountAnswer,
 } from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
-import type { Call } from "../call.ts";
+import type { Call, Caller } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { LogIns } from "../log-ins.ts";
 import { Refusal } from "../../requests/refusal.ts";
@@ -142,12 +142,12 @@ export class LiveGroups implements Topic {
   }
 
   /** Whoever was silent for long, or listened when the service was started anew, comes back with the key of before. */
-  poll(key: string, start: number, userId: string, answer: AnswerPoll): void {
-    const groupId = this.rooms.groupToReturnTo(key, userId);
+  poll(key: string, start: number, caller: Caller, answer: AnswerPoll): void {
+    const groupId = this.rooms.groupToReturnTo(key, caller.userId);
     const group = groupId ? this.groups.find(groupId) : undefined;
     const isBack = group?.type === GroupType.GRP_AVCHATROOM;
-    const presentKey = isBack ? this.join(group, userId).LongPollingKey! : key;
-    this.rooms.poll(presentKey, start, userId, answer);
+    const presentKey = isBack ? this.join(group, caller.userId).LongPollingKey! : key;
+    this.rooms.poll(presentKey, start, caller, answer);
   }
 
   leave(groupId: string, userId: string): void {

@@ -2,6 +2,7 @@ import { PolledEvent, type PollAnswer } from "#messaging/protocol";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { LiveRooms, type NewItem } from "./live-rooms.ts";
 
+const ANNA = { userId: "anna", instanceId: 1 };
 const LONG = "x".repeat(130_000);
 
 let rooms: LiveRooms;
@@ -29,7 +30,7 @@ it("answers whoever asks for what is gone with the oldest that is kept", async (
 
   const pages: string[] = [];
   for (const start of [0, first, first + 5]) {
-    rooms.poll(visitor.key, start, "anna", (start, end) => pages.push(start + end));
+    rooms.poll(visitor.key, start, ANNA, (start, end) => pages.push(start + end));
   }
   await vi.waitFor(() => expect(pages).toHaveLength(3));
   const { RspMsgList: items = [], NextSeq } = JSON.parse(pages[0]) as PollAnswer;
@@ -42,7 +43,7 @@ it("answers whoever asks while messages are gathered once, with all of them", as
   const { visitor } = rooms.enter("concert", "anna");
   const pages: string[] = [];
   const poll = (start: number) =>
-    rooms.poll(visitor.key, start, "anna", (start, end) => pages.push(start + end));
+    rooms.poll(visitor.key, start, ANNA, (start, end) => pages.push(start + end));
   const first = rooms.add("concert", message(1));
   poll(first);
   rooms.add("concert", message(2));
@@ -57,6 +58,19 @@ it("answers whoever asks while messages are gathered once, with all of them", as
   expect(pages).toHaveLength(2);
 });
 
+it("holds the requests of all devices of a listener, and of each the last one", async () => {
+  const { key } = rooms.enter("concert", "anna").visitor;
+  const start = rooms.nextSequenceOf("concert");
+  const answered: number[] = [];
+  for (const instanceId of [1, 2, 1]) {
+    rooms.poll(key, start, { ...ANNA, instanceId }, () => answered.push(instanceId));
+  }
+  expect(answered).toEqual([1]);
+  rooms.add("concert", message(1));
+  await vi.waitFor(() => expect(answered).toHaveLength(3));
+  expect(answered.toSorted()).toEqual([1, 1, 2]);
+});
+
 it("tells many listeners at once what breaks a silence, and what follows after a pause", async () => {
   vi.useFakeTimers();
   const heard: number[] = [];
@@ -64,7 +78,7 @@ it("tells many listeners at once what breaks a silence, and what follows after a
     const userId = `listener-${number}`;
     const { key } = rooms.enter("concert", userId).visitor;
     const poll = (from: number) =>
-      rooms.poll(key, from, userId, (start, end) => {
+      rooms.poll(key, from, { userId, instanceId: 1 }, (start, end) => {
         const { RspMsgList: items = [], NextSeq } = JSON.parse(start + end) as PollAnswer;
         heard.push(items.length);
         queueMicrotask(() => poll(NextSeq));

@@ -8,6 +8,7 @@ import {
   type PolledItem,
 } from "#messaging/protocol";
 import { Refusal } from "../../requests/refusal.ts";
+import type { Caller } from "../call.ts";
 import { MAX_SILENCE_MS } from "../silence.ts";
 
 /** What newcomers can still read, and whoever was away for a moment. */
@@ -47,8 +48,8 @@ interface Visit {
 
 interface Listener extends Visitor {
   lastAskedAt: number;
-  /** Answers the request that is held. */
-  answer?: () => void;
+  /** Each answers the request that is held for one of the user's devices. */
+  readonly answers: Map<number, () => void>;
 }
 
 /** As it travels, which takes least memory. */
@@ -118,7 +119,14 @@ export class LiveRooms {
     const key = this.keptPlaces.get(place) ?? newKey;
     this.keptPlaces.delete(place);
     const joinedAt = Math.floor(now / 1000);
-    const visitor = { userId, key, joinedAt, marks: new Set<number>(), lastAskedAt: now };
+    const visitor = {
+      userId,
+      key,
+      joinedAt,
+      marks: new Set<number>(),
+      lastAskedAt: now,
+      answers: new Map<number, () => void>(),
+    };
     room.listeners.set(userId, visitor);
     this.groupsByKey.set(key, groupId);
     return { visitor, isNew: true };
@@ -133,7 +141,7 @@ export class LiveRooms {
 
     room.listeners.delete(userId);
     this.groupsByKey.delete(listener.key);
-    listener.answer?.();
+    answerAll([listener]);
     if (room.listeners.size === 0) {
       this.removeOldest(room, room.items.length);
       this.rooms.delete(groupId);
@@ -158,7 +166,7 @@ export class LiveRooms {
     const latest = Date.now() - MAX_SILENCE_MS;
     return [...this.rooms].flatMap(([groupId, { listeners }]) =>
       [...listeners.values()]
-        .filter(({ answer, lastAskedAt }) => !answer && lastAskedAt < latest)
+        .filter(({ answers, lastAskedAt }) => answers.size === 0 && lastAskedAt < latest)
         .map(({ userId, key }) => ({ groupId, userId, key })),
     );
   }
@@ -232,21 +240,21 @@ export class LiveRooms {
    * Calls back with all from a number on as soon as there is something, or without anything after a while. Whoever asks
    * while more is gathered gets that too, instead of asking again for each message.
    */
-  poll(key: string, start: number, userId: string, answer: AnswerPoll): void {
+  poll(key: string, start: number, { userId, instanceId }: Caller, answer: AnswerPoll): void {
     const room = this.rooms.get(this.findByKey(key, userId))!;
     const listener = room.listeners.get(userId)!;
     listener.lastAskedAt = Date.now();
     // A new request takes the place of one whose answer got lost.
-    listener.answer?.();
+    listener.answers.get(instanceId)?.();
 
     const deliver = () => {
       clearTimeout(timer);
-      if (listener.answer === deliver) listener.answer = undefined;
+      if (listener.answers.get(instanceId) === deliver) listener.answers.delete(instanceId);
       answer(`{"Key":${JSON.stringify(key)},`, this.writePage(room, start));
     };
     const timer = setTimeout(deliver, MAX_HOLD_MS).unref();
     if (room.nextSequence > start && !room.isGathering) deliver();
-    else listener.answer = deliver;
+    else listener.answers.set(instanceId, deliver);
   }
 
   private open(groupId: string): LiveRoom {
@@ -275,7 +283,7 @@ export class LiveRooms {
     setTimeout(
       () => {
         room.isGathering = false;
-        for (const { answer } of [...room.listeners.values()]) answer?.();
+        answerAll(room.listeners.values());
         // Only now the answers leave, which takes longest.
         process.nextTick(() => {
           room.answeredAt = performance.now();
@@ -337,6 +345,10 @@ export class LiveRooms {
     }
     return this.lastPage.bytes;
   }
+}
+
+function answerAll(listeners: Iterable<Listener>): void {
+  for (const answer of [...listeners].flatMap(({ answers }) => [...answers.values()])) answer();
 }
 
 function placeOf(groupId: string, userId: string): string {
