@@ -4,6 +4,12 @@ import type { Statement } from "./database.ts";
 /** Others keep a file to themselves only for moments, such as when they open it after a crash. */
 const MAX_WAIT_MS = 100;
 
+/**
+ * For searches, which read a few pages from all over a large file, and other ones each time. What they keep is worth
+ * nothing as soon as somebody writes the file, and to get new memory takes longer than to read a page.
+ */
+export const KEEP_LITTLE = "PRAGMA cache_size = 64";
+
 /** For who reads the database from another thread, or keeps a file of its own that can be made anew. */
 export class SideConnection {
   private readonly connection: InstanceType<typeof DatabaseSync>;

@@ -116,8 +116,21 @@ async function awaitIndex(database: Database): Promise<void> {
     progress = index.prepare<Progress>(READ_PROGRESS).get();
     index.close();
   }
-  const seconds = (performance.now() - start) / 1000;
-  console.log(`A lost index is complete again after ${seconds.toFixed(0)} s`);
+  const seconds = () => ((performance.now() - start) / 1000).toFixed(0);
+  console.log(`A lost index is complete again after ${seconds()} s`);
+  await awaitRest(database);
+  console.log(`and in order after ${seconds()} s`);
+}
+
+/** What is found is the same before, but takes longer. The index is in order when nobody writes it any more. */
+async function awaitRest(database: Database): Promise<void> {
+  const index = new SideConnection(indexPathOf(database.path), { isReadOnly: true });
+  const readVersion = index.prepare<{ data_version: number }>("PRAGMA data_version");
+  for (let version = 0; readVersion.get()!.data_version !== version;) {
+    version = readVersion.get()!.data_version;
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+  }
+  index.close();
 }
 
 function search({ commands }: Messaging, word: string, request: object): void {

@@ -13,12 +13,17 @@ const TABLES = `
   CREATE VIRTUAL TABLE words USING fts5 (
     pieces, content = '', contentless_delete = 1, detail = none, tokenize = "ascii tokenchars '_'"
   );
-  INSERT INTO words (words, rank) VALUES ('automerge', 8), ('usermerge', 2);
   CREATE TABLE progress (
     id INTEGER PRIMARY KEY CHECK (id = 1),
     after INTEGER NOT NULL, up_to INTEGER NOT NULL, change INTEGER NOT NULL
   );
   PRAGMA user_version = ${VERSION};`;
+
+/**
+ * Each step adds a part, and parts are merged when there are so many of one size. With fewer, the whole index would be
+ * written anew every few messages.
+ */
+const MERGE_SETTINGS = `INSERT INTO words (words, rank) VALUES ('automerge', 8), ('usermerge', 4)`;
 
 const DAMAGE = /^SQLITE_(CONSTRAINT|CORRUPT|ERROR|NOTADB)/;
 
@@ -47,6 +52,7 @@ export function openIndex(path: string): SideConnection {
       .prepare<{ user_version: number }>("PRAGMA user_version")
       .get()!;
     if (version !== VERSION) throw new UnusableIndex(`It has version ${version}`);
+    index.execute(MERGE_SETTINGS);
     return index;
   } catch (error) {
     index.close();

@@ -5,6 +5,7 @@ import type { Profiles } from "../users/profiles.ts";
 import type { Progress } from "./index-file.ts";
 import type { MessageIndex } from "./message-index.ts";
 import { searchableTextOf } from "./searchable-text.ts";
+import { StoredTexts } from "./stored-texts.ts";
 import { chatScope, markOf, senderMark, type Keywords } from "./word-pieces.ts";
 
 /** Stands for the chat until one is looked into: a sign that no keyword has. */
@@ -55,7 +56,7 @@ export class MessageFinder {
   private readonly keepVisible: Statement<{ positions: string }>;
   private readonly readNew: Statement<StoredText>;
   private readonly readChanged: Statement<StoredText>;
-  private readonly readBodies: Statement<{ position: number; body: string }>;
+  private readonly texts: StoredTexts;
 
   constructor(
     database: Database,
@@ -89,9 +90,7 @@ export class MessageFinder {
          (SELECT position FROM changed_messages WHERE number > ?6 ORDER BY number DESC LIMIT ${MAX_COMPARED})
        ) CROSS JOIN messages m USING (position) WHERE ${rest}`,
     );
-    this.readBodies = database.prepare(
-      "SELECT m.position, m.body FROM json_each(?) CROSS JOIN messages m ON m.position = value",
-    );
+    this.texts = new StoredTexts(database);
   }
 
   /** Whatever is looked for within it is found in one state of the index. */
@@ -204,8 +203,8 @@ export class MessageFinder {
   ): number[] {
     const compared = positions.slice(0, Math.min(maxCompared, search.comparisonsLeft));
     search.comparisonsLeft -= compared.length;
-    const same = this.readBodies
-      .all(JSON.stringify(compared))
+    const same = this.texts
+      .read(compared)
       // What the index has taken in is no step of a call.
       .filter(({ body }) => keywords.areIn(searchableTextOf(body, "")?.text ?? ""));
     return [...same.map(({ position }) => position), ...positions.slice(compared.length)];

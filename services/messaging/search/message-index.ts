@@ -1,6 +1,6 @@
 import { Worker } from "node:worker_threads";
 import { IN_MEMORY, type Database, type Statement } from "../../database/database.ts";
-import { SideConnection } from "../../database/side-connection.ts";
+import { KEEP_LITTLE, SideConnection } from "../../database/side-connection.ts";
 import { indexPathOf, isDamage, READ_PROGRESS, type Progress } from "./index-file.ts";
 import { IndexUpkeep, type IndexNews, type IndexPaths } from "./index-upkeep.ts";
 
@@ -115,7 +115,9 @@ export class MessageIndex {
     if (!this.database.isOpen) return;
 
     this.isReady = news === "ready";
-    if (!this.isReady) this.runner?.renew();
+    // Opened now, it is ready for the first search.
+    if (this.isReady) this.read(() => {});
+    else this.runner?.renew();
   }
 
   private closeReader(): void {
@@ -132,7 +134,7 @@ class IndexReader {
 
   constructor(path: string) {
     this.index = new SideConnection(path, { isReadOnly: true });
-    this.index.execute("PRAGMA cache_size = -32768");
+    this.index.execute(KEEP_LITTLE);
     this.readProgress = this.index.prepare(READ_PROGRESS);
     // One text takes less time than a thousand rows.
     this.readHits = this.index.prepare(

@@ -8,7 +8,7 @@ import { chatScope, markOf, piecesOf, senderMark } from "./word-pieces.ts";
 const MESSAGES_AT_ONCE = 1000;
 
 /** How much of the index is put in order at once. */
-const MERGED_PAGES = 64;
+const MERGED_PAGES = 256;
 
 interface Message {
   readonly position: number;
@@ -33,6 +33,7 @@ export class MessageIndexer {
   private readonly add: Statement;
   private readonly remove: Statement;
   private readonly merge: Statement;
+  private readonly beginWholeMerge: Statement;
   private readonly countWritten: Statement<{ count: number }>;
   private hasPartsToMerge = true;
 
@@ -62,7 +63,11 @@ export class MessageIndexer {
     this.writeProgress = index.prepare("INSERT OR REPLACE INTO progress VALUES (1, ?, ?, ?)");
     this.add = index.prepare("INSERT INTO words (rowid, pieces) VALUES (?, ?)");
     this.remove = index.prepare("DELETE FROM words WHERE rowid = ?");
-    this.merge = index.prepare(`INSERT INTO words (words, rank) VALUES ('merge', ${MERGED_PAGES})`);
+    const merge = (pages: number) =>
+      index.prepare(`INSERT INTO words (words, rank) VALUES ('merge', ${pages})`);
+    this.merge = merge(MERGED_PAGES);
+    // A number below zero makes one part of all, in this and the following steps.
+    this.beginWholeMerge = merge(-MERGED_PAGES);
     this.countWritten = index.prepare("SELECT total_changes() AS count");
     this.refuseForeignIndex(messages);
   }
@@ -93,7 +98,12 @@ export class MessageIndexer {
       );
     });
     this.hasPartsToMerge = true;
-    return [changed, newer, older].some(({ length }) => length === MESSAGES_AT_ONCE);
+    if (after > 0 && older.length < MESSAGES_AT_ONCE) this.beginWholeMerge.run();
+
+    const hasMore = [changed, newer, older].some(({ length }) => length === MESSAGES_AT_ONCE);
+    // There may never be a moment in which nothing is new.
+    if (!hasMore) this.mergeParts();
+    return hasMore;
   }
 
   private takeIn({ position, chat, body, cloudData, isRevoked, senderNumber }: Message): void {
