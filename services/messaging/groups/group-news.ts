@@ -115,14 +115,15 @@ export class GroupNews {
   }
 
   private store(group: Group, body: GroupTipBody): GroupTipPush {
-    const number = this.positions.next();
-    const stored = this.messages.add({
+    const position = this.positions.next();
+    const message: StoredMessage = {
+      position,
       chat: group.chat,
       sender: SYSTEM_ACCOUNT,
       receiver: null,
       sequence: this.messages.newestOf(group.chat).sequence + 1,
-      random: number % RANDOM_RANGE,
-      clientTime: timeOf(number),
+      random: position % RANDOM_RANGE,
+      clientTime: timeOf(position),
       clientSequence: 0,
       body: JSON.stringify(body),
       cloudData: "",
@@ -139,8 +140,9 @@ export class GroupNews {
       priority: null,
       mentions: null,
       visibleTo: null,
-    })!;
-    const entry = { ...this.entry(group, stored), MsgBody: body };
+    };
+    this.messages.add(message);
+    const entry = { ...this.entry(group, message), MsgBody: body };
     return { Event: PushEvent.GROUP_TIP, GroupTips: [entry] };
   }
 

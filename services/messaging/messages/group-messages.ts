@@ -35,7 +35,7 @@ import type { Mentions } from "./mentions.ts";
 import { groupRecord, type GroupSender } from "./message-records.ts";
 import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
 import type { RepeatedMessages } from "./repeated-messages.ts";
-import type { NewMessage, StoredMessage, StoredMessages } from "./stored-messages.ts";
+import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 const isMention: Check<Mention> = (value): value is Mention =>
   isRecordOf({ GroupAtAllFlag: isOneOf(1) })(value) ||
@@ -90,37 +90,51 @@ export class GroupMessages implements Topic {
     const newest = this.messages.newestOf(group.chat).sequence;
     if (request.OnlineOnlyFlag === 1) {
       // It takes no number: clients measure later gaps by that of the newest stored message.
-      const message = newMessage(request, call.userId, group.chat, newest);
-      const passing = { position: this.positions.next(), ...message };
-      const record = groupRecord(passing, this.senderOf(member), group, call.userId);
+      const message = this.newMessage(request, call.userId, group.chat, newest);
+      const record = groupRecord(message, this.senderOf(member), group, call.userId);
       return this.deliver({ ...record, OnlineOnlyFlag: 1 }, request, call);
     }
 
-    const message = newMessage(request, call.userId, group.chat, newest + 1);
-    const stored = this.messages.add(message);
-    if (!stored) {
+    const message = this.newMessage(request, call.userId, group.chat, newest + 1);
+    if (!this.messages.add(message)) {
       const conversation = this.conversations.withGroup(call.userId, group.groupId);
       const { position, sequence } = this.repeated.handle(message, conversation, call);
       return { MsgTime: timeOf(position), MsgSeq: sequence };
     }
 
-    const record = groupRecord(stored, this.senderOf(member), group, call.userId);
+    const record = groupRecord(message, this.senderOf(member), group, call.userId);
     const answer = this.deliver(record, request, call);
-    this.tellMentioned(stored, group, request, call);
+    this.tellMentioned(message, group, request, call);
     return answer;
   }
 
   /** Whoever is there fetches it; it is kept nowhere. */
   private sayLive(request: SendRequest, group: Group, member: GroupMember): SendMessageAnswer {
-    const position = this.positions.next();
-    const message = newMessage(request, member.userId, group.chat, 0);
-    const record = groupRecord(
-      { position, ...message },
-      this.senderOf(member),
-      group,
-      member.userId,
-    );
+    const message = this.newMessage(request, member.userId, group.chat, 0);
+    const record = groupRecord(message, this.senderOf(member), group, member.userId);
     return { MsgTime: record.MsgTimeStamp, MsgSeq: this.liveGroups.say(group, record) };
+  }
+
+  private newMessage(
+    request: SendRequest,
+    sender: string,
+    chat: number,
+    sequence: number,
+  ): StoredMessage {
+    return {
+      position: this.positions.next(),
+      chat,
+      sender,
+      receiver: null,
+      sequence,
+      random: request.Random,
+      clientSequence: request.ClientSeq,
+      needsReceipt: flag(request.NeedReadReceipt === 1),
+      priority: MessagePriority[request.MsgPriority ?? "Normal"],
+      mentions: request.GroupAtInfo?.length ? JSON.stringify(request.GroupAtInfo) : null,
+      visibleTo: request.To_Account?.length ? JSON.stringify(request.To_Account) : null,
+      ...sentContent(request),
+    };
   }
 
   private senderOf({ userId, nameCard }: GroupMember): GroupSender {
@@ -163,25 +177,4 @@ export class GroupMessages implements Topic {
       }
     }
   }
-}
-
-function newMessage(
-  request: SendRequest,
-  sender: string,
-  chat: number,
-  sequence: number,
-): NewMessage {
-  return {
-    chat,
-    sender,
-    receiver: null,
-    sequence,
-    random: request.Random,
-    clientSequence: request.ClientSeq,
-    needsReceipt: flag(request.NeedReadReceipt === 1),
-    priority: MessagePriority[request.MsgPriority ?? "Normal"],
-    mentions: request.GroupAtInfo?.length ? JSON.stringify(request.GroupAtInfo) : null,
-    visibleTo: request.To_Account?.length ? JSON.stringify(request.To_Account) : null,
-    ...sentContent(request),
-  };
 }

@@ -16,7 +16,7 @@ import type { Invitations } from "./invitations.ts";
 import { oneToOneRecord, syncRecord } from "./message-records.ts";
 import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
 import type { RepeatedMessages } from "./repeated-messages.ts";
-import type { NewMessage, StoredMessage, StoredMessages } from "./stored-messages.ts";
+import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 export const ONE_TO_ONE_SEND_FIELDS = {
   ...SEND_CHECKS,
@@ -52,24 +52,21 @@ export class OneToOneMessages implements Topic {
     const content = sentContent(request);
     // Nothing is refused from here on: what begins a chat stays.
     const receiving = this.conversations.withPeer(request.To_Account, call.userId);
-    const message = newMessage(request, content, call.userId, receiving.chat);
-
+    const position = this.positions.next();
+    const message = newMessage(request, content, position, call.userId, receiving.chat);
     if (request.MsgLifeTime === 0) {
-      const passing = { position: this.positions.next(), ...message };
-      return this.deliverOnly(this.recordOf(passing, request), receiving, call);
+      return this.deliverOnly(this.recordOf(message, request), receiving, call);
     }
 
-    const stored = this.messages.add(message);
-    if (!stored) {
+    if (!this.messages.add(message)) {
       const conversation = this.conversations.withPeer(call.userId, request.To_Account);
       return answerOf(this.repeated.handle(message, conversation, call));
     }
 
-    const { position } = stored;
-    const record = this.recordOf(stored, request);
+    const record = this.recordOf(message, request);
     this.tellReceiver(receiving, { C2cMsgArray: [record] }, call, { position });
     call.pushToOwnOthers({ C2cMsgArray: [syncRecord(record)] }, { position });
-    return answerOf(stored);
+    return answerOf(message);
   }
 
   private refuseUnwanted({ To_Account, MsgRandom, MsgBody }: SendRequest, sender: string): void {
@@ -115,10 +112,12 @@ function answerOf({ position, sequence }: StoredMessage): SendMessageAnswer {
 function newMessage(
   request: SendRequest,
   content: ReturnType<typeof sentContent>,
+  position: number,
   sender: string,
   chat: number,
-): NewMessage {
+): StoredMessage {
   return {
+    position,
     chat,
     sender,
     receiver: request.To_Account,

@@ -1,7 +1,7 @@
 import type { Call } from "../call.ts";
 import type { Conversation } from "../conversations/conversations.ts";
 import type { MessageDeletion } from "./deleting.ts";
-import type { NewMessage, StoredMessage, StoredMessages } from "./stored-messages.ts";
+import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 /** Messages that are sent again because their answer was lost. */
 export class RepeatedMessages {
@@ -11,7 +11,7 @@ export class RepeatedMessages {
   ) {}
 
   /** The first time counts. What another device has deleted since must not stay on the one that sends it again. */
-  handle(message: NewMessage, conversation: Conversation, call: Call): StoredMessage {
+  handle(message: StoredMessage, conversation: Conversation, call: Call): StoredMessage {
     const first = this.messages.findSame(message)!;
     const [newest] = this.messages.older(conversation, first.position + 1, 1).messages;
     if (newest?.position !== first.position) {

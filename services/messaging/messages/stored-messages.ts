@@ -86,9 +86,6 @@ export function isVisibleTo(user: string): string {
       OR EXISTS (SELECT 1 FROM json_each(m.visible_to) WHERE value = ${user}))`;
 }
 
-/** What a new message has by itself. */
-export type NewMessage = Omit<StoredMessage, "position">;
-
 /** Owns the messages of all chats. */
 export class StoredMessages {
   private readonly insert: Statement;
@@ -163,11 +160,10 @@ export class StoredMessages {
     );
   }
 
-  /** Answers the stored message, or nothing when it is here already. Call it within a change. */
-  add(message: NewMessage): StoredMessage | undefined {
-    const stored: StoredMessage = { position: this.positions.next(), ...message };
-    const values: SqlValue[] = FIELDS.map((field) => stored[field]);
-    return this.insert.run(...values).changes === 1 ? stored : undefined;
+  /** Answers false when the message is here already. Call it within a change. */
+  add(message: StoredMessage): boolean {
+    const values: SqlValue[] = FIELDS.map((field) => message[field]);
+    return this.insert.run(...values).changes === 1;
   }
 
   /** The message that was sent before with the same identity. */
@@ -176,7 +172,7 @@ export class StoredMessages {
     random,
     chat,
     sender,
-  }: Pick<NewMessage, "clientTime" | "random" | "chat" | "sender">): StoredMessage | undefined {
+  }: Pick<StoredMessage, "clientTime" | "random" | "chat" | "sender">): StoredMessage | undefined {
     return this.readSame.get(clientTime, random, chat, sender);
   }
 
