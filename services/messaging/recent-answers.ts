@@ -7,25 +7,32 @@ const CAPACITY = 50;
 /** Whoever has lost a connection asks again sooner. */
 const KEPT_MS = 2 * 60 * 1000;
 
+interface Answer {
+  readonly command: string;
+  readonly sequence: number;
+  readonly text: string;
+}
+
 /** The newest answers to one client, which asks again when a lost connection took one with it. */
 export class RecentAnswers {
-  private readonly texts = new Map<string, string>();
+  private answers: Answer[] = [];
+  /** Where the next one goes, in place of the oldest. */
+  private next = 0;
   private expiry: NodeJS.Timeout | undefined;
 
   find(command: string, sequence: number): OutgoingFrame | undefined {
-    const text = this.texts.get(`${sequence}${command}`);
-    return text === undefined ? undefined : new OutgoingFrame(text);
+    const found = this.answers.find(
+      (answer) => answer.sequence === sequence && answer.command === command,
+    );
+    return found && new OutgoingFrame(found.text);
   }
 
   add(command: string, sequence: number, frame: OutgoingFrame): void {
     const text = frame.asText();
     if (text.length > MAX_ANSWER_LENGTH) return;
 
-    this.texts.set(`${sequence}${command}`, text);
-    if (this.texts.size > CAPACITY) {
-      const [oldest] = this.texts.keys();
-      this.texts.delete(oldest);
-    }
+    this.answers[this.next] = { command, sequence, text };
+    this.next = (this.next + 1) % CAPACITY;
     this.expiry ??= setTimeout(() => this.forget(), KEPT_MS).unref();
     this.expiry.refresh();
   }
@@ -33,6 +40,7 @@ export class RecentAnswers {
   /** Log-ins outlive their clients by days. */
   private forget(): void {
     this.expiry = undefined;
-    this.texts.clear();
+    this.answers = [];
+    this.next = 0;
   }
 }
