@@ -51,7 +51,7 @@ type StoredInstance = Omit<Instance, "connection" | "isEntering" | "resentPositi
 /** Knows who is logged in, with which clients and on which sockets. */
 export class LogIns {
   private readonly instancesByKey = new Map<string, Instance>();
-  private readonly instancesByUser = new Map<string, Set<Instance>>();
+  private readonly instancesByUser = new Map<string, readonly Instance[]>();
   private readonly presenceListeners: ((userId: string) => void)[] = [];
   private readonly endListeners: ((instance: Instance) => void)[] = [];
 
@@ -122,13 +122,9 @@ export class LogIns {
 
   /** The clients that a user is logged in with, connected or away. */
   instancesOf(userId: string): readonly Instance[] {
-    const instances = this.instancesByUser.get(userId);
-    if (!instances) return NO_INSTANCES;
-    return [...instances].filter((instance) => {
-      // One that is away and has expired can't come back.
-      const isHere = instance.connection !== undefined || !this.hasExpired(instance);
-      return instance.endCode === null && isHere;
-    });
+    const instances = this.allOf(userId);
+    const isIn = (instance: Instance) => this.isIn(instance);
+    return instances.every(isIn) ? instances : instances.filter(isIn);
   }
 
   /** The client has logged in on this socket, which takes the place of an older one. */
@@ -177,6 +173,17 @@ export class LogIns {
     this.save(instance);
   }
 
+  /** Those whose log-in has ended as well. */
+  private allOf(userId: string): readonly Instance[] {
+    return this.instancesByUser.get(userId) ?? NO_INSTANCES;
+  }
+
+  /** One that is away and has expired can't come back. */
+  private isIn(instance: Instance): boolean {
+    const isHere = instance.connection !== undefined || !this.hasExpired(instance);
+    return instance.endCode === null && isHere;
+  }
+
   private tellPresence(userId: string): void {
     for (const listener of this.presenceListeners) listener(userId);
   }
@@ -205,14 +212,13 @@ export class LogIns {
     };
     this.instancesByKey.set(instance.keyHash, instance);
 
-    const ofUser = this.instancesByUser.get(instance.userId) ?? new Set();
-    this.instancesByUser.set(instance.userId, ofUser.add(instance));
+    this.instancesByUser.set(instance.userId, [...this.allOf(instance.userId), instance]);
     return instance;
   }
 
   /** What a new log-in of the same client replaces, what has expired, and what has been away longest. */
   private findDisplaced(userId: string, clientId: string): Instance[] {
-    const ofUser = [...(this.instancesByUser.get(userId) ?? [])];
+    const ofUser = this.allOf(userId);
     const replaced = ofUser.filter(
       (instance) => instance.clientId === clientId || this.hasExpired(instance),
     );
@@ -226,7 +232,8 @@ export class LogIns {
   /** Nobody can go on with a displaced log-in. A socket on which the same client logs in anew stays open. */
   private displace(instance: Instance, successor: Connection): void {
     this.instancesByKey.delete(instance.keyHash);
-    this.instancesByUser.get(instance.userId)?.delete(instance);
+    const others = this.allOf(instance.userId).filter((other) => other !== instance);
+    this.instancesByUser.set(instance.userId, others);
     if (instance.connection !== successor) instance.connection?.close();
     this.end(instance);
   }
