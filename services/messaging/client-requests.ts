@@ -130,28 +130,28 @@ export class ClientRequests implements RequestHandler {
     attempt = 1,
   ): void {
     const { command, sequence, body } = request;
-    const { writtenRows } = this.database;
-    const { answer, pushes } = this.messaging.commands.run(command, body, instance);
+    const { answer, pushes, hasOnlyRead } = this.messaging.commands.run(command, body, instance);
     if (UNANSWERED_COMMANDS.has(command)) return;
 
-    const mayRepeat = this.database.writtenRows === writtenRows && attempt < MAX_READ_ATTEMPTS;
+    // Only what may be done again is kept until then: many requests wait for the disk together.
+    const repeatable = hasOnlyRead && attempt < MAX_READ_ATTEMPTS ? request : undefined;
     const frame = packetFrame(command, sequence, answer);
     connection.prepare(frame);
-    const deliver = this.messaging.pushes.prepare(pushes);
+    const prepared = this.messaging.pushes.prepare(pushes);
     // What was only read may still be on its way to the disk.
     this.database.whenSaved((failure) => {
-      if (failure instanceof LostTransaction && mayRepeat) {
+      if (failure instanceof LostTransaction && repeatable) {
         // Whoever wrote is still undoing it.
-        setImmediate(() => this.answerCommand(connection, request, instance, attempt + 1));
+        setImmediate(() => this.answerCommand(connection, repeatable, instance, attempt + 1));
         return;
       }
       if (failure) {
-        connection.answer(request, { ErrorCode: ErrorCode.SERVICE_FAULT });
+        connection.answer({ command, sequence }, { ErrorCode: ErrorCode.SERVICE_FAULT });
         return;
       }
       instance.answers.add(command, sequence, frame);
       connection.send(frame);
-      deliver();
+      this.messaging.pushes.deliver(prepared);
     });
     if (attempt > 1) this.database.commitChanges();
   }

@@ -45,6 +45,8 @@ export interface Topic {
 export interface Outcome {
   readonly answer: AnswerStatus;
   readonly pushes: readonly Push[];
+  /** Nothing was changed, so that it may be done again. */
+  readonly hasOnlyRead: boolean;
 }
 
 interface CommandOptions {
@@ -141,12 +143,13 @@ export class CommandTable {
     if (!isRecord(body)) return refused(new Refusal(ErrorCode.BAD_REQUEST));
 
     const call = new Call(caller);
+    const work = () => found.answer(body, call);
     try {
-      const work = () => found.answer(body, call);
-      const answer = found.changesAtOnce
-        ? this.database.changeAtOnce(work)
-        : this.database.change(work);
-      return { answer: { ErrorCode: 0, ActionStatus: "OK", ...answer }, pushes: call.pushes };
+      if (found.changesAtOnce) return succeeded(this.database.changeAtOnce(work), call, false);
+
+      const { writtenRows } = this.database;
+      const answer = this.database.change(work);
+      return succeeded(answer, call, this.database.writtenRows === writtenRows);
     } catch (error) {
       if (error instanceof Refusal) return refused(error);
 
@@ -157,8 +160,11 @@ export class CommandTable {
 
   /** Commands of communities and topics arrive under another service name and have the same handler. */
   private find(name: string): Command | undefined {
+    const known = this.commands.get(name);
+    if (known) return known;
+
     const [service, method] = name.split(".", 2);
-    if (service !== COMMUNITY_SERVICE) return this.commands.get(name);
+    if (service !== COMMUNITY_SERVICE) return undefined;
 
     for (const plainService of SERVICES_WITH_COMMUNITY_NAME) {
       const found = this.commands.get(`${plainService}.${method}`);
@@ -174,12 +180,25 @@ function answerWithoutHandler(name: string): Outcome {
   if (!BUSINESS_SERVICES.some((known) => known === service)) {
     return refused(new Refusal(ErrorCode.UNKNOWN_COMMAND));
   }
-  return { answer: { ErrorCode: ErrorCode.OK, ErrorInfo: "" }, pushes: [] };
+  return {
+    answer: { ErrorCode: ErrorCode.OK, ErrorInfo: "" },
+    pushes: [],
+    hasOnlyRead: true,
+  };
+}
+
+function succeeded(answer: object, { pushes }: Call, hasOnlyRead: boolean): Outcome {
+  return {
+    answer: { ErrorCode: ErrorCode.OK, ActionStatus: "OK", ...answer },
+    pushes,
+    hasOnlyRead,
+  };
 }
 
 function refused({ code, message }: Refusal): Outcome {
   return {
     answer: { ErrorCode: code, ErrorInfo: message, ActionStatus: "FAIL" },
     pushes: [],
+    hasOnlyRead: true,
   };
 }

@@ -110,7 +110,10 @@ export class ClientConnection implements Connection {
     return this.webSocket.readyState === WebSocket.OPEN;
   }
 
-  answer({ command, sequence }: ClientRequest, body: AnswerStatus): void {
+  answer(
+    { command, sequence }: Pick<ClientRequest, "command" | "sequence">,
+    body: AnswerStatus,
+  ): void {
     this.send(packetFrame(command, sequence, body));
   }
 
@@ -122,9 +125,9 @@ export class ClientConnection implements Connection {
     if (this.leaving.length === 1) process.nextTick(() => this.write());
   }
 
-  /** Writes a frame out as part of the turn in which it was asked for, not when it leaves. */
+  /** Writes a large frame out as part of the turn in which it was asked for, not when it leaves. */
   prepare(frame: OutgoingFrame): void {
-    if (this.isBinary) frame.asBinary();
+    if (this.isBinary && frame.isLarge) frame.asBinary();
   }
 
   close(): void {

@@ -5,6 +5,8 @@ import {
   COMPRESSED_FRAME_MARK,
   PushCommand,
   type AnswerHead,
+  type PushBody,
+  type PushItem,
   type RequestHead,
 } from "#messaging/protocol";
 
@@ -60,6 +62,11 @@ export class OutgoingFrame {
     private readonly bodyEnd?: Buffer,
   ) {}
 
+  /** Whether it takes time to write it out. */
+  get isLarge(): boolean {
+    return this.text.length >= COMPRESS_FROM_BYTES;
+  }
+
   asText(): string {
     return this.bodyEnd ? `${this.text}${this.bodyEnd}}` : this.text;
   }
@@ -98,8 +105,12 @@ function messageHead(length: number): Buffer {
 }
 
 export function packetFrame(command: string, sequence: number, body: object): OutgoingFrame {
+  return new OutgoingFrame(packetText(command, sequence, body));
+}
+
+function packetText(command: string, sequence: number, body: object): string {
   const head: AnswerHead = { servcmd: command, seq: sequence };
-  return new OutgoingFrame(JSON.stringify({ head, body }));
+  return JSON.stringify({ head, body });
 }
 
 /** For answers that go to very many clients at once: most of the body is written out already, and nothing compressed. */
@@ -113,9 +124,18 @@ export function writtenFrame(
   return new OutgoingFrame(`{"head":${JSON.stringify(head)},"body":${bodyStart}`, bodyEnd);
 }
 
-/** News whose text is written out already. With session data the client confirms that it got them. */
-export function pushFrame(itemText: string, sessionData = ""): OutgoingFrame {
-  return new OutgoingFrame(pushText(itemText, sessionData, sessionData !== ""));
+/** News that the client needn't confirm. */
+export function pushFrame(item: PushItem): OutgoingFrame {
+  const body: PushBody = { NeedAck: 0, SessionData: "", Flag: 0, EventArray: [item] };
+  return packetFrame(PushCommand.EVENTS, 0, body);
+}
+
+/** News that are kept as a text until the client confirms them. */
+export function keptFrame(itemText: string, sessionData: string): OutgoingFrame {
+  return new OutgoingFrame(
+    `{"head":{"servcmd":"${PushCommand.EVENTS}","seq":0},"body":{"NeedAck":1,` +
+      `"SessionData":"${sessionData}","Flag":0,"EventArray":[${itemText}]}}`,
+  );
 }
 
 /**
@@ -125,22 +145,13 @@ export function pushFrame(itemText: string, sessionData = ""): OutgoingFrame {
 export class MessageFrame extends OutgoingFrame {
   private unconfirmed: OutgoingFrame | undefined;
 
-  constructor(
-    private readonly itemText: string,
-    private readonly sessionData: string,
-  ) {
-    super(pushText(itemText, sessionData, true));
+  constructor(item: PushItem, sessionData: string) {
+    const body: PushBody = { NeedAck: 1, SessionData: sessionData, Flag: 0, EventArray: [item] };
+    super(packetText(PushCommand.EVENTS, 0, body));
   }
 
   get withoutConfirmation(): OutgoingFrame {
-    this.unconfirmed ??= new OutgoingFrame(pushText(this.itemText, this.sessionData, false));
+    this.unconfirmed ??= new OutgoingFrame(this.asText().replace('"NeedAck":1', '"NeedAck":0'));
     return this.unconfirmed;
   }
-}
-
-function pushText(itemText: string, sessionData: string, needsConfirmation: boolean): string {
-  return (
-    `{"head":{"servcmd":"${PushCommand.EVENTS}","seq":0},"body":{"NeedAck":${Number(needsConfirmation)},` +
-    `"SessionData":"${sessionData}","Flag":0,"EventArray":[${itemText}]}}`
-  );
 }

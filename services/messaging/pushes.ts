@@ -2,7 +2,7 @@ import { PushCommand, type PushItem } from "#messaging/protocol";
 import type { Database } from "../database/database.ts";
 import type { Push } from "./call.ts";
 import type { Deliveries } from "./deliveries.ts";
-import { MessageFrame, packetFrame, pushFrame, type OutgoingFrame } from "./frame.ts";
+import { keptFrame, MessageFrame, packetFrame, pushFrame, type OutgoingFrame } from "./frame.ts";
 import { KeptPushes, type KeptItem } from "./kept-pushes.ts";
 import type { Instance, LogIns } from "./log-ins.ts";
 import type { Positions } from "./positions.ts";
@@ -15,6 +15,21 @@ const KEPT_MARK = "k";
 /** News for any number of receivers, stored and written out once. */
 interface KeptNews extends KeptItem {
   readonly frame: OutgoingFrame;
+}
+
+/** News on their way to the clients of a user. */
+interface Delivery {
+  readonly receivers: readonly Instance[];
+  readonly frame: OutgoingFrame;
+  /** Of news that are kept: whoever has logged in since has them already. */
+  readonly keptPosition?: number;
+}
+
+/** What leaves once all is on disk. Many requests wait for that together, so it holds on to no more than is sent. */
+interface PreparedPushes {
+  /** Nothing for whoever has no clients. */
+  readonly deliveries: readonly (Delivery | undefined)[];
+  readonly heard: readonly Push[];
 }
 
 /** Builds pushes and delivers them; what nothing else brings is kept until the client has confirmed it. */
@@ -40,27 +55,26 @@ export class Pushes {
 
   /** Tells news that no request has caused. */
   send(pushes: readonly Push[]): void {
-    const deliver = this.prepare(pushes);
+    const prepared = this.prepare(pushes);
     this.database.whenSaved((failure) => {
-      if (!failure) deliver();
+      if (!failure) this.deliver(prepared);
     });
   }
 
-  /** Stores what must not get lost. Call the answered function when everything is on disk and the answer has left. */
-  prepare(pushes: readonly Push[]): () => void {
+  /** Stores what must not get lost. `deliver` the rest when everything is on disk and the answer has left. */
+  prepare(pushes: readonly Push[]): PreparedPushes {
     const keptNews = new Map<PushItem, KeptNews>();
-    const deliveries: (() => void)[] = [];
-    for (const push of pushes) {
-      const receivers = this.receiversOf(push);
-      if (receivers.length > 0) deliveries.push(this.preparePush(push, receivers, keptNews));
-
-      const { userId, item } = push;
-      const handleNews = this.listeners.get(userId);
-      if (handleNews && !("StreamID" in item)) deliveries.push(() => handleNews(item));
-    }
-    return () => {
-      for (const deliver of deliveries) deliver();
+    return {
+      deliveries: pushes.map((push) => this.preparePush(push, keptNews)),
+      heard: pushes.filter(({ userId }) => this.listeners.has(userId)),
     };
+  }
+
+  deliver({ deliveries, heard }: PreparedPushes): void {
+    for (const delivery of deliveries) if (delivery) sendTo(delivery);
+    for (const { userId, item } of heard) {
+      if (!("StreamID" in item)) this.listeners.get(userId)!(item);
+    }
   }
 
   /** Sends again what a client missed or has not confirmed. */
@@ -68,7 +82,7 @@ export class Pushes {
     const kept = this.kept.all(instance.instanceId);
     instance.resentPosition = this.positions.newest();
     for (const { position, item } of kept) {
-      instance.connection?.send(pushFrame(item, KEPT_MARK + position));
+      instance.connection?.send(keptFrame(item, KEPT_MARK + position));
     }
   }
 
@@ -83,17 +97,16 @@ export class Pushes {
     }
   }
 
-  private preparePush(
-    { item, position }: Push,
-    receivers: readonly Instance[],
-    keptNews: Map<PushItem, KeptNews>,
-  ): () => void {
-    if (!("StreamID" in item) && isKept(item)) return this.prepareKept(receivers, item, keptNews);
+  private preparePush(push: Push, keptNews: Map<PushItem, KeptNews>): Delivery | undefined {
+    const receivers = this.receiversOf(push);
+    if (receivers.length === 0) return undefined;
 
-    const frame = this.frameOf(item, position);
-    return () => {
-      for (const { connection } of receivers) connection?.send(frame);
-    };
+    const { item, position } = push;
+    if ("StreamID" in item || !isKept(item)) {
+      return { receivers, frame: this.frameOf(item, position) };
+    }
+    const { frame, position: keptPosition } = this.keepFor(receivers, item, keptNews);
+    return { receivers, frame, keptPosition };
   }
 
   /** A message to a large group is written out once, not for each member. */
@@ -113,11 +126,11 @@ export class Pushes {
     );
   }
 
-  private prepareKept(
+  private keepFor(
     receivers: readonly Instance[],
     item: PushItem,
     keptNews: Map<PushItem, KeptNews>,
-  ): () => void {
+  ): KeptNews {
     const news = this.database.change(() => {
       const known = keptNews.get(item) ?? this.keep(item);
       for (const instance of receivers) {
@@ -127,12 +140,7 @@ export class Pushes {
       return known;
     });
     keptNews.set(item, news);
-
-    return () => {
-      for (const { connection, resentPosition } of receivers) {
-        if (news.position > resentPosition) connection?.send(news.frame);
-      }
-    };
+    return news;
   }
 
   private keep(item: PushItem): KeptNews {
@@ -143,7 +151,7 @@ export class Pushes {
       position,
       length: text.length,
       subject: subjectOf(item),
-      frame: pushFrame(text, KEPT_MARK + position),
+      frame: keptFrame(text, KEPT_MARK + position),
     };
   }
 
@@ -156,9 +164,13 @@ export class Pushes {
   }
 }
 
+function sendTo({ receivers, frame, keptPosition = Infinity }: Delivery): void {
+  for (const { connection, resentPosition } of receivers) {
+    if (keptPosition > resentPosition) connection?.send(frame);
+  }
+}
+
 function newFrame(item: Push["item"], position: number | undefined): OutgoingFrame {
   if ("StreamID" in item) return packetFrame(PushCommand.STREAM, 0, item);
-
-  const text = JSON.stringify(item);
-  return position === undefined ? pushFrame(text) : new MessageFrame(text, MESSAGE_MARK + position);
+  return position === undefined ? pushFrame(item) : new MessageFrame(item, MESSAGE_MARK + position);
 }
