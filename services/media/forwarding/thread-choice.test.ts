@@ -10,15 +10,15 @@ const thread = (name: string, meetings: string[], changes = {}) => ({
 it.each([
   {
     name: "the others of the call are, though it isn't the quietest",
-    threads: [thread("quiet", []), thread("best", people(8, "call"), { load: 0.3 })],
+    threads: [thread("quiet", []), thread("best", people(8, "call"))],
   },
   {
     name: "it is quiet, when the others' thread has little time left",
     threads: [thread("full", people(5, "call"), { load: 0.6 }), thread("best", [])],
   },
   {
-    name: "it is quiet, when a meeting is larger than a call",
-    threads: [thread("full", people(9, "call")), thread("best", people(4, "other"))],
+    name: "it is quieter, when a meeting is large",
+    threads: [thread("full", people(12, "call")), thread("best", people(4, "other"))],
   },
   {
     name: "a thread runs already, when only few people call",

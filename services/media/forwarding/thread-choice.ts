@@ -5,10 +5,8 @@ export const LOAD_OF_PICTURE = LOAD_OF_VIEW / 2;
 
 /** Small calls don't need threads of their own. */
 const CALM_LOAD = 0.05;
-/** What threads hand each other costs time, too. So a call lives in one, unless that has little time left. */
-const SHARED_LOAD = 0.5;
-/** As many as the call screens let into a call. Larger meetings take several threads. */
-const MAX_PEOPLE_TOGETHER = 9;
+/** What threads hand each other costs time, too. So a meeting takes another one only when that has so much more left. */
+const SHARING_LOAD = 0.2;
 
 export interface EligibleThread {
   readonly isRunning: boolean;
@@ -20,19 +18,16 @@ export interface EligibleThread {
   readonly meetings: readonly string[];
 }
 
-/** The best thread for somebody who joins a meeting comes first: that of the others while it has time, else the quietest. */
+/** The best thread for somebody who joins a meeting comes first: that of the others, unless it is much busier than another. */
 export function sortThreads<Thread extends EligibleThread>(
   threads: readonly Thread[],
   meeting: string,
 ): Thread[] {
   const loads = reckonLoads(threads);
   const effortOf = (thread: Thread) => {
-    const load = loads.get(thread)!;
-    if (thread.hasFailed) return 1 + load;
-    if (!thread.isRunning) return CALM_LOAD;
-    const near = thread.meetings.filter((other) => other === meeting).length;
-    if (near > 0 && near < MAX_PEOPLE_TOGETHER && load < SHARED_LOAD) return -1;
-    return load < CALM_LOAD ? 0 : load;
+    if (thread.hasFailed) return 2 + loads.get(thread)!;
+    const load = thread.isRunning ? loads.get(thread)! : CALM_LOAD;
+    return thread.meetings.includes(meeting) ? load : load + SHARING_LOAD;
   };
   return threads.toSorted((one, other) => effortOf(one) - effortOf(other));
 }
