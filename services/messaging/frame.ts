@@ -78,30 +78,44 @@ export class OutgoingFrame {
   }
 
   private writeBinary(): Buffer {
-    const bytes = Buffer.from(this.text);
-    if (this.bodyEnd) return binaryMessage(bytes, this.bodyEnd, CLOSING_BRACE);
-    if (bytes.length < COMPRESS_FROM_BYTES) return binaryMessage(bytes);
-    return binaryMessage(COMPRESSED_MARK, deflateSync(bytes, { level: 1 }));
+    if (this.bodyEnd) return binaryMessage(Buffer.from(this.text), this.bodyEnd, CLOSING_BRACE);
+
+    const length = Buffer.byteLength(this.text);
+    if (length >= COMPRESS_FROM_BYTES) {
+      return binaryMessage(COMPRESSED_MARK, deflateSync(this.text, { level: 1 }));
+    }
+    const message = startMessage(length);
+    message.write(this.text, message.length - length);
+    return message;
   }
 }
 
 function binaryMessage(...parts: readonly Buffer[]): Buffer {
   const length = sumBy(parts, (part) => part.length);
-  return Buffer.concat([messageHead(length), ...parts]);
+  const message = startMessage(length);
+  let end = message.length - length;
+  for (const part of parts) {
+    message.set(part, end);
+    end += part.length;
+  }
+  return message;
 }
 
-/** The kind of message, and its length in as few bytes as the protocol allows. */
-function messageHead(length: number): Buffer {
-  if (length < 126) return Buffer.of(BINARY_MESSAGE, length);
-
-  if (length < 2 ** 16) {
-    const head = Buffer.of(BINARY_MESSAGE, 126, 0, 0);
-    head.writeUInt16BE(length, 2);
-    return head;
+/** The kind of message, its length in as few bytes as the protocol allows, and room for as much. */
+function startMessage(length: number): Buffer {
+  const headLength = length < 126 ? 2 : length < 2 ** 16 ? 4 : 10;
+  const message = Buffer.allocUnsafe(headLength + length);
+  message[0] = BINARY_MESSAGE;
+  if (headLength === 2) {
+    message[1] = length;
+  } else if (headLength === 4) {
+    message[1] = 126;
+    message.writeUInt16BE(length, 2);
+  } else {
+    message[1] = 127;
+    message.writeBigUInt64BE(BigInt(length), 2);
   }
-  const head = Buffer.of(BINARY_MESSAGE, 127, 0, 0, 0, 0, 0, 0, 0, 0);
-  head.writeBigUInt64BE(BigInt(length), 2);
-  return head;
+  return message;
 }
 
 export function packetFrame(command: string, sequence: number, body: object): OutgoingFrame {

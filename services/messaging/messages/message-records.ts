@@ -24,6 +24,8 @@ export function oneToOneRecord(
   elements = JSON.parse(message.body) as MessageElement[],
 ): C2cMessageRecord {
   return {
+    // Named here for `syncRecord`: adding a field to a copy takes far longer than changing one.
+    IsSyncMsg: undefined,
     To_Account: message.receiver!,
     From_AccountNick: sender.nick,
     From_AccountHeadurl: sender.avatar,
@@ -39,7 +41,7 @@ export function oneToOneRecord(
 /** The copy for the sender's other instances. */
 export function syncRecord(record: C2cMessageRecord): C2cMessageRecord {
   const { From_Account: sender, To_Account: receiver } = record;
-  return { IsSyncMsg: 1, ...record, From_Account: receiver, To_Account: sender };
+  return { ...record, IsSyncMsg: 1, From_Account: receiver, To_Account: sender };
 }
 
 export interface GroupSender extends UserBrief {
