@@ -75,13 +75,13 @@ export class FoundPages<Entry> {
 }
 
 function withoutLost(found: FoundMessages, isLost: IsLost): FoundMessages | [] {
+  // There can be more messages than are listed, or none are.
+  const { conversationID = "" } = found.conversation ?? {};
+  if (isLost({ ID: "", conversationID })) return [];
+
   const messageList = found.messageList.filter((message) => !isLost(message));
   const lostCount = found.messageList.length - messageList.length;
-  if (lostCount === 0) return found;
-
-  // There can be more than are listed, unless the whole chat was cleared.
-  const { conversationID = "" } = found.conversation ?? {};
   const messageCount = found.messageCount - lostCount;
-  const isNothingLeft = messageCount <= 0 || isLost({ ID: "", conversationID });
-  return isNothingLeft ? [] : { ...found, messageList, messageCount };
+  if (messageCount <= 0) return [];
+  return lostCount > 0 ? { ...found, messageList, messageCount } : found;
 }

@@ -102,12 +102,16 @@ test("what is deleted, cleared or taken back is found no more", async () => {
     messageList: IDs.map((ID) => ({ ID, conversationID })),
   });
   const searched = search("both");
-  answers.get("both")!([inChat("C2Cann", ["1", "2"], 5), inChat("C2Cben", ["3"])] as never);
+  answers.get("both")!([
+    inChat("C2Cann", ["1", "2"], 5),
+    inChat("C2Cben", ["3"]),
+    inChat("C2Ceve", [], 4),
+  ] as never);
   await searched;
   const lose = (isLost: IsLost) => QEPStore.getInstance().update("chat", "latestLoss", isLost);
   lose(({ ID }) => ["1", "3"].includes(ID));
-  expect(found.entries.value).toEqual([inChat("C2Cann", ["2"], 4)]);
-  lose(({ conversationID }) => conversationID === "C2Cann");
+  expect(found.entries.value).toEqual([inChat("C2Cann", ["2"], 4), inChat("C2Ceve", [], 4)]);
+  lose(({ conversationID }) => ["C2Cann", "C2Ceve"].includes(conversationID ?? ""));
   expect(found.entries.value).toEqual([]);
   expect(found.totalCount.value).toBe(6);
 });
