@@ -292,7 +292,12 @@ export class GroupMembers implements Topic {
   private modify(request: ModifyRequest, call: Call): void {
     const { GroupId: groupId, Member_Account: userId, MsgFlag: remindType } = request;
     const { group, member: actor } = this.groups.enter(groupId, call.userId);
+    const { ShutUpTime: muteSeconds } = request;
+    if (muteSeconds !== undefined) this.mute(group, actor, userId, muteSeconds, call);
+
     const member = this.groups.memberOf(groupId, userId);
+    // Nothing else is kept about those who only look into a live group.
+    if (!member && muteSeconds !== undefined) return;
     if (!member) throw new Refusal(ErrorCode.UNKNOWN_USER);
     const isOneself = userId === call.userId;
 
@@ -302,10 +307,6 @@ export class GroupMembers implements Topic {
       this.conversations.change(conversation, { remindType: remindTypeNumber(remindType) });
       const notice = { ReportType: GroupNoticeType.REMIND_TYPE_CHANGED, MsgFlag: remindType };
       this.news.notifyOwnOthers(group, notice, call);
-    }
-    if (request.ShutUpTime !== undefined) {
-      demand(canManage(actor, member));
-      this.mute(group, member, Math.max(request.ShutUpTime, 0), call);
     }
     if (request.Role !== undefined && request.Role !== member.role) {
       demand(isOwner(actor) && !isOneself);
@@ -322,16 +323,25 @@ export class GroupMembers implements Topic {
     }
   }
 
-  private mute(group: Group, member: GroupMember, seconds: number, call: Call): void {
-    const mutedUntil = seconds === 0 ? 0 : Math.floor(Date.now() / 1000) + seconds;
-    this.groups.saveMember({ ...member, mutedUntil });
+  private mute(
+    group: Group,
+    actor: GroupMember,
+    userId: string,
+    seconds: number,
+    call: Call,
+  ): void {
+    const member = this.groups.participantOf(group.groupId, userId);
+    if (!member) throw new Refusal(ErrorCode.UNKNOWN_USER);
+    demand(canManage(actor, member));
+    const mutedUntil = seconds <= 0 ? 0 : Math.floor(Date.now() / 1000) + seconds;
+    this.groups.mute(member, mutedUntil);
     this.news.tell(
       group,
       {
         OpType: GroupTipOperation.GRP_TIP_MBR_PROFILE_UPDATED,
         List_Account: [member.userId],
         MsgMemberExtraInfo: this.news.briefsOf(group.groupId, [member.userId]),
-        MsgMemberInfo: [{ User_Account: member.userId, ShutupTime: seconds }],
+        MsgMemberInfo: [{ User_Account: member.userId, ShutupTime: Math.max(seconds, 0) }],
       },
       call,
     );

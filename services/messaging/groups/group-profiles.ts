@@ -270,7 +270,7 @@ export class GroupProfiles implements Topic {
     return {
       ...this.record(group),
       ErrorCode: 0,
-      ShutUpUntil: member?.mutedUntil,
+      ShutUpUntil: this.groups.participantOf(groupId, call.userId)?.mutedUntil,
       MemberList: member ? [this.ownMembership(group, call.userId)] : [],
     };
   }
@@ -323,7 +323,7 @@ export class GroupProfiles implements Topic {
       Introduction: group.introduction,
       Owner_Account: this.groups.ownerOf(group.groupId),
       CreateTime: group.createdAt,
-      MemberNum: this.groups.memberCountOf(group.groupId),
+      MemberNum: this.groups.participantCountOf(group),
       MaxMemberNum: group.maxMembers,
       ApplyJoinOption: group.joinOption,
       InviteJoinOption: group.inviteOption,

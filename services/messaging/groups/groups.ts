@@ -104,6 +104,7 @@ export class Groups {
   private readonly deleteGroup: Statement;
   private readonly deleteMember: Statement;
   private readonly writeFormerMute: Statement;
+  private readonly readFormerMute: Statement<{ endsAt: number }>;
   private readonly takeFormerMute: Statement<{ endsAt: number }>;
   private readonly removeEndedMutes: Statement;
 
@@ -152,7 +153,10 @@ export class Groups {
       "DELETE FROM group_members WHERE group_id = ? AND user_id = ?",
     );
     this.writeFormerMute = database.prepare(
-      "INSERT INTO former_mutes (group_id, user_id, ends_at) VALUES (?, ?, ?)",
+      "INSERT OR REPLACE INTO former_mutes (group_id, user_id, ends_at) VALUES (?, ?, ?)",
+    );
+    this.readFormerMute = database.prepare(
+      "SELECT ends_at AS endsAt FROM former_mutes WHERE group_id = ? AND user_id = ?",
     );
     this.takeFormerMute = database.prepare(
       "DELETE FROM former_mutes WHERE group_id = ? AND user_id = ? RETURNING ends_at AS endsAt",
@@ -170,7 +174,7 @@ export class Groups {
   /** Refuses groups that the user is not in as if there were none. */
   enter(groupId: string, userId: string): { group: Group; member: GroupMember } {
     const group = this.find(groupId);
-    const member = this.memberOf(groupId, userId) ?? this.visitorOf(groupId, userId);
+    const member = this.participantOf(groupId, userId);
     if (!group || !member) throw new Refusal(ErrorCode.UNKNOWN_GROUP);
     return { group, member };
   }
@@ -180,13 +184,15 @@ export class Groups {
   }
 
   /** Whoever looks into a live group is a member of it meanwhile. */
-  private visitorOf(groupId: string, userId: string): GroupMember | undefined {
-    const visitor = this.liveRooms.visitorOf(groupId, userId);
-    if (!visitor) return undefined;
+  participantOf(groupId: string, userId: string): GroupMember | undefined {
+    const member = this.memberOf(groupId, userId);
+    const visitor = member ? undefined : this.liveRooms.visitorOf(groupId, userId);
+    if (!visitor) return member;
 
     const { joinedAt } = visitor;
     const role = GroupRole.GRP_MBR_ROLE_MEMBER;
-    return { groupId, userId, role, joinedAt, nameCard: "", mutedUntil: 0, customFields: "[]" };
+    const mutedUntil = this.readFormerMute.get(groupId, userId)?.endsAt ?? 0;
+    return { groupId, userId, role, joinedAt, nameCard: "", mutedUntil, customFields: "[]" };
   }
 
   /** In the order of their arrival. */
@@ -201,6 +207,11 @@ export class Groups {
 
   memberCountOf(groupId: string): number {
     return this.countMembers.get(groupId)!.count;
+  }
+
+  participantCountOf({ groupId, type }: Group): number {
+    if (type !== GroupType.GRP_AVCHATROOM) return this.memberCountOf(groupId);
+    return this.liveRooms.visitorsOf(groupId).length;
   }
 
   ownerOf(groupId: string): string {
@@ -253,12 +264,22 @@ export class Groups {
     this.recentReceivers.delete(member.groupId);
   }
 
-  /** A mute stays, for the case that the member comes back. */
   removeMember({ groupId, userId, mutedUntil }: GroupMember): void {
     this.deleteMember.run(groupId, userId);
     this.recentReceivers.delete(groupId);
+    this.keepMute(groupId, userId, mutedUntil);
+  }
+
+  mute(member: GroupMember, mutedUntil: number): void {
+    const { groupId, userId } = member;
+    if (this.memberOf(groupId, userId)) this.saveMember({ ...member, mutedUntil });
+    else this.keepMute(groupId, userId, mutedUntil);
+  }
+
+  /** For the case that somebody who leaves comes back. */
+  private keepMute(groupId: string, userId: string, mutedUntil: number): void {
+    this.writeFormerMute.run(groupId, userId, mutedUntil);
     this.removeEndedMutes.run();
-    if (mutedUntil * 1000 > Date.now()) this.writeFormerMute.run(groupId, userId, mutedUntil);
   }
 
   /** Until when a new member is muted from before. */

@@ -35,9 +35,37 @@ it("live groups go on when the service is started anew, without those who were s
   expect(say(restarted, "carl", GroupId)).toBe(ErrorCode.UNKNOWN_GROUP);
 });
 
+it("a listener who is muted stays so when he comes back, and only the owner decides it", async () => {
+  const { ask } = createTestMessaging("anna", "ben", "carl");
+  const group = { Name: "Concert", Type: "AVChatRoom" } as const;
+  const { GroupId } = ask("anna", "group_open_http_svc.create_group", group).answer;
+  for (const userId of ["ben", "carl"]) ask(userId, JOIN, { GroupId });
+  const mute = (userId: string, ShutUpTime: number) =>
+    ask(userId, "group_open_http_svc.modify_group_member_info", {
+      GroupId,
+      Member_Account: "ben",
+      ShutUpTime,
+    }).answer.ErrorCode;
+  const speak = () =>
+    ask("ben", "group_open_http_svc.send_group_msg", sayEncore("ben", GroupId)).answer.ErrorCode;
+
+  expect(mute("carl", 60)).toBe(ErrorCode.NOT_ALLOWED);
+  expect(speak()).toBe(ErrorCode.OK);
+  expect(mute("anna", 60)).toBe(ErrorCode.OK);
+  ask("ben", "group_open_http_svc.quit_group", { GroupId });
+  ask("ben", JOIN, { GroupId });
+  expect(speak()).toBe(ErrorCode.SENDER_MUTED);
+  expect(mute("anna", 0)).toBe(ErrorCode.OK);
+  expect(speak()).toBe(ErrorCode.OK);
+});
+
 function say({ commands }: Messaging, userId: string, GroupId: string): number {
-  const numbers = { Random: 1, ClientSeq: 1, MsgClientTime: 1_700_000_000 };
-  const request = { From_Account: userId, GroupId, ...numbers, MsgBody: [textElement("Encore")] };
   const caller = { userId, instanceId: 1 };
+  const request = sayEncore(userId, GroupId);
   return commands.run("group_open_http_svc.send_group_msg", request, caller).answer.ErrorCode;
+}
+
+function sayEncore(From_Account: string, GroupId: string) {
+  const numbers = { Random: 1, ClientSeq: 1, MsgClientTime: 1_700_000_000 };
+  return { From_Account, GroupId, ...numbers, MsgBody: [textElement("Encore")] };
 }

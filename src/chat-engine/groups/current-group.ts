@@ -5,6 +5,7 @@ import {
   type ChatMessage,
   type GroupMemberProfile,
   type GroupProfile,
+  type GroupTipContent,
 } from "#messaging";
 
 import { ClientAccess } from "../engine/client-access.ts";
@@ -23,12 +24,17 @@ interface LoadedGroup {
 /** Whoever comes back to a group so soon sees it without asking the service. */
 const LOADED_GROUP_LIFETIME_MS = 5000;
 
-const { GRP_TIP_MBR_JOIN, GRP_TIP_MBR_QUIT, GRP_TIP_MBR_KICKED_OUT } = TYPES;
+type ToldMembers = GroupTipContent["memberList"];
+
+const DEPARTURES: readonly number[] = [
+  TYPES.GRP_TIP_MBR_QUIT,
+  TYPES.GRP_TIP_MBR_KICKED_OUT,
+  TYPES.GRP_TIP_BAN_AVCHATROOM_MEMBER,
+];
 const MEMBER_CHANGES: readonly number[] = [
   TYPES.GRP_TIP_MBR_SET_ADMIN,
   TYPES.GRP_TIP_MBR_CANCELED_ADMIN,
   TYPES.GRP_TIP_MBR_PROFILE_UPDATED,
-  TYPES.GRP_TIP_BAN_AVCHATROOM_MEMBER,
   TYPES.GRP_TIP_UNBAN_AVCHATROOM_MEMBER,
 ];
 
@@ -102,22 +108,24 @@ export class CurrentGroup extends ClientAccess {
     if (message.conversationID !== `${TYPES.CONV_GROUP}${this.groupID}`) return;
 
     const tip = payloadOf(message, TYPES.MSG_GRP_TIP);
-    const { operationType, userIDList = [], newGroupProfile } = tip ?? {};
+    const { operationType, userIDList = [], memberList = [], newGroupProfile } = tip ?? {};
     if (operationType === undefined) return;
 
     if (newGroupProfile?.ownerID) void this.changeOwner(newGroupProfile.ownerID);
-    if (operationType === GRP_TIP_MBR_JOIN) {
-      void this.addMemberList(userIDList);
-    } else if (operationType === GRP_TIP_MBR_QUIT || operationType === GRP_TIP_MBR_KICKED_OUT) {
+    if (operationType === TYPES.GRP_TIP_MBR_JOIN) {
+      void this.addMemberList(userIDList, memberList);
+    } else if (DEPARTURES.includes(operationType)) {
       this.removeMemberList(userIDList);
     } else if (MEMBER_CHANGES.includes(operationType)) {
-      void this.updateGroupMember(userIDList);
+      void this.updateGroupMember(userIDList, memberList);
     }
   }
 
-  /** New members are listed even when nothing more can be known of them. */
-  async addMemberList(userIDs: readonly string[]): Promise<void> {
-    await this.refreshMembers(userIDs, () => userIDs.map(describeUnknownMember));
+  /** New members are listed even when no more is known of them than their tip has told, as in live groups. */
+  async addMemberList(userIDs: readonly string[], told: ToldMembers = []): Promise<void> {
+    const describe = (userID: string) =>
+      describeUnknownMember(told.find((member) => member.userID === userID) ?? { userID });
+    await this.refreshMembers(userIDs, () => userIDs.map(describe));
   }
 
   removeMemberList(userIDs: readonly string[]): void {
@@ -204,8 +212,19 @@ export class CurrentGroup extends ClientAccess {
     await this.updateGroupMember([...owners.map(({ userID }) => userID), newOwnerID]);
   }
 
-  private async updateGroupMember(userIDs: readonly string[]): Promise<void> {
-    await this.refreshMembers(userIDs, () => []);
+  private async updateGroupMember(
+    userIDs: readonly string[],
+    told: ToldMembers = [],
+  ): Promise<void> {
+    await this.refreshMembers(userIDs, () => this.readMutes(told));
+  }
+
+  private readMutes(told: ToldMembers): GroupMemberProfile[] {
+    const now = Math.floor(this.getServerTime() / 1000);
+    return this.store.getData("group", "currentGroupMemberList").flatMap((member) => {
+      const { muteTime } = told.find(({ userID }) => userID === member.userID) ?? {};
+      return muteTime === undefined ? [] : [{ ...member, muteUntil: now + muteTime }];
+    });
   }
 
   private async refreshMembers(
@@ -235,11 +254,15 @@ export class CurrentGroup extends ClientAccess {
   }
 }
 
-function describeUnknownMember(userID: string): GroupMemberProfile {
+function describeUnknownMember({
+  userID,
+  nick = "",
+  avatar = "",
+}: ToldMembers[number]): GroupMemberProfile {
   return {
     userID,
-    avatar: "",
-    nick: "",
+    avatar,
+    nick,
     role: "",
     joinTime: 0,
     nameCard: "",

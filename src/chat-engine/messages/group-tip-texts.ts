@@ -28,6 +28,7 @@ export function groupTipText(tip: GroupTip, senderNick: string, { t, has }: TipT
     case TYPES.GRP_TIP_MBR_QUIT:
       return `${subject} ${t("退出群组")}`;
     case TYPES.GRP_TIP_MBR_KICKED_OUT:
+    case TYPES.GRP_TIP_BAN_AVCHATROOM_MEMBER:
       return `${subject} ${t("被")}${t("踢出群组")}`;
     case TYPES.GRP_TIP_MBR_SET_ADMIN:
       return `${subject} ${t("成为管理员")}`;

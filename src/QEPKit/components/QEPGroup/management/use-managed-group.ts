@@ -18,8 +18,11 @@ const MEMBER_PAGE_SIZE = 100;
 /** More members are loaded only when somebody asks for them. */
 const MOST_LOADED_MEMBERS = 1000;
 const MUTE_TIME_S = 30 * 24 * 60 * 60;
+/** Live groups are open to all: whoever is removed is kept out for a day. */
+const BAN_TIME_S = 24 * 60 * 60;
 
-const { GRP_MBR_ROLE_ADMIN, GRP_MBR_ROLE_MEMBER } = QEPChatEngine.getInstance().TYPES;
+const { GRP_AVCHATROOM, GRP_MBR_ROLE_ADMIN, GRP_MBR_ROLE_MEMBER } =
+  QEPChatEngine.getInstance().TYPES;
 
 export type GroupChange = Partial<Pick<GroupProfile, "name" | "notification" | "muteAllMembers">>;
 
@@ -73,8 +76,9 @@ export function useManagedGroup(groupID: () => string) {
   }
 
   async function removeMembers(userIDs: readonly string[]): Promise<void> {
+    const ban = group.value.type === GRP_AVCHATROOM ? { duration: BAN_TIME_S } : {};
     for (const userIDList of chunk(userIDs, MAX_REMOVED_MEMBERS)) {
-      await groups.deleteGroupMember({ groupID: groupID(), userIDList, reason: "" });
+      await groups.deleteGroupMember({ groupID: groupID(), userIDList, reason: "", ...ban });
     }
   }
 

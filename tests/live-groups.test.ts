@@ -1,0 +1,69 @@
+import type { Page } from "@playwright/test";
+
+import { expect, openPerson, test } from "./fixtures.ts";
+
+test("the owner of a live group sees who is there, mutes somebody for a while, and removes somebody", async ({
+  anna,
+  ben,
+  browser,
+  service,
+}) => {
+  const { page } = anna;
+  const carl = await openPerson(browser, service, "Carl", { hasPhone: true });
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  const groupID = `live-${Date.now()}`;
+  await page.getByRole("button", { name: "发起会话" }).click();
+  await page.getByRole("menuitem", { name: "发起群聊" }).click();
+  await page.getByRole("checkbox", { name: "Ben" }).click();
+  await page.getByRole("button", { name: "完成" }).click();
+  await page.getByRole("textbox", { name: "群名称" }).fill("音乐会");
+  await page.getByRole("textbox", { name: /群ID/ }).fill(groupID);
+  await page.getByRole("radio", { name: "直播群" }).click();
+  await page.getByRole("button", { name: "确认" }).click();
+  await expect(page.getByText("群组创建成功")).toBeVisible();
+  for (const guest of [ben, carl]) await enterLiveGroup(guest.page, groupID);
+
+  await page.getByRole("button", { name: "更多" }).click();
+  const panel = page.getByRole("region", { name: "群" });
+  await expect(panel.getByRole("button", { name: "群成员 3 人" })).toBeVisible();
+  await panel.getByRole("button", { name: "群管理" }).click();
+  const choose = async (action: string, name: string) => {
+    await panel.getByRole("button", { name: action }).click();
+    await page.getByRole("radio", { name }).or(page.getByRole("checkbox", { name })).click();
+    await page.getByRole("button", { name: "完成" }).click();
+  };
+
+  await choose("新增禁言用户", "Ben");
+  await expect(ben.page.getByRole("log").getByText("Ben 被禁言")).toBeVisible();
+  await write(ben.page, "太吵了");
+  await expect(ben.page.getByRole("log").getByText("太吵了")).toBeVisible();
+  await choose("移除禁言用户", "Ben");
+  await expect(ben.page.getByRole("log").getByText("Ben 被取消禁言")).toBeVisible();
+  await write(ben.page, "安静了");
+  await expect(page.getByRole("log")).toContainText("安静了");
+  await expect(page.getByRole("log")).not.toContainText("太吵了");
+
+  await panel.getByRole("button", { name: "返回" }).click();
+  await choose("删除成员", "Carl");
+  await page.getByRole("button", { name: "确定" }).click();
+  await expect(ben.page.getByRole("log").getByText("Carl 被踢出群组")).toBeVisible();
+  await expect(panel.getByRole("button", { name: "Carl" })).toBeHidden();
+  await carl.page.context().close();
+});
+
+async function enterLiveGroup(page: Page, groupID: string): Promise<void> {
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "添加好友/群聊" }).first().click();
+  await page.getByRole("searchbox").fill(groupID);
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "音乐会" }).click();
+  await page.getByRole("button", { name: "加入直播群" }).click();
+  await page.getByRole("button", { name: "进入群聊" }).click();
+  await expect(page.getByRole("log")).toBeVisible();
+}
+
+async function write(page: Page, text: string): Promise<void> {
+  await page.getByRole("textbox", { name: "请输入消息" }).click();
+  await page.keyboard.type(text);
+  await page.getByRole("button", { name: "发送", exact: true }).click();
+}
