@@ -1,11 +1,13 @@
 import { payloadOf, TYPES, type ChatMessage } from "#messaging";
 
 import { ClientAccess } from "../engine/client-access.ts";
+import { ConversationModel } from "../models/conversation-model.ts";
 
 /** Of the notices about groups, those that end the user's part in one, and those that begin it. */
 const REMOVED = 4;
 const DISMISSED = 5;
 const QUIT = 8;
+const BANNED_FROM_LIVE_GROUP = 21;
 const ADMITTED = 2;
 const CREATED = 6;
 const INVITED = 7;
@@ -23,7 +25,8 @@ export class LostGroups extends ClientAccess {
       if (mark === undefined) continue;
 
       const conversationID = `${TYPES.CONV_GROUP}${message.to}`;
-      if (this.canChange(conversationID, mark)) {
+      if (mark === BANNED_FROM_LIVE_GROUP) this.markOpen(conversationID, REMOVED);
+      else if (this.canChange(conversationID, mark)) {
         const operationType = endings.includes(mark) ? mark : 0;
         this.store.update("conversation", "operationTypeMap", { conversationID, operationType });
         changedIDs.add(conversationID);
@@ -37,6 +40,16 @@ export class LostGroups extends ClientAccess {
       .map((model) => (changedIDs.has(model.conversationID) ? model.getConversation() : model));
     this.store.update("conversation", "conversationList", list);
     return true;
+  }
+
+  /** Live groups leave the list at once: only whoever looks at one reads there that it is lost. */
+  private markOpen(conversationID: string, operationType: number): void {
+    const open = this.store.getData("conversation", "currentConversation");
+    if (open?.conversationID !== conversationID) return;
+
+    const model = new ConversationModel(open.getConversation());
+    model.updateOperationType(operationType);
+    this.store.update("conversation", "currentConversation", model);
   }
 
   private canChange(conversationID: string, mark: number): boolean {
