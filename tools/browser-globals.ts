@@ -9,7 +9,26 @@ class BrowserSocket extends WebSocket {
   }
 }
 
-Object.assign(globalThis, { WebSocket: BrowserSocket });
+/** Each text is a field, as in browsers: whoever looks for keys lists them. */
+class PageStorage {
+  [key: string]: unknown;
+
+  getItem(key: string): string | null {
+    return Object.hasOwn(this, key) ? (this[key] as string) : null;
+  }
+
+  setItem(key: string, text: string): void {
+    this[key] = String(text);
+  }
+
+  removeItem(key: string): void {
+    delete this[key];
+  }
+}
+
+// Tests of screens bring a storage of their own.
+const { localStorage = new PageStorage() } = globalThis;
+Object.assign(globalThis, { WebSocket: BrowserSocket, localStorage });
 
 /** Browsers take every name below "localhost" for this machine, Node asks the network for it. */
 const lookupOnNetwork = dns.lookup as (name: string, ...rest: unknown[]) => void;

@@ -3,6 +3,8 @@
  * and events, and how much memory it keeps for each. The frames are handed to the client's socket, so that no
  * network is measured.
  */
+import { print } from "../quiet-console.ts";
+
 import { Conversation, create, EVENT } from "#messaging";
 import { ScriptedServer } from "#messaging/testing";
 
@@ -46,8 +48,17 @@ for (const round of ROUNDS) {
   while (!client.isReady()) await new Promise(setImmediate);
   await measure(userID, round);
   await client.logout();
+  growHeap();
 }
 process.exit();
+
+/**
+ * Memory that the program uses for the first time comes slowly. That belongs to the start, and would otherwise count for
+ * whichever later round happens to need more.
+ */
+function growHeap(): void {
+  Array.from({ length: 300_000 }, () => ({}));
+}
 
 async function measure(userID: string, { name, messageCount, peerCount }: Round): Promise<void> {
   const frames = Array.from({ length: messageCount }, (_, index) =>
@@ -71,7 +82,7 @@ async function measure(userID: string, { name, messageCount, peerCount }: Round)
   if (receivedCount !== messageCount || unreadCount !== messageCount) {
     throw new Error(`${receivedCount} messages were told and ${unreadCount} are unread`);
   }
-  console.log(
+  print(
     `${name}: ${perSecond(messageCount, total)} messages a second`,
     `(first thousand ${perSecond(PART_COUNT, partTimes[0])}, last ${perSecond(PART_COUNT, partTimes.at(-1)!)}),`,
     `${Math.round(bytes)} bytes kept for each`,

@@ -2,6 +2,8 @@
  * What each message costs the chat engine while ten thousand of them arrive: in the open chat and in others,
  * with the list of conversations that comes with them, and while the user answers now and then.
  */
+import { print } from "../quiet-console.ts";
+
 import { QEPChatEngine, QEPStore } from "#chat-engine";
 import { FakeChatClient, sampleConversation, sampleMessage } from "#chat-engine/testing";
 import { EVENT, type ChatConversation, type ChatMessage } from "#messaging";
@@ -21,7 +23,6 @@ const conversations = Array.from({ length: CONVERSATION_COUNT }, (_, index) =>
 const [openChat, ...otherChats] = conversations;
 let noticeCount = 0;
 
-console.log = () => undefined;
 fake.answer("sendMessage", (message: ChatMessage) => ({
   message: Object.assign(message, { status: "success", time: now() }),
 }));
@@ -52,7 +53,7 @@ async function report(
   const times = await measure(pickChat, messagesPerAnswer);
   const microseconds = times.map((time) => (time / PART_COUNT) * 1000);
   const [first, last] = [microseconds[0], microseconds.at(-1)!];
-  console.info(
+  print(
     `${MESSAGE_COUNT} messages ${place}: ${first.toFixed(1)} µs for each of the first thousand,`,
     `${last.toFixed(1)} µs of the last, ${noticeCount} notices`,
   );
