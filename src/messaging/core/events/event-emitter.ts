@@ -61,7 +61,9 @@ export class EventEmitter {
     const entries = this.entriesByEvent.get(event);
     if (!entries) return;
 
-    for (const { fn, context, filter } of entries) {
+    // Every message passes here many times: until this is compiled, an iterator takes three times as long.
+    for (let index = 0; index < entries.length; index++) {
+      const { fn, context, filter } = entries[index];
       try {
         if (!filter || filter.apply(context, args as never[])) fn.apply(context, args as never[]);
       } catch (error) {

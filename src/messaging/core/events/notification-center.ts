@@ -64,10 +64,11 @@ export class NotificationCenter {
 
   emitInnerEvent<Name extends InnerEventName>(
     event: Name,
-    ...[content]: undefined extends InnerEventContents[Name]
+    ...contents: undefined extends InnerEventContents[Name]
       ? [content?: InnerEventContents[Name]]
       : [content: InnerEventContents[Name]]
   ): void {
+    const content = contents[0];
     this.innerEmitter.emit(event, content);
 
     if (event === ServerPushCommand.ERROR) {

@@ -45,14 +45,13 @@ const PUSH_SUB_TYPE_RULES: readonly PushSubTypeRule[] = [
  * three revoke notices is told three times, each time whole.
  */
 export function getPushSubTypes(item: PushItem): readonly InnerEventSubTypeName[] {
-  const rule = PUSH_SUB_TYPE_RULES.find(
-    ({ event, key }) =>
-      (event === undefined || item.Event === event) &&
-      (key === undefined || Object.hasOwn(item, key)),
-  );
-  if (!rule) return [];
-
-  return typeof rule.subType === "function" ? rule.subType(item) : [rule.subType];
+  for (const { event, key, subType } of PUSH_SUB_TYPE_RULES) {
+    const isEvent = event === undefined || item.Event === event;
+    if (isEvent && (key === undefined || Object.hasOwn(item, key))) {
+      return typeof subType === "function" ? subType(item) : [subType];
+    }
+  }
+  return [];
 }
 
 function parseOneToOneNotices(item: PushItem): InnerEventSubTypeName[] {

@@ -9,6 +9,8 @@ const GZIP_FIRST_BYTE = 0x1f;
 
 const MAX_BYTES_PER_CHARACTER = 3;
 
+const COMPRESSED_TEXT_START = String.fromCharCode(...COMPRESSED_FRAME_MARK);
+
 const encoder = new TextEncoder();
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
 
@@ -28,11 +30,10 @@ export function isTooLong(text: string): boolean {
 export function decodeFrame(frame: Frame): string | Promise<string> {
   if (typeof frame === "string") return frame;
 
-  const bytes = new Uint8Array(frame);
-  const isCompressed = COMPRESSED_FRAME_MARK.every((byte, index) => bytes[index] === byte);
-  return isCompressed
-    ? decompress(bytes.subarray(COMPRESSED_FRAME_MARK.length))
-    : decoder.decode(bytes);
+  const text = decoder.decode(frame);
+  return text.startsWith(COMPRESSED_TEXT_START)
+    ? decompress(new Uint8Array(frame, COMPRESSED_FRAME_MARK.length))
+    : text;
 }
 
 /** The service compresses large binary frames, which not every host can unpack. */

@@ -26,11 +26,13 @@ export class WorkflowManager {
     for (const [name, definitions] of Object.entries(WORKFLOW_DEFINITIONS)) {
       if (this.workflows.has(name)) continue;
 
-      const steps = definitions.map((definition) => ({
+      const steps = definitions.map((definition, index) => ({
         definition,
+        index,
         handler: undefined,
         waitsFor: 0,
-        canStart: true,
+        dependencies: [],
+        followers: [],
       }));
       planSteps(steps);
       this.workflows.set(name, steps);
@@ -62,12 +64,12 @@ export class WorkflowManager {
   /** Resolves when everything that could run has run, also after failures. */
   executeWorkflow<Workflow extends WorkflowName>(
     workflow: Workflow,
-    ...[data]: undefined extends WorkflowData[Workflow] ? [] : [data: WorkflowData[Workflow]]
+    ...data: undefined extends WorkflowData[Workflow] ? [] : [data: WorkflowData[Workflow]]
   ): Promise<void> {
     const steps = this.workflows.get(workflow);
     if (!steps) return Promise.resolve();
 
-    return new WorkflowRun(workflow, steps, data, this.cancelToken).start();
+    return new WorkflowRun(workflow, steps, data[0], this.cancelToken).start();
   }
 
   /** Stops all runs from starting further steps. */
@@ -83,23 +85,25 @@ export class WorkflowManager {
   }
 }
 
+/** All bits: more steps than there are in any workflow. */
+const NEVER = -1;
+
 /** Works out once, and not for each run, what every step waits for. A set of steps is a number with a bit for each. */
 function planSteps(steps: readonly WorkflowStep[]): void {
   for (const step of steps) {
     const { dependency, skipIfDependencyMissing = true } = step.definition;
-    const dependencies = [dependency ?? []].flat();
-    const isAnyMissing = dependencies.some((id) => !steps[indexOf(steps, id)]?.handler);
-    step.canStart = !isAnyMissing || !skipIfDependencyMissing;
+    const ids: readonly WorkflowStepId[] = [dependency ?? []].flat();
+    step.dependencies = ids.map((id) => steps.find(({ definition }) => definition.stepId === id)!);
+    const isAnyMissing = step.dependencies.some(({ handler }) => !handler);
     // A single missing step is nothing to wait for; one of a list is done once its turn has come.
     const waitsForNothing = isAnyMissing && !Array.isArray(dependency);
-    step.waitsFor = waitsForNothing
-      ? 0
-      : dependencies.reduce((mask, id) => mask | (1 << indexOf(steps, id)), 0);
+    if (isAnyMissing && skipIfDependencyMissing) step.waitsFor = NEVER;
+    else if (waitsForNothing) step.waitsFor = 0;
+    else step.waitsFor = step.dependencies.reduce((mask, { index }) => mask | (1 << index), 0);
   }
-}
-
-function indexOf(steps: readonly WorkflowStep[], stepId: WorkflowStepId): number {
-  return steps.findIndex(({ definition }) => definition.stepId === stepId);
+  for (const step of steps) {
+    step.followers = steps.filter(({ waitsFor }) => waitsFor & (1 << step.index));
+  }
 }
 
 export const registerWorkflowStep: WorkflowManager["registerWorkflowStep"] = (...registration) =>

@@ -8,11 +8,13 @@ export type WorkflowHandler = (input: never) => unknown;
 
 export interface WorkflowStep {
   readonly definition: WorkflowStepDefinition;
+  readonly index: number;
   handler?: WorkflowHandler;
   /** The steps that must be complete before this one, one bit each. */
   waitsFor: number;
-  /** False while a step that it needs has no handler. */
-  canStart: boolean;
+  dependencies: readonly WorkflowStep[];
+  /** Those that may start when this one is complete. */
+  followers: readonly WorkflowStep[];
 }
 
 const FINISHED = Promise.resolve();
@@ -22,12 +24,11 @@ const FINISHED = Promise.resolve();
  * ends within `start`: promises and log lines come only with handlers that wait and with somebody who reads.
  */
 export class WorkflowRun {
-  private readonly results: unknown[] = [];
+  private readonly results: unknown[];
   /** Steps that have ended well, in this order. Those from `handledCount` on may still let others start. */
-  private readonly ended: number[] = [];
+  private readonly ended: WorkflowStep[] = [];
   private handledCount = 0;
   private completed = 0;
-  private pending: number;
   private runningCount = 0;
   private hasFailed = false;
   private isFinished = false;
@@ -40,56 +41,53 @@ export class WorkflowRun {
     private readonly data: unknown,
     private readonly cancelToken: { readonly isCancelled: boolean },
   ) {
-    this.pending = (1 << steps.length) - 1;
+    this.results = Array(steps.length);
   }
 
   start(): Promise<void> {
     if (this.isLogged) this.logRun(`Started execution at ${now()}`);
-    this.startSteps();
+    this.startSteps(this.steps);
     this.advance();
     return this.isFinished ? FINISHED : new Promise((resolve) => (this.resolve = resolve));
   }
 
   private advance(): void {
     while (this.handledCount < this.ended.length) {
-      this.completed |= 1 << this.ended[this.handledCount++];
-      this.startSteps();
+      const { index, followers } = this.ended[this.handledCount++];
+      this.completed |= 1 << index;
+      this.startSteps(followers);
     }
     if (this.runningCount === 0 || this.cancelToken.isCancelled) this.finish();
   }
 
-  /** Starts everything that waits for nothing any more, in the order of the table. */
-  private startSteps(): void {
-    for (let index = 0; index < this.steps.length; index++) {
-      if (this.cancelToken.isCancelled) return;
-
-      const { canStart, waitsFor } = this.steps[index];
-      const isPending = (this.pending & (1 << index)) !== 0;
-      if (isPending && canStart && (this.completed & waitsFor) === waitsFor) this.runStep(index);
+  /** Starts those that wait for nothing any more, in the order of the table. */
+  private startSteps(steps: readonly WorkflowStep[]): void {
+    for (let index = 0; index < steps.length; index++) {
+      const step = steps[index];
+      const isReady = (this.completed & step.waitsFor) === step.waitsFor;
+      if (isReady && !this.cancelToken.isCancelled) this.runStep(step);
     }
   }
 
-  private runStep(index: number): void {
-    this.pending &= ~(1 << index);
-    const { handler, definition } = this.steps[index];
+  private runStep(step: WorkflowStep): void {
+    const { handler } = step;
     if (!handler) {
-      this.ended.push(index);
+      this.ended.push(step);
       return;
     }
 
     const startTime = this.isLogged ? Date.now() : 0;
-    if (this.isLogged) this.logStep(index, `started at ${now()}`);
+    if (this.isLogged) this.logStep(step, `started at ${now()}`);
     try {
-      const input = { data: this.data, result: this.gatherResults(definition.dependency) };
-      const result = handler(input as never);
-      if (isPromise(result)) this.waitFor(result, index, startTime);
-      else this.complete(index, result, startTime);
+      const result = handler({ data: this.data, result: this.gatherResults(step) } as never);
+      if (isPromise(result)) this.waitFor(result, step, startTime);
+      else this.complete(step, result, startTime);
     } catch (error) {
-      this.fail(index, error, startTime);
+      this.fail(step, error, startTime);
     }
   }
 
-  private waitFor(promise: Promise<unknown>, index: number, startTime: number): void {
+  private waitFor(promise: Promise<unknown>, step: WorkflowStep, startTime: number): void {
     this.runningCount++;
     const settle = (end: () => void) => {
       this.runningCount--;
@@ -97,29 +95,29 @@ export class WorkflowRun {
       if (!this.isFinished) this.advance();
     };
     promise.then(
-      (result) => settle(() => this.complete(index, result, startTime)),
-      (error: unknown) => settle(() => this.fail(index, error, startTime)),
+      (result) => settle(() => this.complete(step, result, startTime)),
+      (error: unknown) => settle(() => this.fail(step, error, startTime)),
     );
   }
 
-  private complete(index: number, result: unknown, startTime: number): void {
-    this.results[index] = result;
-    this.ended.push(index);
+  private complete(step: WorkflowStep, result: unknown, startTime: number): void {
+    this.results[step.index] = result;
+    this.ended.push(step);
     if (this.isLogged) {
-      this.logStep(index, `completed successfully at ${now()} (${Date.now() - startTime}ms)`);
+      this.logStep(step, `completed successfully at ${now()} (${Date.now() - startTime}ms)`);
     }
   }
 
   /** What depends on a failed step never starts; the other steps go on. */
-  private fail(index: number, error: unknown, startTime: number): void {
-    const { stepId } = this.steps[index].definition;
+  private fail(step: WorkflowStep, error: unknown, startTime: number): void {
+    const { stepId } = step.definition;
     const functionName = `[Workflow].${this.name}.${stepId}`;
     const details = { error: toChatError(functionName, error) };
     const text = details.error.errorMessage || `${functionName} failed`;
     ChatCore.ssoLog.error(functionName, text, details);
     if (this.isLogged) {
       const duration = Date.now() - startTime;
-      this.logStep(index, `failed at ${now()} (${duration}ms) ${safeStringify(error)}`);
+      this.logStep(step, `failed at ${now()} (${duration}ms) ${safeStringify(error)}`);
     }
     if (this.hasFailed) return;
 
@@ -131,7 +129,7 @@ export class WorkflowRun {
   private finish(): void {
     this.isFinished = true;
     if (this.isLogged && !this.hasFailed) {
-      if (this.pending !== 0) {
+      if (this.ended.length < this.steps.length) {
         const text = `Workflow ${this.name} completed with some steps skipped due to dependency failures`;
         ChatCore.ssoLog.debug("executeWorkflow", text);
       }
@@ -140,28 +138,26 @@ export class WorkflowRun {
     this.resolve?.();
   }
 
-  private gatherResults(dependency: WorkflowStepDefinition["dependency"]): unknown {
+  private gatherResults({ definition, dependencies }: WorkflowStep): unknown {
+    const { dependency } = definition;
     if (!dependency) return null;
-    if (typeof dependency === "string") return this.resultOf(dependency);
+    if (typeof dependency === "string") return this.results[dependencies[0].index];
 
     const results: Record<string, unknown> = {};
-    for (const stepId of dependency) results[stepId] = this.resultOf(stepId);
-    return results;
-  }
-
-  private resultOf(stepId: string): unknown {
-    for (let index = 0; index < this.steps.length; index++) {
-      if (this.steps[index].definition.stepId === stepId) return this.results[index];
+    for (const {
+      definition: { stepId },
+      index,
+    } of dependencies) {
+      results[stepId] = this.results[index];
     }
-    return undefined;
+    return results;
   }
 
   private logRun(text: string): void {
     ChatCore.ssoLog.debug("executeWorkflow", `[Workflow ${this.name}] ${text}`);
   }
 
-  private logStep(index: number, text: string): void {
-    const { stepId } = this.steps[index].definition;
+  private logStep({ definition: { stepId } }: WorkflowStep, text: string): void {
     ChatCore.ssoLog.debug("_executeWorkflowStep", `[Workflow ${this.name}] Step ${stepId} ${text}`);
   }
 }
