@@ -53,7 +53,7 @@ interface StoredText {
  */
 export class MessageFinder {
   private readonly readNews: Statement<{ hasNew: number; hasChanged: number }>;
-  private readonly keepVisible: Statement<{ positions: string }>;
+  private readonly keepVisible: Statement<{ positions: string | null }>;
   private readonly readNew: Statement<StoredText>;
   private readonly readChanged: Statement<StoredText>;
   private readonly texts: StoredTexts;
@@ -78,7 +78,7 @@ export class MessageFinder {
              AND NOT EXISTS (SELECT 1 FROM messages m INDEXED BY messages_for_some
                WHERE m.position = value AND m.visible_to IS NOT NULL AND NOT (${isVisibleTo("?2")}))
              AND NOT EXISTS (SELECT 1 FROM changed_messages c WHERE c.position = value AND c.number > ?4))
-         ELSE ?1 END AS positions`,
+         END AS positions`,
     );
     const columns = "m.position, m.sender, m.body, m.cloud_data AS cloudData";
     const rest = `m.chat = ?1 AND m.position > ?2 AND m.position < ?3 AND m.revoked_position IS NULL
@@ -180,7 +180,7 @@ export class MessageFinder {
       if (hits.count === 0) break;
 
       const { positions, oldest } = hits;
-      const visible = this.keepVisible.get(
+      const { positions: visible } = this.keepVisible.get(
         positions,
         userId,
         hasChanged,
@@ -188,7 +188,7 @@ export class MessageFinder {
         oldest,
         end,
       )!;
-      found.push(...(JSON.parse(visible.positions) as number[]));
+      found.push(...(JSON.parse(visible ?? positions) as number[]));
       end = oldest;
     }
     return found.slice(0, MAX_COUNTED);
