@@ -49,7 +49,7 @@ export function hasRightChecksum(frame: RequestFrame, bytes: Buffer): boolean {
   if (!checksum) return true;
 
   const start = bytes.indexOf(BODY_START) + BODY_START.length;
-  return checksum === crc32(bytes.subarray(start, bytes.lastIndexOf("}")));
+  return checksum === crc32(bytes.subarray(start, bytes.lastIndexOf(CLOSING_BRACE[0])));
 }
 
 /** One packet for any number of sockets, written out once for each kind of them. */

@@ -102,7 +102,8 @@ export class Pushes {
     if (receivers.length === 0) return undefined;
 
     const { item, position } = push;
-    if ("StreamID" in item || !isKept(item)) {
+    const isMessage = position !== undefined;
+    if (isMessage || "StreamID" in item || !isKept(item)) {
       return { receivers, frame: this.frameOf(item, position) };
     }
     const { frame, position: keptPosition } = this.keepFor(receivers, item, keptNews);

@@ -162,8 +162,7 @@ export class StoredMessages {
 
   /** Answers false when the message is here already. Call it within a change. */
   add(message: StoredMessage): boolean {
-    const values: SqlValue[] = FIELDS.map((field) => message[field]);
-    return this.insert.run(...values).changes === 1;
+    return this.insert.run(...valuesOf(message)).changes === 1;
   }
 
   /** The message that was sent before with the same identity. */
@@ -244,4 +243,33 @@ export class StoredMessages {
   newestUpToSequence(chat: number, sequence: number): { position: number; sequence: number } {
     return this.readUpToSequence.get(chat, sequence) ?? { position: 0, sequence: 0 };
   }
+}
+
+/** In the order of `COLUMNS`, and written out: every message passes here, and finding each by its name takes longer. */
+function valuesOf(message: StoredMessage): SqlValue[] {
+  return [
+    message.position,
+    message.chat,
+    message.sender,
+    message.receiver,
+    message.sequence,
+    message.random,
+    message.clientTime,
+    message.clientSequence,
+    message.body,
+    message.cloudData,
+    message.quoteData,
+    message.version,
+    message.countsAsUnread,
+    message.countsAsLast,
+    message.needsReceipt,
+    message.supportsExtension,
+    message.receiptAt,
+    message.revokedPosition,
+    message.revoker,
+    message.revokeReason,
+    message.priority,
+    message.mentions,
+    message.visibleTo,
+  ];
 }
