@@ -22,8 +22,9 @@ const ITEM_LENGTH = 200;
 /** Well before clients give up a request. */
 const MAX_HOLD_MS = 10_000;
 /** After each round of answers the listeners ask again, and what comes meanwhile is gathered. */
-const PAUSE_MS_PER_LISTENER = 0.02;
+const PAUSE_MS_PER_LISTENER = 0.015;
 const MAX_PAUSE_MS = 500;
+const LATE_CHECK_INTERVAL_MS = 2;
 /** So many of those who fell silent may come back with their keys. */
 const MAX_KEPT_PLACES = 10_000;
 
@@ -274,23 +275,32 @@ export class LiveRooms {
     return room;
   }
 
-  /** Soon answers all who wait: after a quiet time at once. */
+  /** Soon answers all who wait: after a quiet time at once, else after a pause. */
   private planAnswers(room: LiveRoom): void {
     if (room.isGathering) return;
 
     room.isGathering = true;
     const pauseMs = Math.min(room.listeners.size * PAUSE_MS_PER_LISTENER, MAX_PAUSE_MS);
-    setTimeout(
-      () => {
-        room.isGathering = false;
-        answerAll(room.listeners.values());
-        // Only now the answers leave, which takes longest.
-        process.nextTick(() => {
-          room.answeredAt = performance.now();
-        });
-      },
-      room.answeredAt + pauseMs - performance.now(),
-    ).unref();
+    const pauseEnd = room.answeredAt + pauseMs;
+    const answerWhenAllWait = () => {
+      // Whoever has not asked again yet would hear of it a round later.
+      const isSomebodyLate = [...room.listeners.values()].some(({ answers }) => answers.size === 0);
+      if (isSomebodyLate && performance.now() < pauseEnd + pauseMs) {
+        setTimeout(answerWhenAllWait, LATE_CHECK_INTERVAL_MS).unref();
+      } else {
+        this.answerRoom(room);
+      }
+    };
+    setTimeout(answerWhenAllWait, pauseEnd - performance.now()).unref();
+  }
+
+  private answerRoom(room: LiveRoom): void {
+    room.isGathering = false;
+    answerAll(room.listeners.values());
+    // Only now the answers leave, which takes longest.
+    process.nextTick(() => {
+      room.answeredAt = performance.now();
+    });
   }
 
   /** Clients pass over numbers that they have seen, perhaps before the service was started anew. */
