@@ -92,11 +92,13 @@ export class UdpSockets {
       const way = {
         address: from,
         port,
-        send: (answer: Buffer) => {
-          if (socket.getSendQueueSize() > MAX_WAITING_BYTES) return;
-          // Without a callback, a datagram that can't be sent is a lost one.
-          this.deliver(() => socket.send(answer, port, from));
-        },
+        send: (answer: Buffer) =>
+          this.deliver(() => {
+            const isOpen = this.sockets.get(address) === socket;
+            if (!isOpen || socket.getSendQueueSize() > MAX_WAITING_BYTES) return;
+            // Without a callback, a datagram that can't be sent is a lost one.
+            socket.send(answer, port, from);
+          }),
       };
       this.deliver(() => this.handleDatagram(datagram, way));
     });
