@@ -73,7 +73,9 @@ export class ConversationOrder {
 
   private putInPlace(conversation: ChatConversation): void {
     const index = this.list.indexOf(conversation);
-    if (index === -1) return;
+    const next = this.list[1];
+    const staysOnTop = index === 0 && (!next || this.compare(conversation, next) < 0);
+    if (index === -1 || staysOnTop) return;
 
     this.list.splice(index, 1);
     this.list.splice(this.countBefore(conversation), 0, conversation);

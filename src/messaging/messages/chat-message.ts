@@ -188,7 +188,7 @@ export class ChatMessage {
   /** The first element is what the screens show as the message's type and payload. */
   setElement(element: MessageElement | ElementList): void {
     const elements = Array.isArray(element) ? element : [element];
-    const [first] = elements;
+    const first = elements[0];
     this._elements = elements;
     if (!first) return;
 

@@ -61,7 +61,7 @@ export class EventEmitter {
     const entries = this.entriesByEvent.get(event);
     if (!entries) return;
 
-    // Every message passes here many times: until this is compiled, an iterator takes three times as long.
+    // By index, like all else that each message passes: iterators cost much until V8 has compiled the code for good.
     for (let index = 0; index < entries.length; index++) {
       const { fn, context, filter } = entries[index];
       try {

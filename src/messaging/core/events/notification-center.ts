@@ -136,7 +136,8 @@ export class NotificationCenter {
     const body = (packet as { body?: { Flag?: unknown; EventArray?: unknown } }).body;
     if (!Array.isArray(body?.EventArray)) return;
 
-    for (const item of body.EventArray) {
+    for (let index = 0; index < body.EventArray.length; index++) {
+      const item = body.EventArray[index];
       // The push is already acknowledged: one broken item must not cost the items behind it.
       try {
         item.Flag = body.Flag;

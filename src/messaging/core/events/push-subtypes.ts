@@ -45,7 +45,8 @@ const PUSH_SUB_TYPE_RULES: readonly PushSubTypeRule[] = [
  * three revoke notices is told three times, each time whole.
  */
 export function getPushSubTypes(item: PushItem): readonly InnerEventSubTypeName[] {
-  for (const { event, key, subType } of PUSH_SUB_TYPE_RULES) {
+  for (let index = 0; index < PUSH_SUB_TYPE_RULES.length; index++) {
+    const { event, key, subType } = PUSH_SUB_TYPE_RULES[index];
     const isEvent = event === undefined || item.Event === event;
     if (isEvent && (key === undefined || Object.hasOwn(item, key))) {
       return typeof subType === "function" ? subType(item) : [subType];

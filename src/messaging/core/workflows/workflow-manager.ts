@@ -1,6 +1,10 @@
 import { ChatCore } from "../client-hub.ts";
 import type { StepHandler, StepOf, WorkflowData } from "./workflow-contents.ts";
-import { WORKFLOW_DEFINITIONS, type WorkflowName, type WorkflowStepId } from "./workflow-table.ts";
+import {
+  WORKFLOW_DEFINITIONS,
+  type WorkflowName,
+  type WorkflowStepDefinition,
+} from "./workflow-table.ts";
 import { type WorkflowHandler, WorkflowRun, type WorkflowStep } from "./workflow-run.ts";
 
 /**
@@ -26,13 +30,15 @@ export class WorkflowManager {
     for (const [name, definitions] of Object.entries(WORKFLOW_DEFINITIONS)) {
       if (this.workflows.has(name)) continue;
 
-      const steps = definitions.map((definition, index) => ({
+      const order = definitions.toSorted(
+        (left, right) => depthOf(left, definitions) - depthOf(right, definitions),
+      );
+      const steps = order.map((definition, index) => ({
         definition,
         index,
+        dependencies: [],
         handler: undefined,
         waitsFor: 0,
-        dependencies: [],
-        followers: [],
       }));
       planSteps(steps);
       this.workflows.set(name, steps);
@@ -85,24 +91,33 @@ export class WorkflowManager {
   }
 }
 
-/** All bits: more steps than there are in any workflow. */
+/** All bits, also those of steps that no workflow has. */
 const NEVER = -1;
+
+/** How many steps have to end before this one, one after another. */
+function depthOf(
+  { dependency }: WorkflowStepDefinition,
+  definitions: readonly WorkflowStepDefinition[],
+): number {
+  const depths = definitions
+    .filter(({ stepId }) => [dependency].flat().includes(stepId))
+    .map((definition) => depthOf(definition, definitions) + 1);
+  return Math.max(0, ...depths);
+}
 
 /** Works out once, and not for each run, what every step waits for. A set of steps is a number with a bit for each. */
 function planSteps(steps: readonly WorkflowStep[]): void {
   for (const step of steps) {
     const { dependency, skipIfDependencyMissing = true } = step.definition;
-    const ids: readonly WorkflowStepId[] = [dependency ?? []].flat();
-    step.dependencies = ids.map((id) => steps.find(({ definition }) => definition.stepId === id)!);
+    step.dependencies = steps.filter(({ definition }) =>
+      [dependency].flat().includes(definition.stepId),
+    );
     const isAnyMissing = step.dependencies.some(({ handler }) => !handler);
     // A single missing step is nothing to wait for; one of a list is done once its turn has come.
     const waitsForNothing = isAnyMissing && !Array.isArray(dependency);
     if (isAnyMissing && skipIfDependencyMissing) step.waitsFor = NEVER;
     else if (waitsForNothing) step.waitsFor = 0;
     else step.waitsFor = step.dependencies.reduce((mask, { index }) => mask | (1 << index), 0);
-  }
-  for (const step of steps) {
-    step.followers = steps.filter(({ waitsFor }) => waitsFor & (1 << step.index));
   }
 }
 

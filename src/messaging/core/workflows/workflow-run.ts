@@ -9,12 +9,10 @@ export type WorkflowHandler = (input: never) => unknown;
 export interface WorkflowStep {
   readonly definition: WorkflowStepDefinition;
   readonly index: number;
+  dependencies: readonly WorkflowStep[];
   handler?: WorkflowHandler;
   /** The steps that must be complete before this one, one bit each. */
   waitsFor: number;
-  dependencies: readonly WorkflowStep[];
-  /** Those that may start when this one is complete. */
-  followers: readonly WorkflowStep[];
 }
 
 const FINISHED = Promise.resolve();
@@ -25,9 +23,8 @@ const FINISHED = Promise.resolve();
  */
 export class WorkflowRun {
   private readonly results: unknown[];
-  /** Steps that have ended well, in this order. Those from `handledCount` on may still let others start. */
-  private readonly ended: WorkflowStep[] = [];
-  private handledCount = 0;
+  /** One bit for each step that has been started, and for each that has ended well. */
+  private started = 0;
   private completed = 0;
   private runningCount = 0;
   private hasFailed = false;
@@ -46,33 +43,25 @@ export class WorkflowRun {
 
   start(): Promise<void> {
     if (this.isLogged) this.logRun(`Started execution at ${now()}`);
-    this.startSteps(this.steps);
     this.advance();
     return this.isFinished ? FINISHED : new Promise((resolve) => (this.resolve = resolve));
   }
 
+  /** Starts all that wait for nothing any more. None stands before those that it waits for: one pass finds them all. */
   private advance(): void {
-    while (this.handledCount < this.ended.length) {
-      const { index, followers } = this.ended[this.handledCount++];
-      this.completed |= 1 << index;
-      this.startSteps(followers);
+    for (let index = 0; index < this.steps.length && !this.cancelToken.isCancelled; index++) {
+      const step = this.steps[index];
+      const isStarted = (this.started & (1 << index)) !== 0;
+      if (!isStarted && (this.completed & step.waitsFor) === step.waitsFor) this.runStep(step);
     }
     if (this.runningCount === 0 || this.cancelToken.isCancelled) this.finish();
   }
 
-  /** Starts those that wait for nothing any more, in the order of the table. */
-  private startSteps(steps: readonly WorkflowStep[]): void {
-    for (let index = 0; index < steps.length; index++) {
-      const step = steps[index];
-      const isReady = (this.completed & step.waitsFor) === step.waitsFor;
-      if (isReady && !this.cancelToken.isCancelled) this.runStep(step);
-    }
-  }
-
   private runStep(step: WorkflowStep): void {
-    const { handler } = step;
+    const { handler, index } = step;
+    this.started |= 1 << index;
     if (!handler) {
-      this.ended.push(step);
+      this.completed |= 1 << index;
       return;
     }
 
@@ -102,7 +91,7 @@ export class WorkflowRun {
 
   private complete(step: WorkflowStep, result: unknown, startTime: number): void {
     this.results[step.index] = result;
-    this.ended.push(step);
+    this.completed |= 1 << step.index;
     if (this.isLogged) {
       this.logStep(step, `completed successfully at ${now()} (${Date.now() - startTime}ms)`);
     }
@@ -129,7 +118,7 @@ export class WorkflowRun {
   private finish(): void {
     this.isFinished = true;
     if (this.isLogged && !this.hasFailed) {
-      if (this.ended.length < this.steps.length) {
+      if (this.started !== (1 << this.steps.length) - 1) {
         const text = `Workflow ${this.name} completed with some steps skipped due to dependency failures`;
         ChatCore.ssoLog.debug("executeWorkflow", text);
       }
@@ -144,11 +133,9 @@ export class WorkflowRun {
     if (typeof dependency === "string") return this.results[dependencies[0].index];
 
     const results: Record<string, unknown> = {};
-    for (const {
-      definition: { stepId },
-      index,
-    } of dependencies) {
-      results[stepId] = this.results[index];
+    for (let place = 0; place < dependencies.length; place++) {
+      const { definition: other, index } = dependencies[place];
+      results[other.stepId] = this.results[index];
     }
     return results;
   }

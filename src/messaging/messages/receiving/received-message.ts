@@ -36,9 +36,9 @@ export function readRecords<WireRecord>(
 ): void {
   if (!Array.isArray(records)) return;
 
-  for (const record of records as readonly WireRecord[]) {
+  for (let index = 0; index < records.length; index++) {
     try {
-      read(record);
+      read(records[index]);
     } catch (error) {
       const text = `A record that cannot be read is left out: ${(error as Error).name}`;
       ChatCore.ssoLog.warn("readRecords", text);
