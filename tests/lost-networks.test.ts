@@ -6,6 +6,9 @@ test.describe.configure({ timeout: 120_000 });
 
 const OTHER_IS_LOST = "当前通话对方网络不佳";
 
+/** What comes is counted every 2 s, and only who was counted before can be missed. */
+const UNTIL_COUNTED_MS = 5000;
+
 declare const connections: ReadonlySet<RTCPeerConnection>;
 
 test("whoever sees the other's picture stand still reads why, until it moves again", async ({
@@ -21,6 +24,7 @@ test("whoever sees the other's picture stand still reads why, until it moves aga
   await expectToHear(anna, ben);
 
   const note = anna.page.getByText(OTHER_IS_LOST);
+  await anna.page.waitForTimeout(UNTIL_COUNTED_MS);
   await letMediaOut(ben, false);
   await expect(note).toBeVisible(PATIENCE);
   await letMediaOut(ben, true);
