@@ -108,8 +108,8 @@ export class ChatConversation {
     if (sequence !== lastSequence || this.type === TYPES.CONV_SYSTEM) return false;
     if (this.type === TYPES.CONV_GROUP) return true;
 
-    // The two of a one-to-one conversation count their messages each for themselves.
-    return time === undefined ? from === fromAccount : time === lastTime;
+    // The two of a one-to-one conversation count their messages each for themselves, and may come to the same number.
+    return (from ?? fromAccount) === fromAccount && (time ?? lastTime) === lastTime;
   }
 
   setLastMessageRevoked(flag: boolean): void {

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ChatCore } from "../core/client-hub.ts";
 import { createGroupProfile } from "../groups/group-profile.ts";
 import { type ChatInstance, EVENT, TYPES } from "../index.ts";
+import { ConvModifyPushType } from "../protocol/index.ts";
 import { listedGroup, listedPeer, TestAccount } from "../testing/test-account.ts";
 
 const PIN = "recentcontact.top";
@@ -96,6 +97,28 @@ test("forgets what another device has cleared or deleted, and tells of it", asyn
   await ann.push({ RecentContactMod: [{ PushType: 1, RecentContactDeleteItem: bob }] });
   expect(await ann.shownIDs()).toEqual(["GROUPclub"]);
   expect(heard).toEqual([["C2Cbob"], ["C2Cbob"]]);
+});
+
+test("takes off what another device has deleted, and nothing that comes at that moment", async () => {
+  const heard: unknown[] = [];
+  ann.client.on(EVENT.MESSAGES_DELETED, ({ data }) => heard.push(data));
+  const deleted = { TinyId: "1442", MsgClientTime: 200, MsgRandom: 2, MsgTimeStamp: 200 };
+  const deletion = {
+    PushType: ConvModifyPushType.MESSAGES_DELETED,
+    DeletedMessages: [deleted],
+    SessionItem: [listedPeer()],
+  };
+  const shownText = () => ann.conversation("C2Cbob").lastMessage.messageForShow;
+  await ann.receive({ ...deleted, MsgSeq: 2 });
+  await ann.push({ RecentContactMod: [deletion] });
+  expect(shownText()).toBe("hello");
+  expect(heard).toEqual([["1442-200-2"]]);
+
+  await ann.receive({ MsgSeq: 3, MsgTimeStamp: 200 });
+  expect(shownText()).toBe("text 2");
+  ann.server.pushItem({ RecentContactMod: [deletion] });
+  await ann.receive({ MsgSeq: 4, MsgTimeStamp: 200 });
+  expect(shownText()).toBe("text 3");
 });
 
 test("opening a conversation puts it below the pinned ones and asks for its profile once", async () => {

@@ -2,6 +2,7 @@ import { TYPES } from "../core/constants/public-types.ts";
 import { EVENT, InnerEventSubType } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { toRemindType } from "../core/shared/remind-types.ts";
+import { messageIDOf } from "../messages/message-addresses.ts";
 import {
   ConversationKind,
   ConvModifyPushType,
@@ -16,6 +17,7 @@ import {
 import type { ConversationDataHandler } from "./conversation-list.ts";
 import { GetConversationList, GetTotalUnreadMessageCount } from "./conversation-queries.ts";
 import { SetConversationDraft } from "./drafts.ts";
+import { parseListedConversation } from "./listed-conversation.ts";
 import { SetMessageRead } from "./read-state.ts";
 import { listen } from "./subscriptions.ts";
 
@@ -125,10 +127,31 @@ export class ConversationAction {
         );
         break;
       case ConvModifyPushType.MESSAGES_DELETED:
-        void import("./deleted-messages.ts").then(({ takeDeletedMessages }) =>
-          takeDeletedMessages(this.core, change),
-        );
+        this.handleMessagesDeleted(change);
     }
+  }
+
+  /** The user has deleted them on another device. */
+  private handleMessagesDeleted({
+    DeletedMessages: deleted,
+    SessionItem: [record],
+  }: MessagesDeletedPush["RecentContactMod"][0]): void {
+    const { appStore, message, notificationCenter } = this.core;
+    const messageIDs = deleted.map(messageIDOf);
+    for (const messageID of messageIDs) {
+      const held = message.messageDataHandler.findMessage(messageID);
+      if (held) held.isDeleted = true;
+    }
+
+    const { conversationID = "", lastMessage } = (record && parseListedConversation(record)) ?? {};
+    const shown = appStore.conversationStore.getConversation(conversationID)?.lastMessage;
+    // The news may be told again after an interruption: what has come since stays.
+    if (lastMessage && deleted.some(({ MsgTimeStamp: time }) => time === shown?.lastTime)) {
+      appStore.conversationStore.showLastMessage(conversationID, lastMessage);
+    }
+
+    const name = EVENT.MESSAGES_DELETED;
+    notificationCenter.emitOuterEvent(name, { name, data: messageIDs });
   }
 }
 

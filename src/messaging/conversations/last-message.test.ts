@@ -7,10 +7,18 @@ import { CoreStore } from "../core/stores/record-store.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import { ChatConversation } from "./chat-conversation.ts";
 
-const SHOWN = { time: 20, sequence: 2, type: "KOVTextElem", payload: { text: "second" } };
+const SHOWN = {
+  from: "bob",
+  time: 20,
+  sequence: 2,
+  type: "KOVTextElem",
+  payload: { text: "second" },
+};
 
 const message = (time: number, text: string, fields: Partial<ChatMessage> = {}) =>
   ({ ...SHOWN, time, sequence: time / 10, payload: { text }, ...fields }) as ChatMessage;
+
+const revoked = (from: string) => ({ conversationID: "C2Cbob", time: 20, sequence: 2, from });
 
 const edited = (time: number, version: number) =>
   message(time, "changed", { version, cloudCustomData: "" });
@@ -56,6 +64,13 @@ test.each<[string, Change, string, number]>([
   ["edited", (store) => store.showEditedMessage("C2Cbob", edited(20, 1)), "changed", 1],
   ["edited as is known", (store) => store.showEditedMessage("C2Cbob", edited(20, 0)), "second", 0],
   ["an edited older one", (store) => store.showEditedMessage("C2Cbob", edited(10, 1)), "second", 0],
+  ["recalled", (store) => store.showRevokedMessage(revoked("bob")), "second", 1],
+  [
+    "the other's with the same number and recalled",
+    (store) => store.showRevokedMessage(revoked("ann")),
+    "second",
+    0,
+  ],
   ["of nobody", (store) => store.showLastMessage("C2Ceve", message(30, "third")), "second", 0],
 ])("a message that is %s", (_, change, shownText, newsCount) => {
   const notificationCenter = new NotificationCenter();
