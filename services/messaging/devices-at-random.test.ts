@@ -44,6 +44,15 @@ test.concurrent.for(SEEDS)(
       const line = await TestLine.open(service.port);
       places.push({ name, line, device: await TestDevice.logIn(session, line.port) });
     }
+    // Devices of one user on which the first message is written in the same second would number theirs alike.
+    const [, laptop] = places;
+    for (let count = 0; count < Number(STEPS) * 2; count += 1) {
+      laptop.device.client.createTextMessage({
+        to: ben.userID,
+        conversationType: "C2C",
+        payload: { text: "never sent" },
+      });
+    }
     const founding = await places[2].device.client.createGroup({
       name: "Team",
       type: "Public",

@@ -7,6 +7,10 @@ export type Session = Readonly<Record<string, string>>;
 
 const LONGEST_LOADING_MS = 10_000;
 
+/** All devices find the same storage here. What one of them has not sent yet stays its own: none is ever gone. */
+const locks = { request: () => new Promise(() => {}) };
+Object.defineProperty(globalThis, "navigator", { value: { userAgent: "", locks } });
+
 /** Somebody's device with everything that the chat screens stand on, as if they were open. */
 export class TestDevice {
   private static lastEngine: Promise<unknown> = Promise.resolve();
