@@ -5,6 +5,8 @@ import { TestLine } from "../testing/test-line.ts";
 import { TestService } from "../testing/test-service.ts";
 
 const WHEN_BACK_MS = 4_000;
+/** So many messages are there when a chat is opened. */
+const PAGE_SIZE = 20;
 
 let service: TestService;
 let annSession: Session;
@@ -376,4 +378,24 @@ test.each([
     );
   },
   20_000,
+);
+
+test.each(["group", "one to one"])(
+  "whoever deletes all that is loaded sees what was said before it, %s",
+  async (kind) => {
+    const chat = kind === "group" ? await makeGroup() : `C2C${ann.userID}`;
+    const told = kind === "group" ? chat : `C2C${ben.userID}`;
+    await ann.say(told, "long ago");
+    for (let count = 0; count < PAGE_SIZE; count += 1) await ann.say(told, "gone");
+    const fresh = await TestDevice.logIn(benSession, service.port);
+    await fresh.open(chat);
+    expect(fresh.texts).toEqual(Array(PAGE_SIZE).fill("gone"));
+    await fresh.engine.QEPChat.deleteMessage(fresh.messages.map((message) => message.getMessage()));
+    for (const device of [fresh, ben]) {
+      await vi.waitFor(() =>
+        expect(device.listed(chat)?.getLastMessageText()).toMatch(/long ago$/),
+      );
+    }
+    await fresh.logOut();
+  },
 );

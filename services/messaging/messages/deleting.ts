@@ -2,6 +2,7 @@ import {
   ConvModifyPushType,
   MAX_DELETED_MESSAGES,
   type CommandRequest,
+  type DeleteMessagesAnswer,
   type MessagesDeletedPush,
 } from "#messaging/protocol";
 import type { Call } from "../call.ts";
@@ -33,8 +34,8 @@ export class MessageDeletion implements Topic {
   readonly commands = [
     command("openim.delete_c2c_msg_ramble", ONE_TO_ONE_FIELDS, (request, call) => {
       const conversation = this.conversations.findWithPeer(call.userId, request.To_Account);
-      if (conversation) this.hide(conversation, this.findOneToOne(conversation, request), call);
-      return {};
+      if (!conversation) return {};
+      return this.hide(conversation, this.findOneToOne(conversation, request), call);
     }),
 
     command(
@@ -43,8 +44,7 @@ export class MessageDeletion implements Topic {
       ({ GroupId, Seqs }, call) => {
         const conversation = this.conversations.withGroup(call.userId, GroupId);
         const { messages } = this.messages.numbered(conversation, Seqs.map(Number));
-        this.hide(conversation, messages, call);
-        return {};
+        return this.hide(conversation, messages, call);
       },
     ),
   ];
@@ -61,11 +61,19 @@ export class MessageDeletion implements Topic {
     return MsgKeyList.flatMap((key) => this.messages.findOneToOne(chat, readMessageKey(key)) ?? []);
   }
 
-  private hide(conversation: Conversation, messages: readonly StoredMessage[], call: Call): void {
+  private hide(
+    conversation: Conversation,
+    messages: readonly StoredMessage[],
+    call: Call,
+  ): DeleteMessagesAnswer {
     for (const message of messages) this.messages.hide(message, conversation.userId);
     // The user's other devices learn from this that the last message may be another one.
     this.conversations.change(conversation, {});
-    if (messages.length > 0) call.pushToOwnOthers(this.deletedPush(conversation, messages));
+    if (messages.length === 0) return {};
+
+    const push = this.deletedPush(conversation, messages);
+    call.pushToOwnOthers(push);
+    return { SessionItem: push.RecentContactMod[0].SessionItem };
   }
 
   /** Tells one of the user's devices that these are gone. */

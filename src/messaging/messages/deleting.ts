@@ -5,7 +5,8 @@ import { toChatError } from "../core/errors/operation-failure.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isTopic } from "../core/shared/conversation-ids.ts";
-import { MAX_DELETED_MESSAGES } from "../protocol/index.ts";
+import { parseListedConversation } from "../conversations/listed-conversation.ts";
+import { type DeleteMessagesAnswer, MAX_DELETED_MESSAGES } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
 
@@ -26,10 +27,11 @@ export class MessageDeletion {
     }
 
     const { messageList, identifiers } = selectMessages(messages);
+    let answer: DeleteMessagesAnswer = {};
     try {
       if (identifiers.length > 0) {
         const target = conversationID!.slice(conversationType.length);
-        await (conversationType === TYPES.CONV_C2C
+        answer = await (conversationType === TYPES.CONV_C2C
           ? this.deleteOneToOne(target, identifiers)
           : this.deleteInGroup(target, identifiers));
       }
@@ -38,10 +40,11 @@ export class MessageDeletion {
       throw toChatError(functionName, error, { moreMessage });
     }
     this.markDeleted(messageList);
+    this.showOlder(answer);
     return { code: 0, data: { messageList } };
   }
 
-  private deleteOneToOne(peer: string, MsgKeyList: string[]): Promise<unknown> {
+  private deleteOneToOne(peer: string, MsgKeyList: string[]): Promise<DeleteMessagesAnswer> {
     const { buildAndSendPacket, getCurrentUserID } = this.core.common;
     return buildAndSendPacket({
       servcmd: "openim.delete_c2c_msg_ramble",
@@ -49,7 +52,7 @@ export class MessageDeletion {
     });
   }
 
-  private deleteInGroup(GroupId: string, Seqs: string[]): Promise<unknown> {
+  private deleteInGroup(GroupId: string, Seqs: string[]): Promise<DeleteMessagesAnswer> {
     const { buildAndSendPacket, getCurrentUserID } = this.core.common;
     return buildAndSendPacket({
       servcmd: "group_open_http_svc.delete_group_ramble_msg_by_seq",
@@ -70,6 +73,15 @@ export class MessageDeletion {
       isTopic(conversationID) ? InnerEvent.TOPIC_MESSAGE_DELETED : InnerEvent.MESSAGE_DELETED,
       { conversationID, messageList },
     );
+  }
+
+  /** When all that is held here is deleted, only the service knows what the list shows now. */
+  private showOlder({ SessionItem: [record] = [] }: DeleteMessagesAnswer): void {
+    const { conversationStore } = this.core.appStore;
+    const { conversationID = "", lastMessage } = (record && parseListedConversation(record)) ?? {};
+    if (lastMessage && !conversationStore.getConversation(conversationID)?.lastMessage.type) {
+      conversationStore.showLastMessage(conversationID, lastMessage);
+    }
   }
 }
 

@@ -140,6 +140,7 @@ import type {
 import type {
   DeleteC2cMessagesRequest,
   DeleteGroupMessagesRequest,
+  DeleteMessagesAnswer,
   PinGroupMessageRequest,
   PinnedGroupMessagesAnswer,
   RelayAnswer,
@@ -312,8 +313,11 @@ export interface CommandMap {
   "group_open_http_svc.get_group_msg_receipt": Call<GroupReceiptsRequest, GroupReceiptsAnswer>;
   "group_open_http_svc.get_group_msg_receipt_detail": Call<GroupReadersRequest, GroupReadersAnswer>;
 
-  "openim.delete_c2c_msg_ramble": Call<DeleteC2cMessagesRequest>;
-  "group_open_http_svc.delete_group_ramble_msg_by_seq": Call<DeleteGroupMessagesRequest>;
+  "openim.delete_c2c_msg_ramble": Call<DeleteC2cMessagesRequest, DeleteMessagesAnswer>;
+  "group_open_http_svc.delete_group_ramble_msg_by_seq": Call<
+    DeleteGroupMessagesRequest,
+    DeleteMessagesAnswer
+  >;
   "openim.msgwithdraw": Call<RevokeC2cMessageRequest, RevokeMessageAnswer>;
   "group_open_http_svc.group_msg_recall": Call<RevokeGroupMessageRequest, RevokeMessageAnswer>;
   "im_long_msg.save_relay_json_msg": Call<SaveRelayRequest, SaveRelayAnswer>;

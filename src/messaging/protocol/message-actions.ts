@@ -1,3 +1,4 @@
+import type { ConversationListAnswer } from "./conversations.ts";
 import type { MessageElement } from "./message-records.ts";
 
 /** Deletes for this user alone. */
@@ -14,6 +15,9 @@ export interface DeleteGroupMessagesRequest {
   /** At most 30, as texts. */
   Seqs: string[];
 }
+
+/** With the conversation as the list shows it now. */
+export type DeleteMessagesAnswer = Partial<Pick<ConversationListAnswer, "SessionItem">>;
 
 export interface RevokeC2cMessageRequest {
   MsgInfo: {
