@@ -68,7 +68,7 @@ it("holds the requests of all devices of a listener, and of each the last one", 
   expect(answered).toEqual([1]);
   rooms.add("concert", message(1));
   await vi.waitFor(() => expect(answered).toHaveLength(3));
-  expect(answered.toSorted()).toEqual([1, 1, 2]);
+  expect(answered.toSorted((one, other) => one - other)).toEqual([1, 1, 2]);
 });
 
 it("tells many listeners at once what breaks a silence, and what follows after a pause", async () => {
