@@ -7,6 +7,7 @@ import {
   openCaller,
   openChats,
   press,
+  talk,
   test,
 } from "./callers.ts";
 import { CuttableLine } from "./cuttable-line.ts";
@@ -39,8 +40,7 @@ test("two who talk hear and see each other soon after a break, and a minute late
   const line = await CuttableLine.open(service.address);
   const anna = await openCaller(browsers.Anna, service, "Anna", { address: line.address });
   await openChats(service, anna, ben);
-  await press(anna, "视频通话");
-  await press(ben, "接听");
+  await talk(anna, ben, "视频通话");
   await expectToTalk(anna, ben);
   await anna.page.evaluate(noteReception, ben.userID);
   await ben.page.evaluate(noteReception, anna.userID);

@@ -104,6 +104,16 @@ export async function press(person: Person, name: string): Promise<void> {
   await button(person, name).click(PATIENCE);
 }
 
+/** Calls somebody, who answers. */
+export async function talk(
+  caller: Person,
+  callee: Person,
+  kind: "语音通话" | "视频通话",
+): Promise<void> {
+  await press(caller, kind);
+  await press(callee, "接听");
+}
+
 export async function expectLine({ page }: Person, text: string | RegExp): Promise<void> {
   await expect(page.getByRole("log").getByText(text, { exact: true }).last()).toBeVisible(PATIENCE);
 }

@@ -11,6 +11,7 @@ import {
   openChats,
   PATIENCE,
   press,
+  talk,
   test,
 } from "./callers.ts";
 import { CuttableLine } from "./cuttable-line.ts";
@@ -84,8 +85,7 @@ test("whatever happens to network, service and page, two who talk go on", async 
   service,
 }) => {
   await openChats(service, anna, ben);
-  await press(anna, "视频通话");
-  await press(ben, "接听");
+  await talk(anna, ben, "视频通话");
   await expectToTalk(anna, ben);
   for (const [name, happen] of Object.entries(ACCIDENTS_TO_OUTLIVE)) {
     await test.step(name, async () => {
@@ -100,8 +100,7 @@ test("whatever happens to network, service and page, two who talk go on", async 
 
 test("a call goes on long after a short break of the line", async ({ anna, ben, service }) => {
   await openChats(service, anna, ben);
-  await press(anna, "语音通话");
-  await press(ben, "接听");
+  await talk(anna, ben, "语音通话");
   await expectToTalk(anna, ben);
   await withoutNetwork(anna, () => anna.page.waitForTimeout(SHORT_BREAK_MS));
   await anna.page.waitForTimeout(LONGEST_WITHOUT_LINE_MS);
@@ -114,8 +113,7 @@ test("whoever hangs up without a network can call again as soon as it is back", 
   service,
 }) => {
   await openChats(service, anna, ben);
-  await press(anna, "语音通话");
-  await press(ben, "接听");
+  await talk(anna, ben, "语音通话");
   await expectToTalk(anna, ben);
   await withoutNetwork(anna, async () => {
     // From then on nothing is sent any more: Ben doesn't hear that it is over.
@@ -124,8 +122,7 @@ test("whoever hangs up without a network can call again as soon as it is back", 
     await expectToBeFree(anna);
   });
 
-  await press(anna, "语音通话");
-  await press(ben, "接听");
+  await talk(anna, ben, "语音通话");
   await expectToTalk(anna, ben);
   await press(ben, "挂断");
   await Promise.all([anna, ben].map(expectToBeFree));
@@ -172,8 +169,7 @@ test("a call goes on when one of the two calls the other from a second tab, whic
   service,
 }) => {
   await openChats(service, anna, ben);
-  await press(anna, "语音通话");
-  await press(ben, "接听");
+  await talk(anna, ben, "语音通话");
   await expectToTalk(anna, ben);
 
   const tab: Person = { ...anna, page: await anna.page.context().newPage() };
@@ -195,8 +191,7 @@ test("whoever vanishes from a call sets the other one free, and can be called ag
   await openChats(service, anna, ben);
   for (const [name, vanish] of Object.entries(WAYS_TO_VANISH)) {
     await test.step(name, async () => {
-      await press(ben, "语音通话");
-      await press(anna, "接听");
+      await talk(ben, anna, "语音通话");
       await expectToTalk(anna, ben);
       await vanish(anna, ben, service);
       await expectToBeFree(ben);
@@ -238,8 +233,7 @@ test("whoever refuses the microphone learns how to allow it, and nobody waits fo
   await expectToBeFree(dora);
   await expect(button(ben, "接听")).toHaveCount(0);
 
-  await press(ben, "语音通话");
-  await press(dora, "接听");
+  await talk(ben, dora, "语音通话");
   await expect(guide).toBeVisible(PATIENCE);
   await Promise.all([dora, ben].map(expectToBeFree));
   await expectLine(ben, "对方已拒绝");
@@ -306,8 +300,7 @@ test("a caller who hangs up while the other one answers leaves nobody in a call"
     await button(anna, "挂断").evaluate((hangUp: HTMLElement) => hangUp.click());
     await Promise.all([anna, ben].map(expectToBeFree));
   }
-  await press(ben, "语音通话");
-  await press(anna, "接听");
+  await talk(ben, anna, "语音通话");
   await expectToTalk(anna, ben);
 });
 

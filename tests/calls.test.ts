@@ -11,6 +11,7 @@ import {
   openGroupOf,
   PATIENCE,
   press,
+  talk,
   test,
 } from "./callers.ts";
 import { expect } from "./fixtures.ts";
@@ -31,8 +32,7 @@ test("two people see and hear each other, and the second call is as good as the 
     [anna, ben],
     [ben, anna],
   ]) {
-    await press(caller, "视频通话");
-    await press(callee, "接听");
+    await talk(caller, callee, "视频通话");
     for (const person of [anna, ben]) {
       await expectToSee(person, anna);
       await expectToSee(person, ben);
@@ -66,8 +66,7 @@ test("a call that doesn't come about leaves a line in both chats", async ({
   await expectLine(anna, "对方已拒绝");
   await expectLine(ben, "已拒绝");
 
-  await press(anna, "语音通话");
-  await press(ben, "接听");
+  await talk(anna, ben, "语音通话");
   await expectToHear(anna, ben);
   await service.post("/test/befriend", { userIDs: [carl.userID, ben.userID] });
   await service.post("/test/send-text", { from: carl.userID, to: ben.userID, text: "在吗" });
@@ -129,8 +128,7 @@ test("whoever presses voice isn't seen before he wants to, though the other call
 
 test("a phone's way back makes a call small and doesn't end it", async ({ anna, ben, service }) => {
   await openChats(service, anna, ben);
-  await press(anna, "语音通话");
-  await press(ben, "接听");
+  await talk(anna, ben, "语音通话");
   await expectToHear(ben, anna);
 
   await ben.page.goBack();

@@ -1,6 +1,41 @@
 import type { Page } from "@playwright/test";
 
-import { expect, openPerson, test } from "./fixtures.ts";
+import { expect, openGroup, openPerson, type Person, test } from "./fixtures.ts";
+
+test("whoever enters a live group, or comes back to it, finds what was said last", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  const { page } = anna;
+  const groupID = await openLiveGroup(anna, ben);
+  await write(page, "欢迎");
+  await expect(page.getByRole("log")).toContainText("欢迎");
+
+  await enterLiveGroup(ben.page, groupID);
+  await expect(ben.page.getByRole("log")).toContainText("欢迎");
+  await write(ben.page, "你好");
+  await expect(page.getByRole("log")).toContainText("你好");
+
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  for (const [person, back] of [
+    [anna, () => page.getByRole("button", { name: /在吗/ }).click()],
+    [ben, () => ben.page.getByRole("button", { name: "返回" }).first().click()],
+  ] as const) {
+    await back();
+    await expect(person.page.getByRole("log").getByText("你好")).toHaveCount(0);
+    await person.page.getByRole("button", { name: "音乐会" }).first().click();
+    await expect(person.page.getByRole("log")).toContainText(/欢迎.*你好/s);
+  }
+
+  // On no list of chats any more, but still among the owner's groups.
+  await page.reload();
+  await openGroup(page, "音乐会");
+  await expect(page.getByRole("log")).toContainText(/欢迎.*你好/s);
+  await write(page, "开始了");
+  await expect(ben.page.getByRole("log")).toContainText("开始了");
+});
 
 test("the owner of a live group sees who is there, mutes somebody for a while, and removes somebody", async ({
   anna,
@@ -11,16 +46,7 @@ test("the owner of a live group sees who is there, mutes somebody for a while, a
   const { page } = anna;
   const carl = await openPerson(browser, service, "Carl", { hasPhone: true });
   await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
-  const groupID = `live-${Date.now()}`;
-  await page.getByRole("button", { name: "发起会话" }).click();
-  await page.getByRole("menuitem", { name: "发起群聊" }).click();
-  await page.getByRole("checkbox", { name: "Ben" }).click();
-  await page.getByRole("button", { name: "完成" }).click();
-  await page.getByRole("textbox", { name: "群名称" }).fill("音乐会");
-  await page.getByRole("textbox", { name: /群ID/ }).fill(groupID);
-  await page.getByRole("radio", { name: "直播群" }).click();
-  await page.getByRole("button", { name: "确认" }).click();
-  await expect(page.getByText("群组创建成功")).toBeVisible();
+  const groupID = await openLiveGroup(anna, ben);
   for (const guest of [ben, carl]) await enterLiveGroup(guest.page, groupID);
 
   await page.getByRole("button", { name: "更多" }).click();
@@ -51,6 +77,21 @@ test("the owner of a live group sees who is there, mutes somebody for a while, a
   await expect(carl.page.getByText("您已被管理员移出群聊")).toBeVisible();
   await carl.page.context().close();
 });
+
+/** The owner invites somebody, who still has to enter. */
+async function openLiveGroup({ page }: Person, invited: Person): Promise<string> {
+  const groupID = `live-${Date.now()}`;
+  await page.getByRole("button", { name: "发起会话" }).click();
+  await page.getByRole("menuitem", { name: "发起群聊" }).click();
+  await page.getByRole("checkbox", { name: invited.nickname }).click();
+  await page.getByRole("button", { name: "完成" }).click();
+  await page.getByRole("textbox", { name: "群名称" }).fill("音乐会");
+  await page.getByRole("textbox", { name: /群ID/ }).fill(groupID);
+  await page.getByRole("radio", { name: "直播群" }).click();
+  await page.getByRole("button", { name: "确认" }).click();
+  await expect(page.getByText("群组创建成功")).toBeVisible();
+  return groupID;
+}
 
 async function enterLiveGroup(page: Page, groupID: string): Promise<void> {
   await page.getByRole("button", { name: "通讯录" }).click();

@@ -1,4 +1,4 @@
-import { expectToHear, expectToSee, openChats, PATIENCE, press, test } from "./callers.ts";
+import { expectToHear, expectToSee, openChats, PATIENCE, talk, test } from "./callers.ts";
 import { expect, type Person } from "./fixtures.ts";
 
 // Several browsers that film take their time on a busy machine.
@@ -18,8 +18,7 @@ test("whoever sees the other's picture stand still reads why, until it moves aga
 }) => {
   await openChats(service, anna, ben);
   await watchConnections(ben);
-  await press(anna, "视频通话");
-  await press(ben, "接听");
+  await talk(anna, ben, "视频通话");
   await expectToSee(anna, ben);
   await expectToHear(anna, ben);
 

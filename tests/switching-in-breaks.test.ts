@@ -5,6 +5,7 @@ import {
   expectToSee,
   openChats,
   press,
+  talk,
   test,
 } from "./callers.ts";
 import { expect, withoutNetwork } from "./fixtures.ts";
@@ -22,8 +23,7 @@ test("what somebody switches off and on in a break holds, at once and for good",
   service,
 }) => {
   await openChats(service, anna, ben);
-  await press(anna, "视频通话");
-  await press(ben, "接听");
+  await talk(anna, ben, "视频通话");
   await Promise.all([expectToHear(ben, anna), expectToSee(ben, anna)]);
 
   await test.step("the microphone goes off in a break, and on again after it", async () => {
