@@ -1,9 +1,33 @@
 import type { RetrySettings } from "../base/retry.ts";
+import { fibonacci } from "../base/waiting.ts";
 
 /*
- * How often the media client tries again when a line is lost or an answer doesn't come, and how soon.
- * Each rule says whom it concerns. Pauses are milliseconds.
+ * How long the media client waits for a line or an answer, how often it tries again, and how soon.
+ * Each rule says whom it concerns. Times are milliseconds.
  */
+
+/** What doesn't come in this time counts as lost. */
+export const longestWaits = {
+  /** Every request to the service that has no time of its own here. */
+  answer: 5000,
+  /** Until a socket to the service is open, and until the service greets on it. */
+  socket: 10_000,
+  greeting: 10_000,
+  /** A place in a room. A schedule may say another time. */
+  join: 5000,
+  /** Who is in the room. It is asked again soon. */
+  userList: 2000,
+  /** After a change of rooms: whose media the service sends already. */
+  switchedSubscriptions: 5000,
+  /** Which of somebody's media are to come. */
+  subscription: 10_000,
+  /** The other half of a description of media, where each stream has its own connection. */
+  description: 10_000,
+  /** Until media can flow. */
+  mediaConnection: 10_000,
+  /** Until media flow on another way, over a relay or without it. Then they go back. */
+  relaySwitch: 10_000,
+};
 
 /** What a lost media connection needs. */
 export interface ReconnectionRule {
@@ -52,6 +76,8 @@ export const scheduleRule = {
   retries: 3,
   timeout: 0,
   retriesPerHost: { main: 1, backup: 2 },
+  /** For the answer to each attempt, counted from 1: 2 s, 3 s, 5 s and 8 s. */
+  getLongestWait: (attempt: number) => 1000 * fibonacci(2 + attempt),
 };
 
 /** Everybody who enters a room: the second time with a new schedule and a new socket. */

@@ -16,6 +16,7 @@ import {
   type PublishedUserRecord,
   type ServerAbility,
 } from "../protocol/index.ts";
+import { longestWaits } from "./connection-rules.ts";
 import type { JoinParameters } from "./joining.ts";
 import { toRoleNumber } from "./role.ts";
 import type { Room } from "./room.ts";
@@ -23,7 +24,6 @@ import { waitForJoinAnswer } from "./signal/joining-waits.ts";
 import type { SignalChannel } from "./signal/signal-channel.ts";
 import type { SinglePeerConnection } from "./transport/shared-connection.ts";
 
-const JOIN_TIMEOUT_MS = 5000;
 /** What the request holds and logs must not. */
 const SECRETS = ["userSig", "privateMapKey", "password"];
 
@@ -72,7 +72,7 @@ export class Entrance {
     log.debug(`join room signal data: ${stringify(request, { keysToExclude: SECRETS })}`);
 
     const { enterRoomTimeout = 0 } = room.scheduleResult.config ?? {};
-    const timeout = enterRoomTimeout >= 1 ? enterRoomTimeout * 1000 : JOIN_TIMEOUT_MS;
+    const timeout = enterRoomTimeout >= 1 ? enterRoomTimeout * 1000 : longestWaits.join;
     const channel = room.requireSignalChannel();
     innerEmitter.emit(INNER_EVENT.JOIN_SEND_CMD, { room });
     const command = ability ? SignalCommand.JOIN_SHARED : SignalCommand.JOIN;

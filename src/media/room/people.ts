@@ -20,12 +20,11 @@ import {
   type RoomUserRecord,
 } from "../protocol/index.ts";
 import type { PublishedUser, UserManager } from "../track/user-manager.ts";
+import { longestWaits } from "./connection-rules.ts";
 import type { Room } from "./room.ts";
 import { isSharedLink } from "./shared-links.ts";
 import { SignalResponseEvent } from "./signal/commands.ts";
 import type { Downlink } from "./transport/downlink.ts";
-
-const USER_LIST_TIMEOUT_MS = 2000;
 
 /** Who is in the room and who publishes, as the service tells it. Whoever publishes has a downlink. */
 export class People {
@@ -170,7 +169,7 @@ export class People {
     const { data: frame } = await signalChannel.sendWaitForResponse({
       command: SignalCommand.GET_USER_LIST,
       responseCommand: SignalResponseEvent.USER_LIST_RES,
-      timeout: USER_LIST_TIMEOUT_MS,
+      timeout: longestWaits.userList,
       enableLog: false,
     });
     const { code, message = "", data } = frame;

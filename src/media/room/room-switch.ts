@@ -10,6 +10,7 @@ import {
   type SwitchedSubscriptionsPush,
   type SwitchRoomRequest,
 } from "../protocol/index.ts";
+import { longestWaits } from "./connection-rules.ts";
 import type { Room } from "./room.ts";
 import { SignalResponseEvent } from "./signal/commands.ts";
 import type { SignalChannel } from "./signal/signal-channel.ts";
@@ -22,8 +23,6 @@ export interface SwitchRoomOptions {
   privateMapKey?: string;
   autoSubscribeCount?: number;
 }
-
-const MAX_WAIT_FOR_SUBSCRIPTIONS_MS = 5000;
 
 /** Takes a listener to another room over the same connections. */
 export class RoomSwitch {
@@ -145,7 +144,7 @@ export class RoomSwitch {
   private closeGate(): void {
     this.openGate?.();
     this.subscriptionsKnown = new Promise((resolve) => {
-      const timer = setTimeout(resolve, MAX_WAIT_FOR_SUBSCRIPTIONS_MS);
+      const timer = setTimeout(resolve, longestWaits.switchedSubscriptions);
       this.openGate = () => {
         clearTimeout(timer);
         resolve();

@@ -7,7 +7,6 @@ import { getDeviceModel, getOsString } from "../base/platform/system.ts";
 import { mediaHttpRequest } from "../base/reports/http.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import { getWebScheme, SCHEDULE_DOMAIN, setLoggerProxy } from "../base/settings.ts";
-import { fibonacci } from "../base/waiting.ts";
 import { SCHEDULE_PATH, type ScheduleAnswer, type ScheduleResult } from "../protocol/index.ts";
 import { scheduleRule } from "./connection-rules.ts";
 import { measureScheduleCost } from "./schedule-cost.ts";
@@ -139,7 +138,7 @@ function askHost(
     const { data: answer } = await mediaHttpRequest<ScheduleAnswer>({
       url: address,
       body: form,
-      timeout: 1000 * fibonacci(2 + attempt),
+      timeout: scheduleRule.getLongestWait(attempt),
       priority: "high",
     });
     if (answer.code !== 0) throw Object.assign(new Error(answer.msg), { code: answer.code });

@@ -51,7 +51,7 @@ export interface SignalRequest<Event extends SignalResponseEvent = SignalRespons
   /** A function is asked at the moment of sending. */
   data?: object | (() => object);
   responseCommand: Event;
-  /** 5000 ms when not given. */
+  /** In milliseconds; `longestWaits.answer` when not given. */
   timeout?: number;
   commandDesc?: string;
   enableLog?: boolean;

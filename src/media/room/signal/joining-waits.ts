@@ -3,11 +3,10 @@ import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../base/errors/error-message.ts";
 import { waitFor } from "../../base/waiting.ts";
 import type { IncomingSignalFrame, JoinAnswer } from "../../protocol/index.ts";
+import { longestWaits } from "../connection-rules.ts";
 import { SignalChannelEvent, SignalResponseEvent } from "./commands.ts";
 import { createSetupError } from "./first-socket.ts";
 import type { SignalChannel } from "./signal-channel.ts";
-
-const SETUP_TIMEOUT_MS = 10_000;
 
 /** Whatever is awaited, these end it. */
 const FAILURES = {
@@ -19,7 +18,7 @@ const FAILURES = {
 export async function waitForSetup(channel: SignalChannel): Promise<void> {
   const greeting = waitFor(channel, SignalChannelEvent.SETUP_SUCCESS, {
     timeout: {
-      ms: SETUP_TIMEOUT_MS,
+      ms: longestWaits.greeting,
       createError: () => createSetupError("the service did not greet in time"),
     },
     failOn: FAILURES,

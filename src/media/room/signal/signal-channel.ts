@@ -28,7 +28,7 @@ import {
   type ReconnectRequest,
   type SetupPush,
 } from "../../protocol/index.ts";
-import { signalSocketRule } from "../connection-rules.ts";
+import { longestWaits, signalSocketRule } from "../connection-rules.ts";
 import type { Room } from "../room.ts";
 import { setIsNeedToSchedule } from "../schedule.ts";
 import {
@@ -44,8 +44,6 @@ import {
 } from "./commands.ts";
 import { createSetupError, openFirstSocket } from "./first-socket.ts";
 
-const CONNECT_TIMEOUT_MS = 10_000;
-const ANSWER_TIMEOUT_MS = 5000;
 const MAX_IDLE_SECONDS = 3600;
 /** What answers hold and logs must not. */
 const SECRETS = ["password", "credential", "reportToken"];
@@ -176,7 +174,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
   }
 
   /** Tries until a socket is open; only closing the channel ends that. */
-  async connect(timeout = CONNECT_TIMEOUT_MS): Promise<void> {
+  async connect(timeout = longestWaits.socket): Promise<void> {
     if (this.isConnected) return;
 
     const { signal } = this.connecting;
@@ -310,7 +308,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
       command,
       data,
       responseCommand,
-      timeout = ANSWER_TIMEOUT_MS,
+      timeout = longestWaits.answer,
       commandDesc,
       enableLog = true,
       addReceiveTime = false,

@@ -1,8 +1,8 @@
-import { PEERCONNECTION_CONNECTING_TIMEOUT } from "../../base/constants.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../base/errors/error-message.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import { longestWaits } from "../connection-rules.ts";
 import type { Room } from "../room.ts";
 
 interface PendingWait {
@@ -38,7 +38,7 @@ export class ConnectionWait {
       const timer = setTimeout(() => {
         this.onTimeout();
         settle(createConnectionTimeout());
-      }, PEERCONNECTION_CONNECTING_TIMEOUT);
+      }, longestWaits.mediaConnection);
       const handleLeave = ({ room }: { room: Room }) => {
         if (room === this.room) settle(createConnectionAbort("leave room"));
       };

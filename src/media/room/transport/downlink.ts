@@ -9,7 +9,7 @@ import { AnswerCode, SignalCommand } from "../../protocol/index.ts";
 import type { RemoteAudioTrack } from "../../track/remote-audio-track.ts";
 import type { RemoteTrack } from "../../track/remote-track.ts";
 import type { RemoteVideoTrack } from "../../track/remote-video-track.ts";
-import { mediaRequestRule } from "../connection-rules.ts";
+import { longestWaits, mediaRequestRule } from "../connection-rules.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
 import { JitterBuffer, type PlaybackDelay } from "./jitter-buffer.ts";
 import { MediaLink, type LinkOptions } from "./link.ts";
@@ -23,8 +23,6 @@ import {
   type CreateReceivedTracks,
   type SubscribeState,
 } from "./received-tracks.ts";
-
-const CHANGE_TIMEOUT_MS = 10_000;
 
 export interface DownlinkOptions extends LinkOptions {
   flag?: number;
@@ -187,7 +185,7 @@ export abstract class Downlink extends MediaLink {
       responseCommand: isAnyWanted
         ? SignalResponseEvent.SUBSCRIBE_CHANGE_RESULT
         : SignalResponseEvent.UNSUBSCRIBE_RESULT,
-      timeout: CHANGE_TIMEOUT_MS,
+      timeout: longestWaits.subscription,
       ...mediaRequestRule,
     });
     const { code, message } = answer;

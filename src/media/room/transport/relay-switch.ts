@@ -2,10 +2,9 @@ import { ConnectionState } from "../../base/enums.ts";
 import { ConnectionKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import { longestWaits } from "../connection-rules.ts";
 import type { Room } from "../room.ts";
 import type { SignalChannel } from "../signal/signal-channel.ts";
-
-const SWITCH_TIMEOUT_MS = 10_000;
 
 /** So many slow round trips in a row are more than a hiccup. */
 const SLOW_SAMPLES = 5;
@@ -88,7 +87,7 @@ export class RelaySwitch {
 
   private async reconnect(): Promise<boolean> {
     const { connection } = this;
-    const timer = setTimeout(() => connection.stopReconnection(), SWITCH_TIMEOUT_MS);
+    const timer = setTimeout(() => connection.stopReconnection(), longestWaits.relaySwitch);
     await connection.startReconnection();
     clearTimeout(timer);
     return connection.currentState === ConnectionState.CONNECTED;

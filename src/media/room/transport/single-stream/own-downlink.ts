@@ -1,6 +1,5 @@
 import { parse } from "sdp-transform";
 
-import { EXCHANGE_SDP_TIMEOUT } from "../../../base/constants.ts";
 import { ConnectionState } from "../../../base/enums.ts";
 import { CoreRtcError } from "../../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../../base/errors/error-codes.ts";
@@ -11,6 +10,7 @@ import {
   MAIN_STREAM_MSID,
   SignalCommand,
 } from "../../../protocol/index.ts";
+import { longestWaits } from "../../connection-rules.ts";
 import { SignalResponseEvent } from "../../signal/commands.ts";
 import type { SignalChannel } from "../../signal/signal-channel.ts";
 import { Downlink, type DownlinkOptions } from "../downlink.ts";
@@ -98,7 +98,7 @@ export class DownlinkConnection extends Downlink {
       },
       responseCommand: SignalResponseEvent.SUBSCRIBE_RESULT,
       commandDesc: "exchange sdp",
-      timeout: EXCHANGE_SDP_TIMEOUT,
+      timeout: longestWaits.description,
     });
     if (this.getPeerConnection() !== connection) {
       throw new CoreRtcError({

@@ -7,8 +7,8 @@ import {
   type ConnectionStateChange,
 } from "../../../base/internal-events.ts";
 import { environment } from "../../../base/platform/environment.ts";
-import { EXCHANGE_SDP_TIMEOUT } from "../../../base/constants.ts";
 import { SignalCommand } from "../../../protocol/index.ts";
+import { longestWaits } from "../../connection-rules.ts";
 import { SignalResponseEvent } from "../../signal/commands.ts";
 import type { SignalChannel } from "../../signal/signal-channel.ts";
 import type { LinkOptions } from "../link.ts";
@@ -146,7 +146,7 @@ export class UplinkConnection extends Uplink {
         constraintConfig: this.describeMedia(),
       },
       responseCommand: SignalResponseEvent.PUBLISH_RESULT,
-      timeout: EXCHANGE_SDP_TIMEOUT,
+      timeout: longestWaits.description,
       enableLog: false,
     });
     checkPublishResultCode(answer);
