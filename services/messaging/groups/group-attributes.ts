@@ -4,6 +4,7 @@ import {
   GroupTipOperation,
   type ChangedGroupAttributesAnswer,
   type GroupAttributesAnswer,
+  type PushedGroupAttributes,
   type SetGroupAttributesRequest,
 } from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
@@ -133,7 +134,7 @@ export class GroupAttributes implements Topic {
     }
     this.writeSequence.run(groupId, sequence);
 
-    const GroupAttrOption = {
+    const GroupAttrOption: PushedGroupAttributes = {
       GroupAttrSeq: sequence,
       OpType: type,
       PushChangedAttrValFlag: 1,

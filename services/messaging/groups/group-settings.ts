@@ -4,6 +4,7 @@ import {
   InviteOption,
   JoinOption,
   type Flag,
+  type GroupChanges,
   type GroupSettings,
   type OnOff,
 } from "#messaging/protocol";
@@ -55,7 +56,7 @@ type Line<Value> = {
   /** Who may change it: whoever may edit the profile, or only the owner and the admins. */
   readonly by: "all" | "managers";
   /** Its name in the tip that tells members of a change. */
-  readonly told: string;
+  readonly told: keyof GroupChanges;
   readonly tell?: (value: Value) => unknown;
 } & (
   | { readonly field: FieldFor<Value>; readonly keep?: undefined }
@@ -87,7 +88,7 @@ export function changeSettings(group: Group, request: Request): Group {
 }
 
 /** The same for a tip. */
-export function describeChanges(request: Request): Record<string, unknown> {
+export function describeChanges(request: Request): Partial<GroupChanges> {
   const changes = listChanges(request).map(([{ told, tell }, value]) => [
     told,
     tell ? tell(value) : value,

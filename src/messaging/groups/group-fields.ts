@@ -1,4 +1,4 @@
-import type { GroupProfileRecord, GroupSettings, OnOff } from "../protocol/index.ts";
+import type { GroupChanges, GroupProfileRecord, GroupSettings, OnOff } from "../protocol/index.ts";
 import type { GroupProfile } from "../records.ts";
 import { fromWireCustomFields, toWireCustomFields } from "./custom-fields.ts";
 import type { GroupNews } from "./group-profile.ts";
@@ -91,13 +91,13 @@ interface Line {
   /** Whether people may set it. */
   readonly set: boolean;
   /** Its name in the tips that tell members of a change. */
-  readonly told?: string | false;
+  readonly told?: keyof GroupChanges;
 }
 
 interface Setting<Name extends keyof GroupSettings> extends Line {
   readonly wire: Name;
   readonly set: true;
-  readonly told: string | false;
+  readonly told: keyof GroupChanges;
 }
 
 interface Fact<Name extends keyof GroupProfileRecord> extends Line {

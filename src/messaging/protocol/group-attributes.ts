@@ -44,7 +44,7 @@ export interface GroupAttributesAnswer {
 /** `OpType` of a pushed attribute change. */
 export const AttributeChange = { REPLACED: 1, SET: 2, CLEARED: 3, DELETED: 4 } as const;
 
-/** `MsgGroupNewInfo.GroupAttrOption` of the tip that tells of it. */
+/** How a tip tells of it. */
 export interface PushedGroupAttributes {
   GroupAttrSeq: number;
   OpType: number;

@@ -1,4 +1,5 @@
 import type { AnswerStatus, Flag } from "./connection.ts";
+import type { PushedGroupAttributes } from "./group-attributes.ts";
 import type {
   GroupRole,
   GroupType,
@@ -26,6 +27,23 @@ export interface GroupSettings {
   AppDefinedData: KeyValue[];
   /** Not of new groups. */
   ShutUpAllMember: OnOff;
+}
+
+/** What a tip tells members of a changed group. It names some settings in another way than requests do. */
+export interface GroupChanges {
+  GroupName: string;
+  GroupFaceUrl: string;
+  GroupIntroduction: string;
+  GroupNotification: string;
+  ApplyJoinOption: JoinOption;
+  InviteJoinOption: InviteOption;
+  /** The same as a number, from some services. */
+  InviteOption: number;
+  ShutupAll: Flag;
+  MsgAppDefinedData: KeyValue[];
+  /** The new owner. */
+  Owner_Account: string;
+  GroupAttrOption: PushedGroupAttributes;
 }
 
 /** Those that strangers may know too. */

@@ -1,4 +1,5 @@
 import type { Flag } from "./connection.ts";
+import type { GroupChanges } from "./groups.ts";
 import type { ElementType, GroupType, MentionType } from "./shared-values.ts";
 
 export interface MessageElement {
@@ -115,7 +116,7 @@ export interface GroupTipBody {
   MsgMemberExtraInfo?: GroupMemberBrief[];
   MsgOperatorMemberExtraInfo?: GroupMemberBrief;
   MsgMemberInfo?: { User_Account: string; ShutupTime: number }[];
-  MsgGroupNewInfo?: Record<string, unknown>;
+  MsgGroupNewInfo?: Partial<GroupChanges>;
   OnlineMemberInfo?: { ExpireTime: number; OnlineMemberNum: number };
   GroupCounterInfo?: unknown;
 }

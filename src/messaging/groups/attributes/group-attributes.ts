@@ -135,7 +135,7 @@ export class GroupAttribute {
 
   private handleTips(tips: readonly GroupTipEntry[]): void {
     for (const { ToGroupId: groupID, MsgBody: body } of tips) {
-      const change = body.MsgGroupNewInfo?.GroupAttrOption as PushedGroupAttributes | undefined;
+      const change = body.MsgGroupNewInfo?.GroupAttrOption;
       if (change) void this.handleGroupAttributesUpdated(groupID, change);
     }
   }

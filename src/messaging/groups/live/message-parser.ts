@@ -11,7 +11,6 @@ import {
   type PolledItem,
   PolledEvent,
   PushEvent,
-  type PushedGroupAttributes,
   type PushedGroupCounters,
 } from "../../protocol/index.ts";
 import type { GroupPlugin } from "../index.ts";
@@ -136,7 +135,7 @@ export class LiveMessageParser {
   /** Changed attributes and counters come the same way and are no messages. */
   private readTip(groupID: string, tip: GroupTipEntry): ChatMessage | undefined {
     const { MsgGroupNewInfo: changes, GroupCounterInfo: counters } = tip.MsgBody;
-    const attributes = changes?.GroupAttrOption as PushedGroupAttributes | undefined;
+    const attributes = changes?.GroupAttrOption;
     if (attributes) {
       void this.plugin.groupAttribute.handleGroupAttributesUpdated(groupID, attributes);
       return undefined;
