@@ -199,7 +199,7 @@ export class ClientRequests implements RequestHandler {
 
     const { userId, expiresAt } = this.readSignature(request);
     this.refuseWhenTold(userId);
-    const { clientId, platform } = connection;
+    const { clientId, platform } = connection.client;
     return this.messaging.logIns.create({ userId, clientId, platform, expiresAt }, connection);
   }
 
@@ -301,10 +301,10 @@ export class ClientRequests implements RequestHandler {
   }
 
   /** After a reconnection this may come before the log-in, too; the client's own name leads to the log-in that it has. */
-  private identifyUploader({ clientId }: ClientConnection, request: ClientRequest): Instance {
+  private identifyUploader({ client }: ClientConnection, request: ClientRequest): Instance {
     const { userId } = this.readSignature(request);
     for (const instance of this.messaging.logIns.instancesOf(userId)) {
-      if (instance.clientId === clientId) return instance;
+      if (instance.clientId === client.clientId) return instance;
     }
     throw new Refusal(ErrorCode.NOT_LOGGED_IN);
   }

@@ -80,15 +80,21 @@ export class ClientConnection implements Connection {
   private isStalled = false;
 
   constructor(
-    readonly clientId: string,
-    readonly platform: number,
-    private readonly isBinary: boolean,
+    /** As it has named itself in the address that it opened. */
+    readonly client: {
+      readonly clientId: string;
+      readonly platform: number;
+      readonly isBinary: boolean;
+    },
     private readonly webSocket: WebSocket,
     private readonly socket: Socket,
-    private readonly handler: RequestHandler,
-    private readonly turns: Turns,
-    private readonly slowReaders: SlowReaders,
+    private readonly services: {
+      readonly handler: RequestHandler;
+      readonly turns: Turns;
+      readonly slowReaders: SlowReaders;
+    },
   ) {
+    const { handler, slowReaders } = services;
     webSocket.on("message", (bytes: Buffer, isBinaryFrame) =>
       this.handleFrame({ bytes, isBinary: isBinaryFrame }),
     );
@@ -127,7 +133,7 @@ export class ClientConnection implements Connection {
 
   /** Writes a large frame out as part of the turn in which it was asked for, not when it leaves. */
   prepare(frame: OutgoingFrame): void {
-    if (this.isBinary && frame.isLarge) frame.asBinary();
+    if (this.client.isBinary && frame.isLarge) frame.asBinary();
   }
 
   close(): void {
@@ -161,7 +167,7 @@ export class ClientConnection implements Connection {
     for (const frame of frames) {
       const isConfirmedLater = frame instanceof MessageFrame && frame !== lastMessage;
       const sent = isConfirmedLater ? frame.withoutConfirmation : frame;
-      if (this.isBinary) this.socket.write(sent.asBinary());
+      if (this.client.isBinary) this.socket.write(sent.asBinary());
       else this.webSocket.send(sent.asText());
     }
     this.socket.uncork();
@@ -177,7 +183,7 @@ export class ClientConnection implements Connection {
 
   private stall(): void {
     this.isStalled = true;
-    this.slowReaders.add(this);
+    this.services.slowReaders.add(this);
     this.webSocket.pause();
   }
 
@@ -185,7 +191,7 @@ export class ClientConnection implements Connection {
     if (!this.isStalled) return;
 
     this.isStalled = false;
-    this.slowReaders.delete(this);
+    this.services.slowReaders.delete(this);
     this.lastFrameAt = performance.now();
     this.serveNext();
   }
@@ -202,7 +208,7 @@ export class ClientConnection implements Connection {
     const isFromStranger = !this.instance && length > MAX_BYTES_BEFORE_LOG_IN;
     const who = isFromStranger ? LARGE_FRAMES_OF_STRANGERS : this.who;
     const cost = isFromStranger ? length * UNREAD_SHARE : length;
-    this.forgetTurn = this.turns.take(who, cost, () => {
+    this.forgetTurn = this.services.turns.take(who, cost, () => {
       const [frame] = this.frames;
       // Who has turned out to be no stranger gets a turn of his own for the rest.
       const isServed = !isFromStranger || !this.isOpen || !this.admit(frame);
@@ -223,14 +229,14 @@ export class ClientConnection implements Connection {
   private admit({ bytes }: Frame): boolean {
     const frame = readFrameHead(bytes);
     const request = frame && readRequest(frame, bytes.length);
-    if (request) return this.handler.handleLargeRequest(this, request);
+    if (request) return this.services.handler.handleLargeRequest(this, request);
 
     this.end(CLOSE_BAD_DATA, "A large frame begins with its head");
     return false;
   }
 
   private serve({ bytes, isBinary }: Frame): void {
-    if (isBinary !== this.isBinary) {
+    if (isBinary !== this.client.isBinary) {
       this.end(CLOSE_UNSUPPORTED_DATA, "This address takes the other kind of frames");
       return;
     }
@@ -246,7 +252,7 @@ export class ClientConnection implements Connection {
       return;
     }
     try {
-      this.handler.handleRequest(this, request);
+      this.services.handler.handleRequest(this, request);
     } catch (error) {
       console.error("A request failed:", error);
       this.answer(request, { ErrorCode: ErrorCode.SERVICE_FAULT });

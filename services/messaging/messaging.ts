@@ -98,8 +98,15 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
   const mentions = new Mentions(database);
   const pinnedMessages = new PinnedMessages(database, profiles, groups, conversations, messages);
   const groupNews = new GroupNews(positions, profiles, groups, messages, liveRooms);
-  const liveGroups = new LiveGroups(database, profiles, groups, liveRooms, groupNews, logIns);
-  const membership = new Membership(
+  const liveGroups = new LiveGroups({
+    database,
+    profiles,
+    groups,
+    rooms: liveRooms,
+    news: groupNews,
+    logIns,
+  });
+  const membership = new Membership({
     positions,
     accounts,
     profiles,
@@ -107,17 +114,24 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     blacklist,
     conversations,
     groups,
-    groupNews,
-  );
-  const departures = new Departures(database, pushes, groups, membership, groupNews, liveGroups);
-  const applications = new GroupApplications(
+    news: groupNews,
+  });
+  const departures = new Departures({
+    database,
+    pushes,
+    groups,
+    membership,
+    news: groupNews,
+    liveGroups,
+  });
+  const applications = new GroupApplications({
     database,
     positions,
     profiles,
     groups,
     membership,
-    groupNews,
-  );
+    news: groupNews,
+  });
 
   const messageIndex = new MessageIndex(database);
   const messageFinder = new MessageFinder(database, messageIndex, profiles);
@@ -125,7 +139,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
   const files = new StoredFiles(database);
   const uploads = new Uploads(files);
 
-  const conversationList = new ConversationList(
+  const conversationList = new ConversationList({
     database,
     positions,
     profiles,
@@ -133,12 +147,12 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     groups,
     conversations,
     messages,
-  );
+  });
   const deletion = new MessageDeletion(conversations, messages, namedMessages, conversationList);
   const repeated = new RepeatedMessages(messages, deletion);
 
   const invitations = new Invitations(database);
-  const oneToOneMessages = new OneToOneMessages(
+  const oneToOneMessages = new OneToOneMessages({
     positions,
     profiles,
     permissions,
@@ -146,8 +160,8 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     messages,
     invitations,
     repeated,
-  );
-  const groupMessages = new GroupMessages(
+  });
+  const groupMessages = new GroupMessages({
     positions,
     profiles,
     groups,
@@ -157,12 +171,12 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     invitations,
     conversations,
     repeated,
-  );
+  });
 
   const commands = new CommandTable(database, [
     oneToOneMessages,
     groupMessages,
-    new Streams(
+    new Streams({
       database,
       profiles,
       permissions,
@@ -172,12 +186,12 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
       oneToOneMessages,
       groupMessages,
       logIns,
-    ),
+    }),
     new MessageHistory(positions, profiles, groups, conversations, messages),
-    new OfflineMessages(database, positions, deliveries, profiles, conversations, mentions),
+    new OfflineMessages({ database, positions, deliveries, profiles, conversations, mentions }),
     new MessageModification(permissions, groups, conversations, messages),
     deletion,
-    new MessageRevocation(
+    new MessageRevocation({
       positions,
       profiles,
       groups,
@@ -186,10 +200,10 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
       pinnedMessages,
       mentions,
       liveGroups,
-    ),
+    }),
     pinnedMessages,
     new Reactions(database, positions, namedMessages),
-    new ReadReceipts(database, positions, groups, conversations, messages, namedMessages),
+    new ReadReceipts({ database, positions, groups, conversations, messages, namedMessages }),
     new Translation(),
     new VoiceToText(),
     new MessageExtensions(database, namedMessages),
@@ -199,32 +213,32 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     new ReadState(groups, conversations, messages),
     new ConversationPins(conversations),
     new RemindTypes(database, conversations),
-    new GroupProfiles(
+    new GroupProfiles({
       positions,
       conversations,
       messages,
       groups,
       membership,
-      groupNews,
+      news: groupNews,
       liveGroups,
-    ),
-    new GroupMembers(
+    }),
+    new GroupMembers({
       conversations,
       status,
       groups,
       membership,
       departures,
       applications,
-      groupNews,
+      news: groupNews,
       liveGroups,
-    ),
+    }),
     liveGroups,
     applications,
     new GroupAttributes(database, groups, groupNews),
     new GroupCounters(database, groups, groupNews),
     profiles,
     new Friends(profiles, friendLists, friendGroups),
-    new FriendRequests(
+    new FriendRequests({
       database,
       positions,
       profiles,
@@ -232,12 +246,19 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
       friendGroups,
       blacklist,
       permissions,
-    ),
+    }),
     friendGroups,
     blacklist,
     status,
     uploads,
-    new MessageSearch(database, positions, profiles, groups, conversations, messageFinder),
+    new MessageSearch({
+      database,
+      positions,
+      profiles,
+      groups,
+      conversations,
+      finder: messageFinder,
+    }),
     new UserSearch(database),
     new GroupSearch(database, profiles, groups),
     new Configuration(),

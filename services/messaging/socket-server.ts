@@ -41,24 +41,26 @@ export class SocketServer {
     }
 
     this.server.handleUpgrade(request, socket, firstBytes, (webSocket) => {
-      const connection = new ClientConnection(
+      const client = {
         clientId,
-        Number(parameters.get("platform")) || 0,
-        path === SocketPath.Binary,
-        webSocket,
-        socket as Socket,
-        {
-          handleRequest: (from, clientRequest) => this.handler.handleRequest(from, clientRequest),
-          handleLargeRequest: (from, clientRequest) =>
-            this.handler.handleLargeRequest(from, clientRequest),
-          handleClosed: (closed) => {
-            this.connections.delete(closed);
-            this.handler.handleClosed(closed);
-          },
+        platform: Number(parameters.get("platform")) || 0,
+        isBinary: path === SocketPath.Binary,
+      };
+      const handler: RequestHandler = {
+        handleRequest: (from, clientRequest) => this.handler.handleRequest(from, clientRequest),
+        handleLargeRequest: (from, clientRequest) =>
+          this.handler.handleLargeRequest(from, clientRequest),
+        handleClosed: (closed) => {
+          this.connections.delete(closed);
+          this.handler.handleClosed(closed);
         },
-        this.turns,
-        this.slowReaders,
-      );
+      };
+      const { turns, slowReaders } = this;
+      const connection = new ClientConnection(client, webSocket, socket as Socket, {
+        handler,
+        turns,
+        slowReaders,
+      });
       this.connections.add(connection);
     });
   }

@@ -99,14 +99,17 @@ export class ConversationList implements Topic {
   private readonly readListed: Statement<ListedConversation | NeverWritten>;
 
   constructor(
-    database: Database,
-    private readonly positions: Positions,
-    private readonly profiles: Profiles,
-    private readonly friendLists: FriendLists,
-    private readonly groups: Groups,
-    private readonly conversations: Conversations,
-    private readonly messages: StoredMessages,
+    private readonly services: {
+      readonly database: Database;
+      readonly positions: Positions;
+      readonly profiles: Profiles;
+      readonly friendLists: FriendLists;
+      readonly groups: Groups;
+      readonly conversations: Conversations;
+      readonly messages: StoredMessages;
+    },
   ) {
+    const { database } = services;
     const isDeleted =
       "EXISTS (SELECT 1 FROM hidden_messages h WHERE h.user_id = c.user_id AND h.position = m.position)";
     const lastWhere = (condition: string) =>
@@ -136,7 +139,7 @@ export class ConversationList implements Topic {
     { TimeStamp: known, StartIndex: lastChat, TopTimeStamp }: PageRequest,
     userId: string,
   ): ConversationListAnswer {
-    const roundStart = lastChat === 0 ? this.positions.newest() : TopTimeStamp;
+    const roundStart = lastChat === 0 ? this.services.positions.newest() : TopTimeStamp;
     const { messages: page, hasMore } = readPage(this.listed(userId, lastChat, known), PAGE_SIZE);
     const isEndOfRound = !hasMore;
     return {
@@ -168,7 +171,7 @@ export class ConversationList implements Topic {
 
   private recordsOf(page: readonly ListedConversation[]): ConversationListAnswer["SessionItem"] {
     const groups = page.filter(({ kind }) => kind === ConversationKind.GROUP);
-    const counts = this.conversations.unreadCountsOf(groups);
+    const counts = this.services.conversations.unreadCountsOf(groups);
     const unreadCounts = new Map(groups.map((listed, index) => [listed, counts[index]]));
     // Clients know times by the second: of the same one, what comes later here stands higher there.
     return page
@@ -181,8 +184,9 @@ export class ConversationList implements Topic {
   }
 
   private oneToOneRecord(listed: ListedConversation): C2cConversationRecord {
+    const { profiles, friendLists, conversations } = this.services;
     const { userId, target: peerId } = listed;
-    const peer = this.profiles.senderOf(peerId);
+    const peer = profiles.senderOf(peerId);
     return {
       ...sharedFields(listed),
       Type: ConversationKind.C2C,
@@ -192,14 +196,15 @@ export class ConversationList implements Topic {
       LastMsgFlags: listed.revokedPosition === null ? undefined : RevokedLastMessageFlag.C2C,
       C2cNick: peer.nick,
       C2cImage: peer.avatar,
-      C2cRemark: this.friendLists.remarkOf(userId, peerId),
-      C2cPeerReadTime: this.conversations.readTimeOf(peerId, userId),
+      C2cRemark: friendLists.remarkOf(userId, peerId),
+      C2cPeerReadTime: conversations.readTimeOf(peerId, userId),
     };
   }
 
   private groupRecord(listed: ListedConversation, unreadCount: number): GroupConversationRecord {
+    const { profiles, groups, messages } = this.services;
     const { userId, target: groupId, sender } = listed;
-    const { group } = this.groups.enter(groupId, userId);
+    const { group } = groups.enter(groupId, userId);
     return {
       ...sharedFields(listed),
       Type: ConversationKind.GROUP,
@@ -208,13 +213,13 @@ export class ConversationList implements Topic {
       ...(!isCleared(listed) && {
         LastMsg: lastGroupMessage(listed, group.name),
         MsgGroupFrom_Account: sender,
-        MsgGroupFromNickName: this.profiles.senderOf(sender).nick,
-        MsgGroupFromCardName: this.groups.memberOf(groupId, sender)?.nameCard,
+        MsgGroupFromNickName: profiles.senderOf(sender).nick,
+        MsgGroupFromCardName: groups.memberOf(groupId, sender)?.nameCard,
       }),
       GroupNick: group.name,
       GroupImage: group.avatar,
       GroupType: group.type,
-      GroupNextMsgSeq: this.messages.newestOf(group.chat).sequence + 1,
+      GroupNextMsgSeq: messages.newestOf(group.chat).sequence + 1,
       UnreadMsgCount: unreadCount,
     };
   }
@@ -223,11 +228,12 @@ export class ConversationList implements Topic {
     { ContactItem: names, ClearRamble }: DeleteRequest,
     call: Call,
   ): DeleteConversationsAnswer {
-    const removedPosition = this.positions.newest();
+    const { positions, conversations } = this.services;
+    const removedPosition = positions.newest();
     const results = names.map((name) => {
       try {
-        const conversation = this.conversations.named(call.userId, name);
-        this.conversations.change(conversation, {
+        const conversation = conversations.named(call.userId, name);
+        conversations.change(conversation, {
           removedPosition,
           isPinned: 0,
           ...(ClearRamble === 1 && { clearedPosition: removedPosition }),

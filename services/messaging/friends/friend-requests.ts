@@ -69,7 +69,7 @@ export class FriendRequests implements Topic {
 
     command("sns.pendency_get", {}, (_request, { userId }) => ({
       PendencyItem: this.readAll.all(userId).map((request) => {
-        const { nick, avatar } = this.profiles.senderOf(request.otherId);
+        const { nick, avatar } = this.services.profiles.senderOf(request.otherId);
         return {
           To_Account: request.otherId,
           AddTime: request.createdAt,
@@ -130,7 +130,7 @@ export class FriendRequests implements Topic {
       { LatestPendencyTimeStamp: isWholeNumber },
       ({ LatestPendencyTimeStamp }, call) => {
         // A time to come would make later requests count as read.
-        const time = Math.min(LatestPendencyTimeStamp, this.positions.now());
+        const time = Math.min(LatestPendencyTimeStamp, this.services.positions.now());
         this.updateReadTime.run(time, call.userId);
         call.pushToOwnOthers({ FriendListMod: [{ From_Account: call.userId, ReportTime: time }] });
         return {};
@@ -146,14 +146,17 @@ export class FriendRequests implements Topic {
   private readonly updateReadTime: Statement;
 
   constructor(
-    database: Database,
-    private readonly positions: Positions,
-    private readonly profiles: Profiles,
-    private readonly friendLists: FriendLists,
-    private readonly friendGroups: FriendGroups,
-    private readonly blacklist: Blacklist,
-    private readonly permissions: TalkPermissions,
+    private readonly services: {
+      readonly database: Database;
+      readonly positions: Positions;
+      readonly profiles: Profiles;
+      readonly friendLists: FriendLists;
+      readonly friendGroups: FriendGroups;
+      readonly blacklist: Blacklist;
+      readonly permissions: TalkPermissions;
+    },
   ) {
+    const { database } = services;
     this.insert = database.prepare(
       `INSERT INTO friend_requests
          (user_id, other_id, is_incoming, created_at, source, wording, remark, friend_group)
@@ -177,19 +180,20 @@ export class FriendRequests implements Topic {
 
   /** Answers the result code for the applicant. */
   private add(wanted: WantedFriend, isForBoth: boolean, call: Call): ErrorCode {
+    const { profiles, friendLists, blacklist, permissions } = this.services;
     const { userId } = call;
     const { To_Account: otherId } = wanted;
     if (otherId === userId) return ErrorCode.FRIEND_REQUEST_TO_ONESELF;
-    if (!this.profiles.briefOf(otherId)) return ErrorCode.UNKNOWN_USER;
-    if (this.blacklist.hasBlocked(userId, otherId)) return ErrorCode.BLOCKED_BY_ONESELF;
-    if (this.blacklist.hasBlocked(otherId, userId)) return ErrorCode.BLOCKED_BY_OTHER;
+    if (!profiles.briefOf(otherId)) return ErrorCode.UNKNOWN_USER;
+    if (blacklist.hasBlocked(userId, otherId)) return ErrorCode.BLOCKED_BY_ONESELF;
+    if (blacklist.hasBlocked(otherId, userId)) return ErrorCode.BLOCKED_BY_OTHER;
 
-    const isFriend = this.friendLists.has(userId, otherId);
-    const isFriendOfOther = this.friendLists.has(otherId, userId);
+    const isFriend = friendLists.has(userId, otherId);
+    const isFriendOfOther = friendLists.has(otherId, userId);
     if (isFriend && (isFriendOfOther || !isForBoth)) return ErrorCode.OK;
 
-    const allowType = this.profiles.allowTypeOf(otherId);
-    if (allowType === AllowType.ALLOW_TYPE_DENY_ANY || !this.permissions.mayTalk(userId, otherId)) {
+    const allowType = profiles.allowTypeOf(otherId);
+    if (allowType === AllowType.ALLOW_TYPE_DENY_ANY || !permissions.mayTalk(userId, otherId)) {
       return ErrorCode.FRIEND_REQUEST_DENIED;
     }
     if (allowType === AllowType.ALLOW_TYPE_NEED_CONFIRM) {
@@ -207,10 +211,11 @@ export class FriendRequests implements Topic {
 
   /** A repeated request takes the place of the earlier one without a word: nobody may be called again and again. */
   private apply(wanted: WantedFriend, call: Call): void {
+    const { positions, profiles } = this.services;
     const { userId } = call;
     const { To_Account: otherId, AddSource: source = "", AddWording: wording = "" } = wanted;
     const { Remark: remark = "", GroupName: group = "" } = wanted;
-    const now = this.positions.now();
+    const now = positions.now();
 
     const tell = (receiverId: string, namedId: string, isIncoming: Flag) => {
       const isRepeated = this.delete.run(receiverId, namedId, isIncoming).changes === 1;
@@ -222,7 +227,7 @@ export class FriendRequests implements Topic {
         AddSource: source,
         AddTime: now,
         AddWording: wording,
-        ProfileImNick: this.profiles.senderOf(namedId).nick,
+        ProfileImNick: profiles.senderOf(namedId).nick,
       };
       call.push(receiverId, {
         FriendListMod: [{ From_Account: userId, PendencyAdd: [application] }],
@@ -261,9 +266,10 @@ export class FriendRequests implements Topic {
     { group, ...details }: { source?: string; wording?: string; remark?: string; group?: string },
     call: Call,
   ): void {
-    if (!this.friendLists.add(userId, friendId, details)) return;
+    const { friendLists, friendGroups } = this.services;
+    if (!friendLists.add(userId, friendId, details)) return;
 
-    if (group) this.friendGroups.sort(userId, friendId, group);
+    if (group) friendGroups.sort(userId, friendId, group);
     call.push(userId, {
       FriendListMod: [{ From_Account: call.userId, FriendAdd_Account: [friendId] }],
     });

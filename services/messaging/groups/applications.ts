@@ -88,13 +88,16 @@ export class GroupApplications implements Topic {
   private readonly remove: Statement;
 
   constructor(
-    database: Database,
-    private readonly positions: Positions,
-    private readonly profiles: Profiles,
-    private readonly groups: Groups,
-    private readonly membership: Membership,
-    private readonly news: GroupNews,
+    private readonly services: {
+      readonly database: Database;
+      readonly positions: Positions;
+      readonly profiles: Profiles;
+      readonly groups: Groups;
+      readonly membership: Membership;
+      readonly news: GroupNews;
+    },
   ) {
+    const { database } = services;
     const columns = "a.group_id AS groupId, a.id, a.applicant, a.candidate, a.wording, a.token";
     this.insert = database.prepare(
       `INSERT OR REPLACE INTO group_applications (group_id, id, applicant, candidate, wording, token)
@@ -123,17 +126,18 @@ export class GroupApplications implements Topic {
 
   /** Asks the owner and the admins, once: who repeats it only says it in other words. Call it within a change. */
   add(group: Group, candidate: string, wording: string, call: Call): void {
+    const { positions, groups, news } = this.services;
     const { groupId } = group;
     if (this.readOne.get(groupId, candidate)?.applicant === call.userId) {
       this.changeWording.run(wording, groupId, candidate);
       return;
     }
 
-    const id = Math.max(this.positions.now(), this.readNewest.get(groupId)!.id + 1);
+    const id = Math.max(positions.now(), this.readNewest.get(groupId)!.id + 1);
     const token = randomBytes(TOKEN_BYTES).toString("base64url");
     this.insert.run(groupId, id, call.userId, candidate, wording, token);
-    for (const { userId } of this.groups.managersOf(groupId)) {
-      this.news.notify(
+    for (const { userId } of groups.managersOf(groupId)) {
+      news.notify(
         userId,
         group,
         {
@@ -169,7 +173,7 @@ export class GroupApplications implements Topic {
       GroupId: application.groupId,
       GroupName: application.groupName,
       From_Account: applicant,
-      FromUserNickName: this.profiles.senderOf(applicant).nick,
+      FromUserNickName: this.services.profiles.senderOf(applicant).nick,
       To_Account: candidate,
       Authentication: application.token,
       PendencyType: applicant === candidate ? APPLICATION : INVITATION,
@@ -179,7 +183,7 @@ export class GroupApplications implements Topic {
   }
 
   private decide(groupId: string, candidate: string, decision: Decision, call: Call) {
-    const { group, member } = this.groups.enter(groupId, call.userId);
+    const { group, member } = this.services.groups.enter(groupId, call.userId);
     demand(isManager(member));
     const application = this.readOne.get(groupId, candidate);
     if (!application || application.token !== decision.Authentication) {
@@ -193,21 +197,22 @@ export class GroupApplications implements Topic {
   }
 
   private accept(group: Group, { applicant, candidate }: Application, call: Call): void {
-    if (this.groups.memberOf(group.groupId, candidate)) return;
+    const { groups, membership, news } = this.services;
+    if (groups.memberOf(group.groupId, candidate)) return;
     // Meanwhile the candidate may have blocked who invited, cancelled the account, or joined many groups.
-    if (!this.membership.canBeInvited(candidate, applicant)) {
+    if (!membership.canBeInvited(candidate, applicant)) {
       throw new Refusal(ErrorCode.APPLICATION_NOT_FOUND);
     }
-    if (this.membership.isAtLimit(group, candidate, applicant)) {
+    if (membership.isAtLimit(group, candidate, applicant)) {
       throw new Refusal(ErrorCode.TOO_MANY_GROUPS);
     }
-    if (this.membership.isFull(group)) throw new Refusal(ErrorCode.GROUP_FULL);
+    if (membership.isFull(group)) throw new Refusal(ErrorCode.GROUP_FULL);
 
-    this.membership.add(group, candidate, GroupRole.GRP_MBR_ROLE_MEMBER);
+    membership.add(group, candidate, GroupRole.GRP_MBR_ROLE_MEMBER);
     const { JOINED, INVITED } = GroupNoticeType;
     const notice = { ReportType: applicant === candidate ? JOINED : INVITED };
-    this.news.notify(candidate, group, notice, call);
-    this.membership.welcome(group, [candidate], call);
+    news.notify(candidate, group, notice, call);
+    membership.welcome(group, [candidate], call);
   }
 
   private refuse(
@@ -216,11 +221,12 @@ export class GroupApplications implements Topic {
     answer: string | undefined,
     call: Call,
   ): void {
+    const { groups, news } = this.services;
     const notice = { ReportType: GroupNoticeType.APPLICATION_REFUSED, RemarkInfo: answer };
-    this.news.notify(applicant, group, notice, call);
+    news.notify(applicant, group, notice, call);
     const settled = { ReportType: GroupNoticeType.APPLICATION_SETTLED };
-    for (const { userId } of this.groups.managersOf(group.groupId)) {
-      this.news.notify(userId, group, settled, call);
+    for (const { userId } of groups.managersOf(group.groupId)) {
+      news.notify(userId, group, settled, call);
     }
   }
 }

@@ -11,44 +11,48 @@ import type { Membership } from "./membership.ts";
 /** Lets members go by themselves, and looks after what they leave behind. */
 export class Departures {
   constructor(
-    private readonly database: Database,
-    private readonly pushes: Pushes,
-    private readonly groups: Groups,
-    private readonly membership: Membership,
-    private readonly news: GroupNews,
-    private readonly liveGroups: LiveGroups,
+    private readonly services: {
+      readonly database: Database;
+      readonly pushes: Pushes;
+      readonly groups: Groups;
+      readonly membership: Membership;
+      readonly news: GroupNews;
+      readonly liveGroups: LiveGroups;
+    },
   ) {}
 
   /** For good, as when an account ends. */
   async leaveAll(userId: string): Promise<void> {
+    const { database, pushes, groups } = this.services;
     for (;;) {
-      const group = this.groups.anyOf(userId);
+      const group = groups.anyOf(userId);
       if (!group) return;
 
       const call = new Call({ userId, instanceId: NO_INSTANCE });
-      this.database.change(() => {
-        this.leave(group, this.groups.memberOf(group.groupId, userId)!, call);
+      database.change(() => {
+        this.leave(group, groups.memberOf(group.groupId, userId)!, call);
       });
-      this.pushes.send(call.pushes);
+      pushes.send(call.pushes);
       // A large group takes a moment. Everybody else gets on before the next one.
-      await this.database.saved();
+      await database.saved();
     }
   }
 
   /** An owner's group passes to a successor, and ends with its last member. Call it within a change. */
   leave(group: Group, member: GroupMember, call: Call): void {
+    const { groups, membership, news, liveGroups } = this.services;
     const successor = isOwner(member) && this.findSuccessor(group);
-    if (successor) this.membership.changeOwner(group, member, successor, call);
+    if (successor) membership.changeOwner(group, member, successor, call);
 
-    this.membership.remove(member);
-    this.news.notify(member.userId, group, { ReportType: GroupNoticeType.QUIT }, call);
-    const memberCount = this.groups.memberCountOf(group.groupId);
+    membership.remove(member);
+    news.notify(member.userId, group, { ReportType: GroupNoticeType.QUIT }, call);
+    const memberCount = groups.memberCountOf(group.groupId);
     if (memberCount === 0) {
-      if (group.type === GroupType.GRP_AVCHATROOM) this.liveGroups.close(group, call);
-      this.groups.remove(group);
+      if (group.type === GroupType.GRP_AVCHATROOM) liveGroups.close(group, call);
+      groups.remove(group);
       return;
     }
-    this.news.tell(
+    news.tell(
       group,
       {
         OpType: GroupTipOperation.GRP_TIP_MBR_QUIT,
@@ -61,9 +65,10 @@ export class Departures {
 
   /** An admin, or else whoever is there longest. */
   private findSuccessor({ groupId }: Group): GroupMember | undefined {
+    const { groups } = this.services;
     const { GRP_MBR_ROLE_ADMIN, GRP_MBR_ROLE_MEMBER } = GroupRole;
-    const [admin] = this.groups.membersOf(groupId, { roles: [GRP_MBR_ROLE_ADMIN], limit: 1 });
-    const [member] = this.groups.membersOf(groupId, { roles: [GRP_MBR_ROLE_MEMBER], limit: 1 });
+    const [admin] = groups.membersOf(groupId, { roles: [GRP_MBR_ROLE_ADMIN], limit: 1 });
+    const [member] = groups.membersOf(groupId, { roles: [GRP_MBR_ROLE_MEMBER], limit: 1 });
     return admin ?? member;
   }
 }

@@ -119,8 +119,9 @@ export class GroupMembers implements Topic {
       "group_open_http_svc.get_specified_group_member_info",
       { GroupId: isId, Member_List_Account: isListOf(isId, MAX_NAMED_MEMBERS) },
       ({ GroupId: groupId, Member_List_Account: userIds }, call) => {
-        this.groups.enter(groupId, call.userId);
-        const members = userIds.map((userId) => this.groups.memberOf(groupId, userId));
+        const { groups } = this.services;
+        groups.enter(groupId, call.userId);
+        const members = userIds.map((userId) => groups.memberOf(groupId, userId));
         return {
           MemberList: members.flatMap((member) => (member ? [this.record(member)] : [])),
         };
@@ -131,12 +132,11 @@ export class GroupMembers implements Topic {
       "group_open_http_svc.get_online_member_num",
       { GroupId: isId },
       ({ GroupId: groupId }, call) => {
-        const { group } = this.groups.enter(groupId, call.userId);
-        if (group.type === GroupType.GRP_AVCHATROOM) return this.liveGroups.onlineCountOf(groupId);
+        const { status, groups, liveGroups } = this.services;
+        const { group } = groups.enter(groupId, call.userId);
+        if (group.type === GroupType.GRP_AVCHATROOM) return liveGroups.onlineCountOf(groupId);
 
-        const online = this.groups
-          .memberIdsOf(groupId)
-          .filter((userId) => this.status.isOnline(userId));
+        const online = groups.memberIdsOf(groupId).filter((userId) => status.isOnline(userId));
         return { OnlineMemberNum: online.length };
       },
     ),
@@ -148,59 +148,64 @@ export class GroupMembers implements Topic {
   ];
 
   constructor(
-    private readonly conversations: Conversations,
-    private readonly status: OnlineStatus,
-    private readonly groups: Groups,
-    private readonly membership: Membership,
-    private readonly departures: Departures,
-    private readonly applications: GroupApplications,
-    private readonly news: GroupNews,
-    private readonly liveGroups: LiveGroups,
+    private readonly services: {
+      readonly conversations: Conversations;
+      readonly status: OnlineStatus;
+      readonly groups: Groups;
+      readonly membership: Membership;
+      readonly departures: Departures;
+      readonly applications: GroupApplications;
+      readonly news: GroupNews;
+      readonly liveGroups: LiveGroups;
+    },
   ) {}
 
   private join(groupId: string, wording: string, call: Call): JoinGroupAnswer {
-    const group = this.groups.find(groupId);
+    const { groups, membership, applications, news, liveGroups } = this.services;
+    const group = groups.find(groupId);
     if (!group) throw new Refusal(ErrorCode.UNKNOWN_GROUP);
 
-    if (group.type === GroupType.GRP_AVCHATROOM) return this.liveGroups.join(group, call.userId);
+    if (group.type === GroupType.GRP_AVCHATROOM) return liveGroups.join(group, call.userId);
 
     const { type: Type, joinOption } = group;
-    if (this.groups.memberOf(groupId, call.userId)) {
+    if (groups.memberOf(groupId, call.userId)) {
       return { Type, JoinedStatus: JoinStatus.JOIN_STATUS_SUCCESS };
     }
     if (joinOption === JoinOption.JOIN_OPTIONS_DISABLE_APPLY) {
       throw new Refusal(ErrorCode.JOINING_DISABLED);
     }
-    if (this.membership.isFull(group)) throw new Refusal(ErrorCode.GROUP_FULL);
-    if (this.membership.isAtLimit(group, call.userId, call.userId)) {
+    if (membership.isFull(group)) throw new Refusal(ErrorCode.GROUP_FULL);
+    if (membership.isAtLimit(group, call.userId, call.userId)) {
       throw new Refusal(ErrorCode.TOO_MANY_GROUPS);
     }
 
     if (joinOption === JoinOption.JOIN_OPTIONS_NEED_PERMISSION) {
-      this.applications.add(group, call.userId, wording, call);
+      applications.add(group, call.userId, wording, call);
       return { Type, JoinedStatus: JoinStatus.JOIN_STATUS_WAIT_APPROVAL };
     }
-    this.membership.add(group, call.userId, GroupRole.GRP_MBR_ROLE_MEMBER);
-    this.applications.handleJoined(groupId, call.userId);
-    this.news.notify(call.userId, group, { ReportType: GroupNoticeType.JOINED }, call);
-    this.membership.welcome(group, [call.userId], call);
+    membership.add(group, call.userId, GroupRole.GRP_MBR_ROLE_MEMBER);
+    applications.handleJoined(groupId, call.userId);
+    news.notify(call.userId, group, { ReportType: GroupNoticeType.JOINED }, call);
+    membership.welcome(group, [call.userId], call);
     return { Type, JoinedStatus: JoinStatus.JOIN_STATUS_SUCCESS };
   }
 
   /** Only private groups go on without their owner; others keep him until there is a new one. */
   private quit(groupId: string, call: Call): void {
-    const { group, member } = this.groups.enter(groupId, call.userId);
+    const { groups, departures, news, liveGroups } = this.services;
+    const { group, member } = groups.enter(groupId, call.userId);
     if (group.type === GroupType.GRP_AVCHATROOM) {
-      this.liveGroups.leave(groupId, call.userId);
-      this.news.notify(call.userId, group, { ReportType: GroupNoticeType.QUIT }, call);
+      liveGroups.leave(groupId, call.userId);
+      news.notify(call.userId, group, { ReportType: GroupNoticeType.QUIT }, call);
       return;
     }
     demand(!isOwner(member) || group.type === GroupType.GRP_WORK);
-    this.departures.leave(group, member, call);
+    departures.leave(group, member, call);
   }
 
   private invite(groupId: string, userIds: readonly string[], call: Call) {
-    const { group, member } = this.groups.enter(groupId, call.userId);
+    const { groups, membership } = this.services;
+    const { group, member } = groups.enter(groupId, call.userId);
     demand(canInvite(group, member));
     const needsApproval = group.inviteOption === InviteOption.NEED_PERMISSION && !isManager(member);
 
@@ -210,23 +215,24 @@ export class GroupMembers implements Topic {
       if (result === AddMemberResult.ADDED) added.push(userId);
       return { Member_Account: userId, Result: result };
     });
-    if (added.length > 0) this.membership.welcome(group, added, call);
+    if (added.length > 0) membership.welcome(group, added, call);
     return results;
   }
 
   private inviteOne(group: Group, userId: string, needsApproval: boolean, call: Call): number {
-    if (this.groups.memberOf(group.groupId, userId)) return AddMemberResult.ALREADY_MEMBER;
-    if (!this.membership.canBeInvited(userId, call.userId)) return AddMemberResult.FAILED;
-    if (this.membership.isFull(group) || this.membership.isAtLimit(group, userId, call.userId)) {
+    const { groups, membership, applications, news } = this.services;
+    if (groups.memberOf(group.groupId, userId)) return AddMemberResult.ALREADY_MEMBER;
+    if (!membership.canBeInvited(userId, call.userId)) return AddMemberResult.FAILED;
+    if (membership.isFull(group) || membership.isAtLimit(group, userId, call.userId)) {
       return AddMemberResult.OVER_LIMIT;
     }
     if (needsApproval) {
-      this.applications.add(group, userId, "", call);
+      applications.add(group, userId, "", call);
       return AddMemberResult.WAITS_FOR_APPROVAL;
     }
-    this.membership.add(group, userId, GroupRole.GRP_MBR_ROLE_MEMBER);
-    this.applications.handleJoined(group.groupId, userId);
-    this.news.notify(userId, group, { ReportType: GroupNoticeType.INVITED }, call);
+    membership.add(group, userId, GroupRole.GRP_MBR_ROLE_MEMBER);
+    applications.handleJoined(group.groupId, userId);
+    news.notify(userId, group, { ReportType: GroupNoticeType.INVITED }, call);
     return AddMemberResult.ADDED;
   }
 
@@ -236,25 +242,26 @@ export class GroupMembers implements Topic {
     reason: string | undefined,
     call: Call,
   ): void {
-    const { group, member } = this.groups.enter(groupId, call.userId);
-    const removed = userIds.flatMap((userId) => this.groups.memberOf(groupId, userId) ?? []);
+    const { groups, membership, news } = this.services;
+    const { group, member } = groups.enter(groupId, call.userId);
+    const removed = userIds.flatMap((userId) => groups.memberOf(groupId, userId) ?? []);
     demand(removed.every((other) => canManage(member, other)));
     if (removed.length === 0) return;
 
     const removedIds = removed.map(({ userId }) => userId);
-    const briefs = this.news.briefsOf(groupId, removedIds);
+    const briefs = news.briefsOf(groupId, removedIds);
     for (const other of removed) {
-      this.membership.remove(other);
+      membership.remove(other);
       const notice = { ReportType: GroupNoticeType.REMOVED, RemarkInfo: reason };
-      this.news.notify(other.userId, group, notice, call);
+      news.notify(other.userId, group, notice, call);
     }
-    this.news.tell(
+    news.tell(
       group,
       {
         OpType: GroupTipOperation.GRP_TIP_MBR_KICKED_OUT,
         List_Account: removedIds,
         MsgMemberExtraInfo: briefs,
-        MemberNum: this.groups.memberCountOf(groupId),
+        MemberNum: groups.memberCountOf(groupId),
       },
       call,
     );
@@ -262,14 +269,15 @@ export class GroupMembers implements Topic {
 
   /** Communities go on by a text, other groups by a number; both say how many members came before. */
   private page(request: ListRequest, userId: string): GroupMembersAnswer {
+    const { groups } = this.services;
     const { GroupId: groupId, Limit, MemberRoleFilter: roles } = request;
-    const { group } = this.groups.enter(groupId, userId);
+    const { group } = groups.enter(groupId, userId);
     const limit = Math.min(Math.max(Limit, 1), MAX_LISTED_MEMBERS);
     const offset = Math.max(Number(request.Next ?? request.Offset) || 0, 0);
-    const page = this.groups.membersOf(groupId, { limit, offset, ...(roles?.length && { roles }) });
+    const page = groups.membersOf(groupId, { limit, offset, ...(roles?.length && { roles }) });
     const hasMore = page.length === limit;
     return {
-      MemberNum: this.groups.memberCountOf(groupId),
+      MemberNum: groups.memberCountOf(groupId),
       MemberList: page.map((member) => this.record(member)),
       ...(group.type === GroupType.GRP_COMMUNITY && {
         Next: hasMore ? String(offset + limit) : "",
@@ -284,18 +292,19 @@ export class GroupMembers implements Topic {
       JoinTime: member.joinedAt,
       NameCard: member.nameCard,
       ShutUpUntil: member.mutedUntil,
-      OnlineStatus: this.status.isOnline(member.userId) ? "Online" : "Offline",
+      OnlineStatus: this.services.status.isOnline(member.userId) ? "Online" : "Offline",
       AppMemberDefinedData: listFields(member.customFields),
     };
   }
 
   private modify(request: ModifyRequest, call: Call): void {
+    const { conversations, groups, news } = this.services;
     const { GroupId: groupId, Member_Account: userId, MsgFlag: remindType } = request;
-    const { group, member: actor } = this.groups.enter(groupId, call.userId);
+    const { group, member: actor } = groups.enter(groupId, call.userId);
     const { ShutUpTime: muteSeconds } = request;
     if (muteSeconds !== undefined) this.mute(group, actor, userId, muteSeconds, call);
 
-    const member = this.groups.memberOf(groupId, userId);
+    const member = groups.memberOf(groupId, userId);
     // Nothing else is kept about those who only look into a live group.
     if (!member && muteSeconds !== undefined) return;
     if (!member) throw new Refusal(ErrorCode.UNKNOWN_USER);
@@ -303,10 +312,10 @@ export class GroupMembers implements Topic {
 
     if (remindType !== undefined) {
       demand(isOneself);
-      const conversation = this.conversations.withGroup(userId, groupId);
-      this.conversations.change(conversation, { remindType: remindTypeNumber(remindType) });
+      const conversation = conversations.withGroup(userId, groupId);
+      conversations.change(conversation, { remindType: remindTypeNumber(remindType) });
       const notice = { ReportType: GroupNoticeType.REMIND_TYPE_CHANGED, MsgFlag: remindType };
-      this.news.notifyOwnOthers(group, notice, call);
+      news.notifyOwnOthers(group, notice, call);
     }
     if (request.Role !== undefined && request.Role !== member.role) {
       demand(isOwner(actor) && !isOneself);
@@ -314,8 +323,8 @@ export class GroupMembers implements Topic {
     }
     if (request.NameCard !== undefined || request.AppMemberDefinedData) {
       demand(isOneself || canManage(actor, member));
-      const current = this.groups.memberOf(groupId, userId)!;
-      this.groups.saveMember({
+      const current = groups.memberOf(groupId, userId)!;
+      groups.saveMember({
         ...current,
         nameCard: request.NameCard ?? current.nameCard,
         customFields: mergeFields(current.customFields, request.AppMemberDefinedData),
@@ -330,17 +339,18 @@ export class GroupMembers implements Topic {
     seconds: number,
     call: Call,
   ): void {
-    const member = this.groups.participantOf(group.groupId, userId);
+    const { groups, news } = this.services;
+    const member = groups.participantOf(group.groupId, userId);
     if (!member) throw new Refusal(ErrorCode.UNKNOWN_USER);
     demand(canManage(actor, member));
     const mutedUntil = seconds <= 0 ? 0 : Math.floor(Date.now() / 1000) + seconds;
-    this.groups.mute(member, mutedUntil);
-    this.news.tell(
+    groups.mute(member, mutedUntil);
+    news.tell(
       group,
       {
         OpType: GroupTipOperation.GRP_TIP_MBR_PROFILE_UPDATED,
         List_Account: [member.userId],
-        MsgMemberExtraInfo: this.news.briefsOf(group.groupId, [member.userId]),
+        MsgMemberExtraInfo: news.briefsOf(group.groupId, [member.userId]),
         MsgMemberInfo: [{ User_Account: member.userId, ShutupTime: Math.max(seconds, 0) }],
       },
       call,
@@ -348,22 +358,23 @@ export class GroupMembers implements Topic {
   }
 
   private changeRole(group: Group, member: GroupMember, role: GroupRole, call: Call): void {
+    const { groups, news } = this.services;
     const { userId, groupId } = member;
     const isPromotion = role === GroupRole.GRP_MBR_ROLE_ADMIN;
-    this.groups.saveMember({ ...this.groups.memberOf(groupId, userId)!, role });
-    this.news.tell(
+    groups.saveMember({ ...groups.memberOf(groupId, userId)!, role });
+    news.tell(
       group,
       {
         OpType: isPromotion
           ? GroupTipOperation.GRP_TIP_MBR_SET_ADMIN
           : GroupTipOperation.GRP_TIP_MBR_CANCELED_ADMIN,
         List_Account: [userId],
-        MsgMemberExtraInfo: this.news.briefsOf(groupId, [userId]),
+        MsgMemberExtraInfo: news.briefsOf(groupId, [userId]),
       },
       call,
     );
     const { MADE_ADMIN, NO_LONGER_ADMIN } = GroupNoticeType;
     const notice = { ReportType: isPromotion ? MADE_ADMIN : NO_LONGER_ADMIN };
-    this.news.notify(userId, group, notice, call);
+    news.notify(userId, group, notice, call);
   }
 }

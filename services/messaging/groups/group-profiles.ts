@@ -152,16 +152,17 @@ export class GroupProfiles implements Topic {
       "group_open_http_svc.change_group_owner",
       { GroupId: isId, NewOwner_Account: isId },
       ({ GroupId: groupId, NewOwner_Account: newOwnerId }, call) => {
-        const { group, member } = this.groups.enter(groupId, call.userId);
-        const successor = this.groups.memberOf(groupId, newOwnerId);
+        const { groups, membership } = this.services;
+        const { group, member } = groups.enter(groupId, call.userId);
+        const successor = groups.memberOf(groupId, newOwnerId);
         demand(isOwner(member) && successor !== undefined && successor.userId !== member.userId);
-        this.membership.changeOwner(group, member, successor!, call);
+        membership.changeOwner(group, member, successor!, call);
         return {};
       },
     ),
 
     command("group_open_http_svc.destroy_group", { GroupId: isId }, ({ GroupId }, call) => {
-      const { group, member } = this.groups.enter(GroupId, call.userId);
+      const { group, member } = this.services.groups.enter(GroupId, call.userId);
       demand(isOwner(member) && group.type !== GroupType.GRP_WORK);
       this.dismiss(group, call);
       return {};
@@ -169,24 +170,27 @@ export class GroupProfiles implements Topic {
   ];
 
   constructor(
-    private readonly positions: Positions,
-    private readonly conversations: Conversations,
-    private readonly messages: StoredMessages,
-    private readonly groups: Groups,
-    private readonly membership: Membership,
-    private readonly news: GroupNews,
-    private readonly liveGroups: LiveGroups,
+    private readonly services: {
+      readonly positions: Positions;
+      readonly conversations: Conversations;
+      readonly messages: StoredMessages;
+      readonly groups: Groups;
+      readonly membership: Membership;
+      readonly news: GroupNews;
+      readonly liveGroups: LiveGroups;
+    },
   ) {}
 
   private create(request: CreateRequest, call: Call) {
+    const { positions, conversations, groups, membership, news } = this.services;
     const { Type: type } = request;
     const firstMembers = type === GroupType.GRP_AVCHATROOM ? [] : (request.MemberList ?? []);
-    const now = this.positions.now();
+    const now = positions.now();
     const defaults = DEFAULT_OPTIONS[type] ?? OPEN_TO_ALL;
     const maxMembers = type === GroupType.GRP_COMMUNITY ? MAX_COMMUNITY_MEMBERS : MAX_MEMBERS;
     const blank: Group = {
       groupId: request.GroupId ? this.checkNewId(request.GroupId, type) : this.chooseId(type),
-      chat: this.conversations.createChat(),
+      chat: conversations.createChat(),
       type,
       name: "",
       avatar: "",
@@ -203,20 +207,20 @@ export class GroupProfiles implements Topic {
     };
     // Nobody has checked this one, since new groups have no use for it.
     const group = changeSettings(blank, { ...request, ShutUpAllMember: undefined });
-    this.groups.save(group);
-    this.membership.add(group, call.userId, GroupRole.GRP_MBR_ROLE_OWNER);
-    this.news.notify(call.userId, group, { ReportType: GroupNoticeType.CREATED }, call);
+    groups.save(group);
+    membership.add(group, call.userId, GroupRole.GRP_MBR_ROLE_OWNER);
+    news.notify(call.userId, group, { ReportType: GroupNoticeType.CREATED }, call);
 
     const overLimit: string[] = [];
     for (const { Member_Account: userId, AppMemberDefinedData } of firstMembers) {
-      if (this.groups.memberOf(group.groupId, userId)) continue;
-      if (!this.membership.canBeInvited(userId, call.userId)) continue;
-      if (this.membership.isAtLimit(group, userId, call.userId)) {
+      if (groups.memberOf(group.groupId, userId)) continue;
+      if (!membership.canBeInvited(userId, call.userId)) continue;
+      if (membership.isAtLimit(group, userId, call.userId)) {
         overLimit.push(userId);
         continue;
       }
-      this.membership.add(group, userId, GroupRole.GRP_MBR_ROLE_MEMBER, AppMemberDefinedData);
-      this.news.notify(userId, group, { ReportType: GroupNoticeType.INVITED }, call);
+      membership.add(group, userId, GroupRole.GRP_MBR_ROLE_MEMBER, AppMemberDefinedData);
+      news.notify(userId, group, { ReportType: GroupNoticeType.INVITED }, call);
     }
     return { GroupId: group.groupId, OverJoinedGroupLimit_Account: overLimit };
   }
@@ -227,7 +231,7 @@ export class GroupProfiles implements Topic {
     if (!isId(groupId) || isTopicId || isCommunityId !== (type === GroupType.GRP_COMMUNITY)) {
       throw new Refusal(ErrorCode.BAD_REQUEST);
     }
-    if (this.groups.find(groupId)) throw new Refusal(ErrorCode.GROUP_ID_TAKEN);
+    if (this.services.groups.find(groupId)) throw new Refusal(ErrorCode.GROUP_ID_TAKEN);
     return groupId;
   }
 
@@ -239,7 +243,7 @@ export class GroupProfiles implements Topic {
         () => ID_CHARACTERS[randomInt(ID_CHARACTERS.length)],
       );
       const groupId = prefix + characters.join("");
-      if (!this.groups.find(groupId)) return groupId;
+      if (!this.services.groups.find(groupId)) return groupId;
     }
   }
 
@@ -247,9 +251,10 @@ export class GroupProfiles implements Topic {
     userId: string,
     page: { isCommunity: boolean; limit: number; offset: number },
   ): JoinedGroupsAnswer {
+    const { groups } = this.services;
     return {
-      TotalCount: this.groups.joinedCountOf(userId, page.isCommunity),
-      GroupIdList: this.groups.joinedBy(userId, page).map((group) => {
+      TotalCount: groups.joinedCountOf(userId, page.isCommunity),
+      GroupIdList: groups.joinedBy(userId, page).map((group) => {
         const { Role, JoinTime, MsgFlag, MsgSeq } = this.ownMembership(group, userId);
         return { ...this.record(group), SelfInfo: { Role, JoinTime, MsgFlag, MsgSeq } };
       }),
@@ -257,50 +262,53 @@ export class GroupProfiles implements Topic {
   }
 
   private publicInfo(groupId: string): GroupPublicInfoAnswer["GroupInfo"][number] {
-    const group = this.groups.find(groupId);
+    const group = this.services.groups.find(groupId);
     return group ? { ...this.publicRecord(group), ErrorCode: 0 } : unknownGroup(groupId);
   }
 
   private profile(groupId: string, call: Call): GroupProfileAnswer["GroupInfo"][number] {
-    const group = this.groups.find(groupId);
-    const member = this.groups.memberOf(groupId, call.userId);
+    const { groups } = this.services;
+    const group = groups.find(groupId);
+    const member = groups.memberOf(groupId, call.userId);
     if (!group || (!member && group.type !== GroupType.GRP_AVCHATROOM)) {
       return unknownGroup(groupId);
     }
     return {
       ...this.record(group),
       ErrorCode: 0,
-      ShutUpUntil: this.groups.participantOf(groupId, call.userId)?.mutedUntil,
+      ShutUpUntil: groups.participantOf(groupId, call.userId)?.mutedUntil,
       MemberList: member ? [this.ownMembership(group, call.userId)] : [],
     };
   }
 
   private modify(request: ModifyRequest, call: Call): Record<never, never> {
-    const { group, member } = this.groups.enter(request.GroupId, call.userId);
+    const { positions, groups, news } = this.services;
+    const { group, member } = groups.enter(request.GroupId, call.userId);
     demand(isForManagers(request) ? isManager(member) : canEditProfile(group, member));
     refuseMuted(group, member);
 
-    const changed = { ...changeSettings(group, request), changedAt: this.positions.now() };
-    this.groups.save(changed);
+    const changed = { ...changeSettings(group, request), changedAt: positions.now() };
+    groups.save(changed);
     const tip = {
       OpType: GroupTipOperation.GRP_TIP_GRP_PROFILE_UPDATED,
       MsgGroupNewInfo: describeChanges(request),
     };
-    this.news.tell(changed, tip, call);
+    news.tell(changed, tip, call);
     return {};
   }
 
   private dismiss(group: Group, call: Call): void {
-    if (group.type === GroupType.GRP_AVCHATROOM) this.liveGroups.close(group, call);
-    for (const member of this.groups.membersOf(group.groupId)) {
-      this.news.notify(member.userId, group, { ReportType: GroupNoticeType.DISMISSED }, call);
-      this.membership.remove(member);
+    const { groups, membership, news, liveGroups } = this.services;
+    if (group.type === GroupType.GRP_AVCHATROOM) liveGroups.close(group, call);
+    for (const member of groups.membersOf(group.groupId)) {
+      news.notify(member.userId, group, { ReportType: GroupNoticeType.DISMISSED }, call);
+      membership.remove(member);
     }
-    this.groups.remove(group);
+    groups.remove(group);
   }
 
   private record(group: Group): GroupRecord {
-    const newest = this.messages.newestOf(group.chat);
+    const newest = this.services.messages.newestOf(group.chat);
     const muted: OnOff = group.isMuted ? "On" : "Off";
     return {
       ...this.publicRecord(group),
@@ -315,15 +323,16 @@ export class GroupProfiles implements Topic {
   }
 
   private publicRecord(group: Group): GroupPublicRecord {
+    const { groups } = this.services;
     return {
       GroupId: group.groupId,
       Type: group.type,
       Name: group.name,
       FaceUrl: group.avatar,
       Introduction: group.introduction,
-      Owner_Account: this.groups.ownerOf(group.groupId),
+      Owner_Account: groups.ownerOf(group.groupId),
       CreateTime: group.createdAt,
-      MemberNum: this.groups.participantCountOf(group),
+      MemberNum: groups.participantCountOf(group),
       MaxMemberNum: group.maxMembers,
       ApplyJoinOption: group.joinOption,
       InviteJoinOption: group.inviteOption,
@@ -332,14 +341,15 @@ export class GroupProfiles implements Topic {
   }
 
   private ownMembership({ groupId, chat }: Group, userId: string) {
-    const member = this.groups.memberOf(groupId, userId)!;
-    const { remindType, readPosition } = this.conversations.withGroup(userId, groupId);
+    const { conversations, messages, groups } = this.services;
+    const member = groups.memberOf(groupId, userId)!;
+    const { remindType, readPosition } = conversations.withGroup(userId, groupId);
     return {
       Member_Account: userId,
       Role: member.role,
       JoinTime: member.joinedAt,
       MsgFlag: remindTypeName(remindType),
-      MsgSeq: this.messages.newestOf(chat, readPosition + 1).sequence,
+      MsgSeq: messages.newestOf(chat, readPosition + 1).sequence,
       NameCard: member.nameCard,
       AppMemberDefinedData: listFields(member.customFields),
     };

@@ -51,8 +51,9 @@ export class LiveGroups implements Topic {
       "group_open_http_svc.get_huge_group_msg",
       { GroupId: isId, LongPollingKey: isText, PullPreSeq: isWholeNumber },
       ({ LongPollingKey: key, PullPreSeq: end }, { userId }) => {
-        const groupId = this.rooms.findByKey(key, userId);
-        return { RspMsgList: this.rooms.itemsBefore(groupId, end, HISTORY_LENGTH) };
+        const { rooms } = this.services;
+        const groupId = rooms.findByKey(key, userId);
+        return { RspMsgList: rooms.itemsBefore(groupId, end, HISTORY_LENGTH) };
       },
     ),
 
@@ -101,13 +102,16 @@ export class LiveGroups implements Topic {
   private readonly removeEndedBans: Statement;
 
   constructor(
-    database: Database,
-    private readonly profiles: Profiles,
-    private readonly groups: Groups,
-    private readonly rooms: LiveRooms,
-    private readonly news: GroupNews,
-    logIns: LogIns,
+    private readonly services: {
+      readonly database: Database;
+      readonly profiles: Profiles;
+      readonly groups: Groups;
+      readonly rooms: LiveRooms;
+      readonly news: GroupNews;
+      readonly logIns: LogIns;
+    },
   ) {
+    const { database, rooms, logIns } = services;
     this.writeBan = database.prepare(
       "INSERT OR REPLACE INTO live_bans (group_id, user_id, ends_at) VALUES (?, ?, unixepoch() + ?)",
     );
@@ -123,13 +127,14 @@ export class LiveGroups implements Topic {
   }
 
   join(group: Group, userId: string): JoinGroupAnswer {
+    const { rooms, news } = this.services;
     const { groupId, type: Type } = group;
     demand(!this.readBan.get(groupId, userId));
 
-    const history = this.rooms.itemsBefore(groupId, Infinity, HISTORY_LENGTH);
-    const { visitor, isNew } = this.rooms.enter(groupId, userId);
-    const StartSeq = this.rooms.nextSequenceOf(groupId);
-    if (isNew) this.news.tellVisitors(group, GroupTipOperation.GRP_TIP_MBR_JOIN, [userId], userId);
+    const history = rooms.itemsBefore(groupId, Infinity, HISTORY_LENGTH);
+    const { visitor, isNew } = rooms.enter(groupId, userId);
+    const StartSeq = rooms.nextSequenceOf(groupId);
+    if (isNew) news.tellVisitors(group, GroupTipOperation.GRP_TIP_MBR_JOIN, [userId], userId);
     return {
       Type,
       JoinedStatus: JoinStatus.JOIN_STATUS_SUCCESS,
@@ -143,34 +148,37 @@ export class LiveGroups implements Topic {
 
   /** Whoever was silent for long, or listened when the service was started anew, comes back with the key of before. */
   poll(key: string, start: number, caller: Caller, answer: AnswerPoll): void {
-    const groupId = this.rooms.groupToReturnTo(key, caller.userId);
-    const group = groupId ? this.groups.find(groupId) : undefined;
+    const { groups, rooms } = this.services;
+    const groupId = rooms.groupToReturnTo(key, caller.userId);
+    const group = groupId ? groups.find(groupId) : undefined;
     const isBack = group?.type === GroupType.GRP_AVCHATROOM;
     const presentKey = isBack ? this.join(group, caller.userId).LongPollingKey! : key;
-    this.rooms.poll(presentKey, start, caller, answer);
+    rooms.poll(presentKey, start, caller, answer);
   }
 
   leave(groupId: string, userId: string): void {
-    const group = this.groups.find(groupId);
-    if (!this.rooms.leave(groupId, userId) || !group) return;
-    this.news.tellVisitors(group, GroupTipOperation.GRP_TIP_MBR_QUIT, [userId], userId);
+    const { groups, rooms, news } = this.services;
+    const group = groups.find(groupId);
+    if (!rooms.leave(groupId, userId) || !group) return;
+    news.tellVisitors(group, GroupTipOperation.GRP_TIP_MBR_QUIT, [userId], userId);
   }
 
   /** Answers the number that the message has among those of the group. */
   say({ groupId }: Group, record: GroupMessageRecord): number {
-    return this.rooms.add(groupId, { ...record, Event: PolledEvent.MESSAGE });
+    return this.services.rooms.add(groupId, { ...record, Event: PolledEvent.MESSAGE });
   }
 
   /** Takes a message back that is still at hand. */
   revoke({ groupId }: Group, sequence: number, call: Call): void {
-    const item = this.rooms.find(groupId, sequence);
+    const { groups, rooms } = this.services;
+    const item = rooms.find(groupId, sequence);
     if (item?.Event !== PolledEvent.MESSAGE) throw new Refusal(ErrorCode.MESSAGE_NOT_FOUND);
 
-    const { member } = this.groups.enter(groupId, call.userId);
+    const { member } = groups.enter(groupId, call.userId);
     demand(item.From_Account === call.userId || isManager(member));
     const { TinyId, MsgClientTime, MsgRandom: Random } = item;
-    this.rooms.remove(groupId, sequence);
-    this.rooms.add(groupId, {
+    rooms.remove(groupId, sequence);
+    rooms.add(groupId, {
       Event: PolledEvent.REVOKED,
       ToGroupId: groupId,
       MsgBody: {
@@ -181,25 +189,27 @@ export class LiveGroups implements Topic {
   }
 
   onlineCountOf(groupId: string): OnlineMemberCountAnswer {
-    const OnlineMemberNum = this.rooms.visitorsOf(groupId).length;
+    const OnlineMemberNum = this.services.rooms.visitorsOf(groupId).length;
     return { OnlineMemberNum, ExpireTime: COUNT_LIFETIME_SECONDS };
   }
 
   /** Ends everybody's stay. */
   close(group: Group, call: Call): void {
-    for (const { userId } of this.rooms.visitorsOf(group.groupId)) {
-      this.rooms.leave(group.groupId, userId);
-      this.news.notify(userId, group, { ReportType: GroupNoticeType.DISMISSED }, call);
+    const { rooms, news } = this.services;
+    for (const { userId } of rooms.visitorsOf(group.groupId)) {
+      rooms.leave(group.groupId, userId);
+      news.notify(userId, group, { ReportType: GroupNoticeType.DISMISSED }, call);
     }
   }
 
   private visitorsPage(groupId: string, start: number, userId: string): LiveGroupMembersAnswer {
-    this.groups.enter(groupId, userId);
-    const visitors = this.rooms.visitorsOf(groupId);
+    const { profiles, groups, rooms } = this.services;
+    groups.enter(groupId, userId);
+    const visitors = rooms.visitorsOf(groupId);
     const next = start + VISITORS_PER_PAGE;
     return {
       MemberList: visitors.slice(start, next).map((visitor) => {
-        const { nick, avatar } = this.profiles.senderOf(visitor.userId);
+        const { nick, avatar } = profiles.senderOf(visitor.userId);
         return {
           Member_Account: visitor.userId,
           NickName: nick,
@@ -213,7 +223,7 @@ export class LiveGroups implements Topic {
   }
 
   private enterAsManager(groupId: string, userId: string): Group {
-    const { group, member } = this.groups.enter(groupId, userId);
+    const { group, member } = this.services.groups.enter(groupId, userId);
     demand(group.type === GroupType.GRP_AVCHATROOM && isManager(member));
     return group;
   }
@@ -224,25 +234,26 @@ export class LiveGroups implements Topic {
     { seconds, reason }: { seconds: number; reason?: string },
     call: Call,
   ): void {
+    const { rooms, news } = this.services;
     const group = this.enterAsManager(groupId, call.userId);
     const banned = userIds.filter((userId) => userId !== call.userId);
     this.removeEndedBans.run();
     for (const userId of banned) {
       this.writeBan.run(groupId, userId, seconds);
-      this.rooms.leave(groupId, userId);
+      rooms.leave(groupId, userId);
       const notice = {
         ReportType: GroupNoticeType.BANNED_FROM_LIVE_GROUP,
         BanDuration: seconds,
         RemarkInfo: reason,
       };
-      this.news.notify(userId, group, notice, call);
+      news.notify(userId, group, notice, call);
     }
     const { GRP_TIP_BAN_AVCHATROOM_MEMBER } = GroupTipOperation;
-    this.news.tellVisitors(group, GRP_TIP_BAN_AVCHATROOM_MEMBER, banned, call.userId);
+    news.tellVisitors(group, GRP_TIP_BAN_AVCHATROOM_MEMBER, banned, call.userId);
   }
 
   private mark(groupId: string, userId: string, marks: readonly number[], isSet: boolean): boolean {
-    const visitor = this.rooms.visitorOf(groupId, userId);
+    const visitor = this.services.rooms.visitorOf(groupId, userId);
     for (const mark of marks) {
       if (isSet) visitor?.marks.add(mark);
       else visitor?.marks.delete(mark);
@@ -251,9 +262,10 @@ export class LiveGroups implements Topic {
   }
 
   private sweep(): void {
-    for (const visit of this.rooms.silentVisits()) {
+    const { rooms } = this.services;
+    for (const visit of rooms.silentVisits()) {
       this.leave(visit.groupId, visit.userId);
-      this.rooms.keepPlace(visit);
+      rooms.keepPlace(visit);
     }
   }
 }

@@ -26,54 +26,59 @@ const MAX_GROUPS_BY_STRANGERS = MAX_JOINED_GROUPS / 2;
 /** Lets people into groups and out of them, with all that belongs to it. Call its methods within a change. */
 export class Membership {
   constructor(
-    private readonly positions: Positions,
-    private readonly accounts: Accounts,
-    private readonly profiles: Profiles,
-    private readonly friendLists: FriendLists,
-    private readonly blacklist: Blacklist,
-    private readonly conversations: Conversations,
-    private readonly groups: Groups,
-    private readonly news: GroupNews,
+    private readonly services: {
+      readonly positions: Positions;
+      readonly accounts: Accounts;
+      readonly profiles: Profiles;
+      readonly friendLists: FriendLists;
+      readonly blacklist: Blacklist;
+      readonly conversations: Conversations;
+      readonly groups: Groups;
+      readonly news: GroupNews;
+    },
   ) {}
 
   /** Whether there is such a user, who lets the inviter take him into groups. Robots talk with one person at a time. */
   canBeInvited(userId: string, inviterId: string): boolean {
+    const { accounts, profiles, blacklist } = this.services;
     return (
-      this.profiles.briefOf(userId) !== undefined &&
+      profiles.briefOf(userId) !== undefined &&
       !isRobot(userId) &&
-      !this.accounts.isCancelled(userId) &&
-      !this.blacklist.hasBlocked(userId, inviterId)
+      !accounts.isCancelled(userId) &&
+      !blacklist.hasBlocked(userId, inviterId)
     );
   }
 
   /** Whoever joins by himself is his own inviter. */
   isAtLimit({ type }: Group, userId: string, inviterId: string): boolean {
-    const isStranger = userId !== inviterId && !this.friendLists.has(userId, inviterId);
+    const { friendLists, groups } = this.services;
+    const isStranger = userId !== inviterId && !friendLists.has(userId, inviterId);
     const limit = isStranger ? MAX_GROUPS_BY_STRANGERS : MAX_JOINED_GROUPS;
-    return this.groups.joinedCountOf(userId, type === GroupType.GRP_COMMUNITY) >= limit;
+    return groups.joinedCountOf(userId, type === GroupType.GRP_COMMUNITY) >= limit;
   }
 
   isFull({ groupId, maxMembers }: Group): boolean {
-    return this.groups.memberCountOf(groupId) >= maxMembers;
+    return this.services.groups.memberCountOf(groupId) >= maxMembers;
   }
 
   /** Makes somebody a member; others are told by `welcome`. */
   add(group: Group, userId: string, role: GroupRole, customFields: readonly KeyValue[] = []): void {
+    const { positions, conversations, groups } = this.services;
     const { groupId, chat } = group;
-    this.groups.saveMember({
+    groups.saveMember({
       groupId,
       userId,
       role,
-      joinedAt: this.positions.now(),
+      joinedAt: positions.now(),
       nameCard: "",
-      mutedUntil: this.groups.takeMuteOf(groupId, userId),
+      mutedUntil: groups.takeMuteOf(groupId, userId),
       customFields: mergeFields("[]", customFields),
     });
-    this.conversations.join(userId, ConversationKind.GROUP, groupId, chat);
+    conversations.join(userId, ConversationKind.GROUP, groupId, chat);
 
     // Nothing from before counts as unread, and only in open rounds newcomers may read it.
-    const upToNow = this.positions.newest();
-    this.conversations.change(this.conversations.withGroup(userId, groupId), {
+    const upToNow = positions.newest();
+    conversations.change(conversations.withGroup(userId, groupId), {
       readPosition: upToNow,
       clearedPosition: group.type === GroupType.GRP_MEETING ? 0 : upToNow,
     });
@@ -81,35 +86,35 @@ export class Membership {
 
   /** Tells all members of new ones. */
   welcome(group: Group, userIds: readonly string[], call: Call): void {
+    const { groups, news } = this.services;
     const { groupId } = group;
-    this.news.tell(
+    news.tell(
       group,
       {
         OpType: GroupTipOperation.GRP_TIP_MBR_JOIN,
         List_Account: [...userIds],
-        MsgMemberExtraInfo: this.news.briefsOf(groupId, userIds),
-        MemberNum: this.groups.memberCountOf(groupId),
+        MsgMemberExtraInfo: news.briefsOf(groupId, userIds),
+        MemberNum: groups.memberCountOf(groupId),
       },
       call,
     );
   }
 
   remove(member: GroupMember): void {
-    this.groups.removeMember(member);
-    this.conversations.leave(member.userId, member.groupId);
+    const { conversations, groups } = this.services;
+    groups.removeMember(member);
+    conversations.leave(member.userId, member.groupId);
   }
 
   /** The old owner learns his new role from the news of the new one, whom nobody could free from a mute. */
   changeOwner(group: Group, owner: GroupMember, successor: GroupMember, call: Call): void {
-    this.groups.saveMember({ ...owner, role: GroupRole.GRP_MBR_ROLE_MEMBER });
+    const { groups, news } = this.services;
+    groups.saveMember({ ...owner, role: GroupRole.GRP_MBR_ROLE_MEMBER });
     const role = GroupRole.GRP_MBR_ROLE_OWNER;
-    this.groups.saveMember({ ...successor, role, mutedUntil: 0 });
+    groups.saveMember({ ...successor, role, mutedUntil: 0 });
 
-    const [operator, newOwner] = this.news.briefsOf(group.groupId, [
-      owner.userId,
-      successor.userId,
-    ]);
-    this.news.tell(
+    const [operator, newOwner] = news.briefsOf(group.groupId, [owner.userId, successor.userId]);
+    news.tell(
       group,
       {
         OpType: GroupTipOperation.GRP_TIP_GRP_PROFILE_UPDATED,

@@ -68,26 +68,28 @@ export class GroupMessages implements Topic {
   ];
 
   constructor(
-    private readonly positions: Positions,
-    private readonly profiles: Profiles,
-    private readonly groups: Groups,
-    private readonly messages: StoredMessages,
-    private readonly mentions: Mentions,
-    private readonly liveGroups: LiveGroups,
-    private readonly invitations: Invitations,
-    private readonly conversations: Conversations,
-    private readonly repeated: RepeatedMessages,
+    private readonly services: {
+      readonly positions: Positions;
+      readonly profiles: Profiles;
+      readonly groups: Groups;
+      readonly messages: StoredMessages;
+      readonly mentions: Mentions;
+      readonly liveGroups: LiveGroups;
+      readonly invitations: Invitations;
+      readonly conversations: Conversations;
+      readonly repeated: RepeatedMessages;
+    },
   ) {}
 
   send(request: SendRequest, call: Call): SendMessageAnswer {
-    const { group, member } = this.groups.enter(request.TopicId ?? request.GroupId, call.userId);
+    const { groups, messages, invitations, conversations, repeated } = this.services;
+    const { group, member } = groups.enter(request.TopicId ?? request.GroupId, call.userId);
     const identity = { chat: group.chat, sender: call.userId, random: request.Random };
-    const mayWrite =
-      !isMuted(group, member) || this.invitations.isAwaited(request.MsgBody, identity);
+    const mayWrite = !isMuted(group, member) || invitations.isAwaited(request.MsgBody, identity);
     if (!mayWrite) throw new Refusal(ErrorCode.SENDER_MUTED);
     if (group.type === GroupType.GRP_AVCHATROOM) return this.sayLive(request, group, member);
 
-    const newest = this.messages.newestOf(group.chat).sequence;
+    const newest = messages.newestOf(group.chat).sequence;
     if (request.OnlineOnlyFlag === 1) {
       // It takes no number: clients measure later gaps by that of the newest stored message.
       const message = this.newMessage(request, call.userId, group.chat, newest);
@@ -96,9 +98,9 @@ export class GroupMessages implements Topic {
     }
 
     const message = this.newMessage(request, call.userId, group.chat, newest + 1);
-    if (!this.messages.add(message)) {
-      const conversation = this.conversations.withGroup(call.userId, group.groupId);
-      const { position, sequence } = this.repeated.handle(message, conversation, call);
+    if (!messages.add(message)) {
+      const conversation = conversations.withGroup(call.userId, group.groupId);
+      const { position, sequence } = repeated.handle(message, conversation, call);
       return { MsgTime: timeOf(position), MsgSeq: sequence };
     }
 
@@ -112,7 +114,7 @@ export class GroupMessages implements Topic {
   private sayLive(request: SendRequest, group: Group, member: GroupMember): SendMessageAnswer {
     const message = this.newMessage(request, member.userId, group.chat, 0);
     const record = groupRecord(message, this.senderOf(member), group, member.userId);
-    return { MsgTime: record.MsgTimeStamp, MsgSeq: this.liveGroups.say(group, record) };
+    return { MsgTime: record.MsgTimeStamp, MsgSeq: this.services.liveGroups.say(group, record) };
   }
 
   private newMessage(
@@ -122,7 +124,7 @@ export class GroupMessages implements Topic {
     sequence: number,
   ): StoredMessage {
     return {
-      position: this.positions.next(),
+      position: this.services.positions.next(),
       chat,
       sender,
       receiver: null,
@@ -138,7 +140,7 @@ export class GroupMessages implements Topic {
   }
 
   private senderOf({ userId, nameCard }: GroupMember): GroupSender {
-    return { ...this.profiles.senderOf(userId), nameCard };
+    return { ...this.services.profiles.senderOf(userId), nameCard };
   }
 
   private deliver(record: GroupMessageRecord, request: SendRequest, call: Call): SendMessageAnswer {
@@ -149,7 +151,7 @@ export class GroupMessages implements Topic {
   }
 
   private receiversOf(groupId: string, { To_Account: chosen }: SendRequest, call: Call): string[] {
-    return this.groups
+    return this.services.groups
       .receiversOf(groupId)
       .filter((userId) => userId !== call.userId && (!chosen?.length || chosen.includes(userId)));
   }
@@ -173,7 +175,7 @@ export class GroupMessages implements Topic {
       if (named.has(userId)) types.push(MentionType.CONV_AT_ME);
       if (isForAll) types.push(MentionType.CONV_AT_ALL);
       if (types.length > 0) {
-        call.push(userId, this.mentions.add(userId, group.groupId, message, types));
+        call.push(userId, this.services.mentions.add(userId, group.groupId, message, types));
       }
     }
   }

@@ -48,13 +48,16 @@ export class OfflineMessages implements Topic {
   private readonly readRevoked: Statement<StoredMessage>;
 
   constructor(
-    database: Database,
-    private readonly positions: Positions,
-    private readonly deliveries: Deliveries,
-    private readonly profiles: Profiles,
-    private readonly conversations: Conversations,
-    private readonly mentions: Mentions,
+    private readonly services: {
+      readonly database: Database;
+      readonly positions: Positions;
+      readonly deliveries: Deliveries;
+      readonly profiles: Profiles;
+      readonly conversations: Conversations;
+      readonly mentions: Mentions;
+    },
   ) {
+    const { database } = services;
     // Looks at no more of each chat than a page can hold: putting all that somebody missed in order takes long.
     this.readPageEnd = database.prepare(
       `SELECT m.position FROM conversations c JOIN messages m ON m.position IN (
@@ -81,6 +84,7 @@ export class OfflineMessages implements Topic {
     request: Pick<CommandRequest<"openim.getmsg">, "Cookie" | "SyncFlag">,
     call: Caller,
   ): OfflineMessagesAnswer {
+    const { deliveries, mentions } = this.services;
     const { span, isFirstPage } = this.readPosition(request, call);
     const { after, upTo, isForNewLogIn } = span;
 
@@ -98,7 +102,7 @@ export class OfflineMessages implements Topic {
 
     // Messages count as delivered once the client comes back with the cookie that it got with them.
     const isLastPage = reached === upTo && page.length === 0 && revoked.length === 0;
-    if (isLastPage) this.deliveries.handleCaughtUp(call, upTo);
+    if (isLastPage) deliveries.handleCaughtUp(call, upTo);
     return {
       SyncFlag: isLastPage ? 2 : 1,
       Cookie: isLastPage ? String(upTo) : `${reached}-${upTo}${isForNewLogIn ? "n" : ""}`,
@@ -110,7 +114,7 @@ export class OfflineMessages implements Topic {
       ],
       ...(isFirstPage && {
         C2CPairUnreadCount: this.unreadCounts(call.userId, span),
-        EventArray: this.mentions.openSince(call.userId, isForNewLogIn ? 0 : after),
+        EventArray: mentions.openSince(call.userId, isForNewLogIn ? 0 : after),
       }),
     };
   }
@@ -123,6 +127,7 @@ export class OfflineMessages implements Topic {
     { Cookie, SyncFlag }: Pick<CommandRequest<"openim.getmsg">, "Cookie" | "SyncFlag">,
     caller: Caller,
   ): { span: Span; isFirstPage: boolean } {
+    const { positions, deliveries } = this.services;
     const [isOurs, after, upTo, newLogInMark] = COOKIE.exec(Cookie) ?? [];
     if (upTo && SyncFlag !== 0) {
       const span = { after: Number(after), upTo: Number(upTo), isForNewLogIn: newLogInMark !== "" };
@@ -130,26 +135,29 @@ export class OfflineMessages implements Topic {
     }
     const span = {
       after: isOurs
-        ? Math.max(Number(after), this.deliveries.confirmedPositionOf(caller))
-        : Math.min(this.deliveries.positionOf(caller.userId), this.toldAgainAfter()),
-      upTo: this.positions.newest(),
+        ? Math.max(Number(after), deliveries.confirmedPositionOf(caller))
+        : Math.min(deliveries.positionOf(caller.userId), this.toldAgainAfter()),
+      upTo: positions.newest(),
       isForNewLogIn: !isOurs,
     };
     return { span, isFirstPage: true };
   }
 
   private toldAgainAfter(): number {
-    return firstPositionAt(this.positions.now() - TOLD_AGAIN_SECONDS) - 1;
+    return firstPositionAt(this.services.positions.now() - TOLD_AGAIN_SECONDS) - 1;
   }
 
   private recordOf(message: StoredMessage, userId: string): C2cMessageRecord {
-    return oneToOneRecord(asSeenBy(userId, message), this.profiles.senderOf(message.sender));
+    return oneToOneRecord(
+      asSeenBy(userId, message),
+      this.services.profiles.senderOf(message.sender),
+    );
   }
 
   /** After a lost connection also those that went down to 0 meanwhile. */
   private unreadCounts(userId: string, { after, isForNewLogIn }: Span) {
-    const conversations = this.conversations.allWithPeers(userId);
-    const counts = this.conversations.unreadCountsOf(conversations);
+    const conversations = this.services.conversations.allWithPeers(userId);
+    const counts = this.services.conversations.unreadCountsOf(conversations);
     return conversations.flatMap(({ target, changedPosition }, index) => {
       const hasChanged = !isForNewLogIn && changedPosition > after;
       const count = counts[index];

@@ -38,29 +38,32 @@ export class OneToOneMessages implements Topic {
   ];
 
   constructor(
-    private readonly positions: Positions,
-    private readonly profiles: Profiles,
-    private readonly permissions: TalkPermissions,
-    private readonly conversations: Conversations,
-    private readonly messages: StoredMessages,
-    private readonly invitations: Invitations,
-    private readonly repeated: RepeatedMessages,
+    private readonly services: {
+      readonly positions: Positions;
+      readonly profiles: Profiles;
+      readonly permissions: TalkPermissions;
+      readonly conversations: Conversations;
+      readonly messages: StoredMessages;
+      readonly invitations: Invitations;
+      readonly repeated: RepeatedMessages;
+    },
   ) {}
 
   send(request: SendRequest, call: Call): SendMessageAnswer {
+    const { positions, conversations, messages, repeated } = this.services;
     this.refuseUnwanted(request, call.userId);
     const content = sentContent(request);
     // Nothing is refused from here on: what begins a chat stays.
-    const receiving = this.conversations.withPeer(request.To_Account, call.userId);
-    const position = this.positions.next();
+    const receiving = conversations.withPeer(request.To_Account, call.userId);
+    const position = positions.next();
     const message = newMessage(request, content, position, call.userId, receiving.chat);
     if (request.MsgLifeTime === 0) {
       return this.deliverOnly(this.recordOf(message, request), receiving, call);
     }
 
-    if (!this.messages.add(message)) {
-      const conversation = this.conversations.withPeer(call.userId, request.To_Account);
-      return answerOf(this.repeated.handle(message, conversation, call));
+    if (!messages.add(message)) {
+      const conversation = conversations.withPeer(call.userId, request.To_Account);
+      return answerOf(repeated.handle(message, conversation, call));
     }
 
     const record = this.recordOf(message, request);
@@ -70,13 +73,13 @@ export class OneToOneMessages implements Topic {
   }
 
   private refuseUnwanted({ To_Account, MsgRandom, MsgBody }: SendRequest, sender: string): void {
-    const refusal = this.permissions.findRefusal(sender, To_Account);
+    const { permissions, conversations, invitations } = this.services;
+    const refusal = permissions.findRefusal(sender, To_Account);
     if (!refusal) return;
 
-    const chat = this.conversations.findWithPeer(sender, To_Account)?.chat;
+    const chat = conversations.findWithPeer(sender, To_Account)?.chat;
     const isAwaited =
-      chat !== undefined &&
-      this.invitations.isAwaited(MsgBody, { chat, sender, random: MsgRandom });
+      chat !== undefined && invitations.isAwaited(MsgBody, { chat, sender, random: MsgRandom });
     if (!isAwaited) throw refusal;
   }
 
@@ -91,7 +94,7 @@ export class OneToOneMessages implements Topic {
   }
 
   private recordOf(message: StoredMessage, { MsgBody }: SendRequest): C2cMessageRecord {
-    return oneToOneRecord(message, this.profiles.senderOf(message.sender), MsgBody);
+    return oneToOneRecord(message, this.services.profiles.senderOf(message.sender), MsgBody);
   }
 
   private tellReceiver(

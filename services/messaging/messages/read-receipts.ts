@@ -71,7 +71,7 @@ export class ReadReceipts implements Topic {
       "group_open_http_svc.group_msg_receipt",
       GROUP_FIELDS,
       ({ GroupId, MsgSeqList }, call) => {
-        const { group } = this.groups.enter(GroupId, call.userId);
+        const { group } = this.services.groups.enter(GroupId, call.userId);
         for (const { MsgSeq } of MsgSeqList) this.confirmInGroup(group, MsgSeq, call);
         return {};
       },
@@ -97,13 +97,16 @@ export class ReadReceipts implements Topic {
   private readonly readOthers: Statement<{ userId: string }>;
 
   constructor(
-    database: Database,
-    private readonly positions: Positions,
-    private readonly groups: Groups,
-    private readonly conversations: Conversations,
-    private readonly messages: StoredMessages,
-    private readonly namedMessages: NamedMessages,
+    private readonly services: {
+      readonly database: Database;
+      readonly positions: Positions;
+      readonly groups: Groups;
+      readonly conversations: Conversations;
+      readonly messages: StoredMessages;
+      readonly namedMessages: NamedMessages;
+    },
   ) {
+    const { database } = services;
     this.insertReader = database.prepare(
       "INSERT OR IGNORE INTO message_readers (message, user_id) VALUES (?, ?)",
     );
@@ -127,11 +130,12 @@ export class ReadReceipts implements Topic {
   }
 
   private confirmOneToOne(sender: string, receipt: OneToOneReceipt, call: Call): void {
+    const { positions, conversations, messages, namedMessages } = this.services;
     const { MsgSeq: sequence, MsgRandom: random, MsgTime: time } = receipt;
-    const conversation = this.conversations.findWithPeer(call.userId, sender);
+    const conversation = conversations.findWithPeer(call.userId, sender);
     const message =
       conversation &&
-      this.messages.findOneToOne(conversation.chat, {
+      messages.findOneToOne(conversation.chat, {
         sequence,
         random,
         from: firstPositionAt(time),
@@ -139,25 +143,23 @@ export class ReadReceipts implements Topic {
       });
     if (!message?.needsReceipt || message.receiver !== call.userId) return;
 
-    const now = this.positions.now();
-    if (!this.messages.confirmRead(message, now)) return;
+    const now = positions.now();
+    if (!messages.confirmRead(message, now)) return;
     call.push(sender, {
-      C2cMsgInfo: [this.namedMessages.identityOf(message)],
+      C2cMsgInfo: [namedMessages.identityOf(message)],
       PeerReadTime: now,
       Peer_Account: call.userId,
     });
   }
 
   private confirmInGroup(group: Group, sequence: number, call: Call): void {
-    const message = this.namedMessages.find(
-      { GroupId: group.groupId, MsgSeq: sequence },
-      call.userId,
-    );
+    const { namedMessages } = this.services;
+    const message = namedMessages.find({ GroupId: group.groupId, MsgSeq: sequence }, call.userId);
     if (!message?.needsReceipt || message.sender === call.userId) return;
     if (this.insertReader.run(message.position, call.userId).changes === 0) return;
 
     const receipt = {
-      ...this.namedMessages.identityOf(message),
+      ...namedMessages.identityOf(message),
       ...this.countsOf(message, group.groupId),
     };
     const item: GroupReadReceiptPush = {
@@ -178,7 +180,10 @@ export class ReadReceipts implements Topic {
     sequence: number,
     userId: string,
   ): GroupReceiptsAnswer["GroupMsgReceiptList"][0] {
-    const message = this.namedMessages.find({ GroupId: groupId, MsgSeq: sequence }, userId);
+    const message = this.services.namedMessages.find(
+      { GroupId: groupId, MsgSeq: sequence },
+      userId,
+    );
     if (!message?.needsReceipt || message.sender !== userId) {
       return { Code: ErrorCode.MESSAGE_NOT_FOUND, MsgSeq: sequence, ReadNum: 0, UnreadNum: 0 };
     }
@@ -195,7 +200,7 @@ export class ReadReceipts implements Topic {
   /** Who has read a message is told to nobody but its sender. */
   private listMembers(request: MembersRequest, userId: string): GroupReadersAnswer {
     const { GroupId, Filter, Cursor = "", Num = MAX_USERS_PER_PAGE } = request;
-    const message = this.namedMessages.find(request, userId);
+    const message = this.services.namedMessages.find(request, userId);
     if (!message) throw new Refusal(ErrorCode.MESSAGE_NOT_FOUND);
     demand(message.sender === userId);
 

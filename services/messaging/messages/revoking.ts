@@ -64,24 +64,27 @@ export class MessageRevocation implements Topic {
   ];
 
   constructor(
-    private readonly positions: Positions,
-    private readonly profiles: Profiles,
-    private readonly groups: Groups,
-    private readonly conversations: Conversations,
-    private readonly messages: StoredMessages,
-    private readonly pinnedMessages: PinnedMessages,
-    private readonly mentions: Mentions,
-    private readonly liveGroups: LiveGroups,
+    private readonly services: {
+      readonly positions: Positions;
+      readonly profiles: Profiles;
+      readonly groups: Groups;
+      readonly conversations: Conversations;
+      readonly messages: StoredMessages;
+      readonly pinnedMessages: PinnedMessages;
+      readonly mentions: Mentions;
+      readonly liveGroups: LiveGroups;
+    },
   ) {}
 
   private revokeOneToOne(named: NamedMessage, call: Call): void {
+    const { conversations, messages } = this.services;
     const { To_Account: receiver, MsgTimeStamp: time } = named;
     if (named.From_Account !== call.userId) throw new Refusal(ErrorCode.FOREIGN_ACCOUNT);
 
-    const conversation = this.conversations.findWithPeer(call.userId, receiver);
+    const conversation = conversations.findWithPeer(call.userId, receiver);
     const message =
       conversation &&
-      this.messages.findOneToOne(conversation.chat, {
+      messages.findOneToOne(conversation.chat, {
         sequence: named.MsgSeq,
         random: named.MsgRandom,
         from: firstPositionAt(time),
@@ -91,24 +94,25 @@ export class MessageRevocation implements Topic {
     if (message.revokedPosition !== null) return;
     if (this.isTooLate(message)) throw new Refusal(ErrorCode.REVOKE_TOO_LATE);
 
-    const item = revokedPush(this.messages.revoke(message, call.userId));
+    const item = revokedPush(messages.revoke(message, call.userId));
     // Whoever is away gets the number of unread messages anew, and the list with its last message.
-    this.conversations.change(conversation!, {});
+    conversations.change(conversation!, {});
     if (receiver !== call.userId) {
-      this.conversations.change(this.conversations.withPeer(receiver, call.userId), {});
+      conversations.change(conversations.withPeer(receiver, call.userId), {});
       call.push(receiver, item);
     }
     call.pushToOwnOthers(item);
   }
 
   private revokeInGroup(groupId: string, sequence: number, call: Call): void {
-    const { group, member } = this.groups.enter(groupId, call.userId);
+    const { groups, conversations, messages, pinnedMessages, mentions, liveGroups } = this.services;
+    const { group, member } = groups.enter(groupId, call.userId);
     if (group.type === GroupType.GRP_AVCHATROOM) {
-      this.liveGroups.revoke(group, sequence, call);
+      liveGroups.revoke(group, sequence, call);
       return;
     }
-    const conversation = this.conversations.withGroup(call.userId, groupId);
-    const [message] = this.messages.numbered(conversation, [sequence]).messages;
+    const conversation = conversations.withGroup(call.userId, groupId);
+    const [message] = messages.numbered(conversation, [sequence]).messages;
     if (!message || message.sender === SYSTEM_ACCOUNT) {
       throw new Refusal(ErrorCode.MESSAGE_NOT_FOUND);
     }
@@ -118,31 +122,32 @@ export class MessageRevocation implements Topic {
       if (this.isTooLate(message)) throw new Refusal(ErrorCode.GROUP_REVOKE_TOO_LATE);
     }
 
-    const item = this.revokedInGroup(group, this.messages.revoke(message, call.userId));
-    for (const userId of this.messages.readersOf(message, groupId)) {
+    const item = this.revokedInGroup(group, messages.revoke(message, call.userId));
+    for (const userId of messages.readersOf(message, groupId)) {
       if (userId !== call.userId) call.push(userId, item);
-      if (message.mentions) this.mentions.handleRevoked(userId, groupId, message);
+      if (message.mentions) mentions.handleRevoked(userId, groupId, message);
     }
     call.pushToOwnOthers(item);
-    this.pinnedMessages.handleRevoked(group, message, call);
+    pinnedMessages.handleRevoked(group, message, call);
   }
 
   private isTooLate({ position }: StoredMessage): boolean {
-    return this.positions.now() - timeOf(position) > REVOKE_LIMIT_SECONDS;
+    return this.services.positions.now() - timeOf(position) > REVOKE_LIMIT_SECONDS;
   }
 
   private revokedInGroup(
     { groupId, type }: Group,
     message: StoredMessage,
   ): RevokedGroupMessagePush {
+    const { profiles } = this.services;
     const RevokerInfo = revokerOf(message)!;
-    const revoker = this.profiles.senderOf(RevokerInfo.Revoker_Account);
+    const revoker = profiles.senderOf(RevokerInfo.Revoker_Account);
     const revoked = {
       GroupId: groupId,
       MsgSeq: message.sequence,
       Random: message.random,
       MsgClientTime: message.clientTime,
-      TinyId: this.profiles.senderOf(message.sender).tinyId,
+      TinyId: profiles.senderOf(message.sender).tinyId,
       RevokerInfo,
     };
     return {

@@ -100,19 +100,21 @@ const isStreamContent = isRecordOf<StreamContent>({
 export class Streams implements Topic {
   readonly commands = [
     command("stream_msg.send_c2c_stream_msg", ONE_TO_ONE_SEND_FIELDS, (request, call) => {
+      const { conversations, oneToOneMessages } = this.services;
       const { MsgClientTime: clientTime, MsgRandom: random, To_Account: receiver } = request;
       return this.send(request.MsgBody, { clientTime, random }, call, (MsgBody) => {
-        const answer = this.oneToOneMessages.send({ ...request, MsgBody }, call);
-        const { chat } = this.conversations.withPeer(call.userId, receiver);
+        const answer = oneToOneMessages.send({ ...request, MsgBody }, call);
+        const { chat } = conversations.withPeer(call.userId, receiver);
         return { answer, chat, receiver, groupId: null };
       });
     }),
     command("stream_msg.send_group_stream_msg", GROUP_SEND_FIELDS, (request, call) => {
+      const { conversations, groupMessages } = this.services;
       const { MsgClientTime: clientTime, Random: random } = request;
       return this.send(request.MsgBody, { clientTime, random }, call, (MsgBody) => {
-        const answer = this.groupMessages.send({ ...request, MsgBody }, call);
+        const answer = groupMessages.send({ ...request, MsgBody }, call);
         const groupId = request.TopicId ?? request.GroupId;
-        const { chat } = this.conversations.withGroup(call.userId, groupId);
+        const { chat } = conversations.withGroup(call.userId, groupId);
         return { answer, chat, receiver: null, groupId };
       });
     }),
@@ -173,16 +175,19 @@ export class Streams implements Topic {
   private readonly readExtent: Statement<Extent>;
 
   constructor(
-    database: Database,
-    private readonly profiles: Profiles,
-    private readonly permissions: TalkPermissions,
-    private readonly groups: Groups,
-    private readonly conversations: Conversations,
-    private readonly messages: StoredMessages,
-    private readonly oneToOneMessages: OneToOneMessages,
-    private readonly groupMessages: GroupMessages,
-    logIns: LogIns,
+    private readonly services: {
+      readonly database: Database;
+      readonly profiles: Profiles;
+      readonly permissions: TalkPermissions;
+      readonly groups: Groups;
+      readonly conversations: Conversations;
+      readonly messages: StoredMessages;
+      readonly oneToOneMessages: OneToOneMessages;
+      readonly groupMessages: GroupMessages;
+      readonly logIns: LogIns;
+    },
   ) {
+    const { database, logIns } = services;
     this.insert = database.prepare("INSERT OR IGNORE INTO streams (id, owner) VALUES (?, ?)");
     this.address = database.prepare(
       "UPDATE streams SET receiver = ?, group_id = ?, message = ? WHERE id = ?",
@@ -225,7 +230,7 @@ export class Streams implements Topic {
       { MsgType, MsgContent: { StreamMsgID: id, CompatibleText } },
     ]);
 
-    const stored = this.messages.findSame({ ...identity, chat, sender: call.userId });
+    const stored = this.services.messages.findSame({ ...identity, chat, sender: call.userId });
     const message = stored?.position ?? null;
     demand(earlierMessage === null || earlierMessage === message);
     this.address.run(receiver, groupId, message, id);
@@ -238,7 +243,7 @@ export class Streams implements Topic {
     { clientTime, random }: { readonly clientTime: number; readonly random: number },
     userId: string,
   ): string {
-    const id = `${this.profiles.senderOf(userId).tinyId}-${clientTime}-${random}`;
+    const id = `${this.services.profiles.senderOf(userId).tinyId}-${clientTime}-${random}`;
     this.insert.run(id, userId);
     return id;
   }
@@ -251,10 +256,11 @@ export class Streams implements Topic {
 
   /** Whoever may no longer write a message may not go on with one either. */
   private refuseSilenced({ owner, receiver, groupId }: Stream): void {
-    if (receiver !== null) this.permissions.checkMessage(owner, receiver);
+    const { permissions, groups } = this.services;
+    if (receiver !== null) permissions.checkMessage(owner, receiver);
     if (groupId === null) return;
 
-    const { group, member } = this.groups.enter(groupId, owner);
+    const { group, member } = groups.enter(groupId, owner);
     refuseMuted(group, member);
   }
 
@@ -278,21 +284,22 @@ export class Streams implements Topic {
     const chunks = this.readChunks.all(id, 0);
     const start = chunks.findLastIndex(({ isRevoked }) => isRevoked) + 1;
     const text = chunks.slice(start).map(({ markdown }) => markdown);
-    this.messages.completeStream(message, text.join(""));
+    this.services.messages.completeStream(message, text.join(""));
   }
 
   private canRead({ owner, receiver, groupId, message }: Stream, userId: string): boolean {
+    const { groups, conversations, messages } = this.services;
     if (owner === userId) return true;
-    if (groupId === null ? receiver !== userId : !this.groups.memberOf(groupId, userId)) {
+    if (groupId === null ? receiver !== userId : !groups.memberOf(groupId, userId)) {
       return false;
     }
     const conversation =
       groupId === null
-        ? this.conversations.findWithPeer(userId, owner)
-        : this.conversations.withGroup(userId, groupId);
+        ? conversations.findWithPeer(userId, owner)
+        : conversations.withGroup(userId, groupId);
     if (!conversation || message === null) return conversation !== undefined;
 
-    const [newest] = this.messages.older(conversation, message + 1, 1).messages;
+    const [newest] = messages.older(conversation, message + 1, 1).messages;
     return newest?.position === message && newest.revokedPosition === null;
   }
 

@@ -54,9 +54,10 @@ type Found = SearchMessagesAnswer["ConversationMsgs"][number];
 export class MessageSearch implements Topic {
   readonly commands = [
     command("message_search.query", FIELDS, (request, { userId }) => {
+      const { conversations } = this.services;
       const { PeerAccount: peer, GroupID: groupId } = request;
-      if (groupId) return this.searchOne(request, this.conversations.withGroup(userId, groupId));
-      if (peer) return this.searchOne(request, this.conversations.findWithPeer(userId, peer));
+      if (groupId) return this.searchOne(request, conversations.withGroup(userId, groupId));
+      if (peer) return this.searchOne(request, conversations.findWithPeer(userId, peer));
       return this.searchAll(request, userId);
     }),
   ];
@@ -65,13 +66,16 @@ export class MessageSearch implements Topic {
   private readonly readMessage: Statement<StoredMessage>;
 
   constructor(
-    database: Database,
-    private readonly positions: Positions,
-    private readonly profiles: Profiles,
-    private readonly groups: Groups,
-    private readonly conversations: Conversations,
-    private readonly finder: MessageFinder,
+    private readonly services: {
+      readonly database: Database;
+      readonly positions: Positions;
+      readonly profiles: Profiles;
+      readonly groups: Groups;
+      readonly conversations: Conversations;
+      readonly finder: MessageFinder;
+    },
   ) {
+    const { database } = services;
     // The newest message before the first page was made gives an order that holds for the following ones.
     this.readConversations = database.prepare(
       `SELECT * FROM (
@@ -87,13 +91,12 @@ export class MessageSearch implements Topic {
 
   /** A page of messages, newest first. */
   private searchOne(request: Request, conversation?: Conversation): SearchMessagesAnswer {
+    const { finder } = this.services;
     if (!conversation) return { TotalCount: 0, ConversationMsgs: [] };
 
     const pageSize = pageSizeOf(request);
     const find = (before?: number) =>
-      this.finder.search(wantedBy(request), (search) =>
-        this.finder.find(search, conversation, before),
-      );
+      finder.search(wantedBy(request), (search) => finder.find(search, conversation, before));
     const all = find();
     const before = Number(request.Cursor);
     const rest = before ? find(before) : all;
@@ -109,16 +112,17 @@ export class MessageSearch implements Topic {
 
   /** How much there is in each conversation; a single message is shown at once. */
   private searchAll(request: Request, userId: string): SearchMessagesAnswer {
-    const [upTo = this.positions.newest(), before = Number.MAX_SAFE_INTEGER] = request.Cursor
+    const { positions, finder } = this.services;
+    const [upTo = positions.newest(), before = Number.MAX_SAFE_INTEGER] = request.Cursor
       ? request.Cursor.split("-").map(Number)
       : [];
     const pageSize = pageSizeOf(request);
     const found: Found[] = [];
     let counted = 0;
     let cursor = "";
-    this.finder.search(wantedBy(request), (search) => {
+    finder.search(wantedBy(request), (search) => {
       for (const conversation of this.readConversations.all(userId, upTo, before)) {
-        const hits = this.finder.find(search, conversation, undefined, MAX_COMPARED_OF_MANY);
+        const hits = finder.find(search, conversation, undefined, MAX_COMPARED_OF_MANY);
         if (hits.length === 0) continue;
 
         found.push(this.describe(conversation, hits.length, hits.length === 1 ? hits : []));
@@ -148,16 +152,17 @@ export class MessageSearch implements Topic {
   }
 
   private readonly recordOneToOne = (message: StoredMessage): C2cMessageRecord =>
-    oneToOneRecord(message, this.profiles.senderOf(message.sender));
+    oneToOneRecord(message, this.services.profiles.senderOf(message.sender));
 
   private recordInGroup(
     message: StoredMessage,
     groupId: string,
     userId: string,
   ): GroupMessageRecord {
-    const nameCard = this.groups.memberOf(groupId, message.sender)?.nameCard ?? "";
-    const sender = { ...this.profiles.senderOf(message.sender), nameCard };
-    return groupRecord(message, sender, this.groups.find(groupId)!, userId);
+    const { profiles, groups } = this.services;
+    const nameCard = groups.memberOf(groupId, message.sender)?.nameCard ?? "";
+    const sender = { ...profiles.senderOf(message.sender), nameCard };
+    return groupRecord(message, sender, groups.find(groupId)!, userId);
   }
 }
 
