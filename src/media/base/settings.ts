@@ -5,16 +5,12 @@ const PAGE_HOST = globalThis.location?.host ?? "localhost";
 const PAGE_ORIGIN = globalThis.location?.origin ?? "http://localhost";
 
 export const BASE_HOST = PAGE_HOST;
-export const SECOND_HOST = PAGE_HOST;
-export const THIRD_HOST = PAGE_HOST;
 export const BASE_DOC_URL = `${PAGE_ORIGIN}/qvmr/webrtc/doc`;
-export const DOC_URL = `${BASE_DOC_URL}/zh-cn/`;
 /** Explains to people why their browser plays no sound at first. */
 export const AUTOPLAY_HELP_PAGE = {
   en: "https://developer.mozilla.org/en-US/docs/Web/Media/Autoplay_guide",
   zh: "https://developer.mozilla.org/zh-CN/docs/Web/Media/Autoplay_guide",
 };
-export const CLOUD_CONSOLE_URL = PAGE_ORIGIN;
 
 /** Where the client asks before a join. */
 export const SCHEDULE_DOMAIN = {

@@ -1,7 +1,7 @@
-import type { Scene } from "../base/constants.ts";
 import type { SmallMode, UserRole } from "../base/enums.ts";
 import type { AudioProfile, VideoProfile } from "../base/profiles.ts";
 import type { TurnServerOptions } from "../base/relay-servers.ts";
+import type { Scene } from "../base/scene.ts";
 import type { View } from "../base/views.ts";
 import type { PluginClass } from "../plugins/plugin.ts";
 import type { ProxyOptions } from "../room/addresses.ts";

@@ -9,7 +9,12 @@ test("plug-ins find the helpers under their names", async () => {
   expect(utils.normalizeUrl("https://host//a///b")).toBe("https://host/a/b");
   expect(await utils.promiseAny([Promise.reject(new Error("late")), 2])).toBe(2);
   expect(rtcDectection.isSIMDSupported()).toBe(true);
-  expect([constants.getRetryCount(), constants.SUBSCRIBE_SMALL_RETRY_COUNT]).toEqual([30, 10]);
+  expect(constants).toMatchObject({
+    EXCHANGE_SDP_TIMEOUT: 10_000,
+    SIGNAL_PING_TIMEOUT: 18_000,
+    SUBSCRIBE_SMALL_RETRY_COUNT: 10,
+  });
+  expect(constants.getRetryCount()).toBe(30);
 });
 
 test.each([

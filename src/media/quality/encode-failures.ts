@@ -1,6 +1,5 @@
-import { KIBANA_EVENT } from "../base/constants.ts";
 import { MULTI_VIDEO_DATA_TYPE } from "../base/enums.ts";
-import { eventLogger } from "../base/reports/event-log.ts";
+import { eventLogger, KIBANA_EVENT } from "../base/reports/event-log.ts";
 import type { Room } from "../room/room.ts";
 import type { LocalTrack } from "../track/local-track.ts";
 import type { HeartbeatReport } from "./heartbeat-record.ts";

@@ -95,14 +95,6 @@ export const roleRequestRule = { retries: 1 };
 /** Those who chose somebody's small or big picture and don't get it; the next list of publishers is the next attempt. */
 export const SUBSCRIBE_SMALL_RETRY_COUNT = 10;
 
-/** For plug-ins; nobody counts them here. */
-export const SIGNAL_RECONNECTION_COUNT = Infinity;
-
-/** Concerns `ownConnectionRule` alone. */
-export function getRetryCount(): number {
-  return ownConnectionAttempts;
-}
-
 /** What the service wants for `ownConnectionRule`. */
 export function setRetryCount(count: number): void {
   ownConnectionAttempts = count;

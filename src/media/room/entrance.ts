@@ -1,4 +1,3 @@
-import { Scene } from "../base/constants.ts";
 import { SceneNumber } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
@@ -6,6 +5,7 @@ import { composeErrorMessage } from "../base/errors/error-message.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { getNumNetworkType } from "../base/platform/network-type.ts";
 import { getTerminalType } from "../base/platform/system.ts";
+import { Scene } from "../base/scene.ts";
 import { stringify } from "../base/text-forms.ts";
 import { version } from "../base/version.ts";
 import {

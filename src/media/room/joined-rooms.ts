@@ -1,5 +1,5 @@
-import { Scene } from "../base/constants.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
+import { Scene } from "../base/scene.ts";
 import type { Room } from "./room.ts";
 
 type Member = Pick<Room, "sdkAppId" | "userId" | "useStringRoomId" | "scene">;

@@ -1,5 +1,4 @@
 import { runWithRetry } from "../base/retry.ts";
-import { BACKEND_ENV, ENV_NAME, type Scene } from "../base/constants.ts";
 import { FrameWorkType } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
@@ -8,7 +7,8 @@ import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { isLocalPage } from "../base/platform/system.ts";
 import { ConnectionKVKey } from "../base/reports/counter-keys.ts";
 import { countOutcome } from "../base/reports/counters.ts";
-import { eventLogger } from "../base/reports/event-log.ts";
+import { ENV_NAME, eventLogger } from "../base/reports/event-log.ts";
+import type { Scene } from "../base/scene.ts";
 import { getEnv } from "../base/settings.ts";
 import type { PublishedUserRecord } from "../protocol/index.ts";
 import { joinRule } from "./connection-rules.ts";
@@ -18,6 +18,9 @@ import type { Room } from "./room.ts";
 import { setIsNeedToSchedule } from "./schedule.ts";
 import { waitForSetup } from "./signal/joining-waits.ts";
 import type { SignalChannel } from "./signal/signal-channel.ts";
+
+/** How the addresses of socket proxies begin that stand for another environment. */
+export const BACKEND_ENV = { OLD_CLOUD_LADDER: "wss://qvmr.", WEBRTC: "wss://webrtc." } as const;
 
 export interface JoinParameters {
   sdkAppId: number;

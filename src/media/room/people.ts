@@ -1,4 +1,3 @@
-import { CROSS_ROOM_BIT, SYNC_USER_LIST_INTERVAL } from "../base/constants.ts";
 import {
   CONNECTION_CLOSED_REASON,
   RemoteStreamType,
@@ -12,6 +11,7 @@ import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { TaskTimer } from "../base/task-timer.ts";
 import {
   AnswerCode,
+  CROSS_ROOM_BIT,
   SignalCommand,
   type MixRobotRecord,
   type PeerJoinPush,
@@ -25,6 +25,9 @@ import type { Room } from "./room.ts";
 import { isSharedLink } from "./shared-links.ts";
 import { SignalResponseEvent } from "./signal/commands.ts";
 import type { Downlink } from "./transport/downlink.ts";
+
+/** In milliseconds. */
+export const SYNC_USER_LIST_INTERVAL = 10_000;
 
 /** Who is in the room and who publishes, as the service tells it. Whoever publishes has a downlink. */
 export class People {

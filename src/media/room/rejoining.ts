@@ -1,9 +1,8 @@
-import { KIBANA_EVENT } from "../base/constants.ts";
 import { ConnectionState } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
-import { eventLogger } from "../base/reports/event-log.ts";
+import { eventLogger, KIBANA_EVENT } from "../base/reports/event-log.ts";
 import { throttlePromise, waitFor } from "../base/waiting.ts";
 import { rejoinRule } from "./connection-rules.ts";
 import type { Entrance } from "./entrance.ts";

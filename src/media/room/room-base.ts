@@ -1,4 +1,3 @@
-import { SDP_SEMANTICS_UNIFIED_PLAN, type Scene } from "../base/constants.ts";
 import { MediaType, SMALL_MODE, UserRole, UserRoleNumber, type SmallMode } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
@@ -9,6 +8,7 @@ import type { SystemCheckResult } from "../base/platform/capability-check.ts";
 import { IS_SPC_SUPPORTED } from "../base/platform/features.ts";
 import { defaultSmallVideoProfile } from "../base/profiles.ts";
 import { loggerManager, type ScopedLogger } from "../base/reports/logger.ts";
+import type { Scene } from "../base/scene.ts";
 import { StateMachine, type StateEvents } from "../base/state-machine.ts";
 import type { MuteState, PublishState, ScheduleResult } from "../protocol/index.ts";
 import type { HeartbeatReportWithTraffic } from "../quality/heartbeat-record.ts";
@@ -77,6 +77,7 @@ export interface RoomEvents extends StateEvents {
   "sound-alone-changed": [isSoundAlone: boolean];
 }
 
+export const SDP_SEMANTICS_UNIFIED_PLAN = "unified-plan";
 export const LEFT = "left";
 export const JOINED = "joined";
 

@@ -1,8 +1,8 @@
-import { Scene } from "../base/constants.ts";
 import { CONNECTION_CLOSED_REASON, UserRole } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
+import { Scene } from "../base/scene.ts";
 import {
   AnswerCode,
   SignalCommand,

@@ -1,8 +1,8 @@
 import { afterAll, beforeEach, expect, it, vi } from "vitest";
-import type { Scene } from "../base/constants.ts";
 
 import { Emitter } from "../base/emitter.ts";
 import { loggerManager } from "../base/reports/logger.ts";
+import type { Scene } from "../base/scene.ts";
 import { SignalCommandCode } from "../protocol/index.ts";
 import type { JoinParameters } from "./joining.ts";
 import { Room } from "./room.ts";

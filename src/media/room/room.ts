@@ -1,4 +1,3 @@
-import { Scene } from "../base/constants.ts";
 import {
   CONNECTION_CLOSED_REASON,
   NetworkQualityMonitorEvent,
@@ -12,6 +11,7 @@ import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { IS_INSERTABLE_STREAM_SUPPORTED, IS_SPC_SUPPORTED } from "../base/platform/features.ts";
 import type { TurnServerOptions } from "../base/relay-servers.ts";
 import { eventLogger } from "../base/reports/event-log.ts";
+import { Scene } from "../base/scene.ts";
 import { setLoggerProxy } from "../base/settings.ts";
 import { INIT, TransitionError } from "../base/state-machine.ts";
 import { stringify } from "../base/text-forms.ts";

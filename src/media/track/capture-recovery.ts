@@ -1,4 +1,3 @@
-import { RECOVER_CAPTURE_INTERVAL } from "../base/constants.ts";
 import { FacingMode, LocalTrackEvent } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { environment } from "../base/platform/environment.ts";
@@ -15,6 +14,8 @@ export const RecaptureMode = {
 } as const;
 export type RecaptureMode = (typeof RecaptureMode)[keyof typeof RecaptureMode];
 
+/** In milliseconds. */
+export const RECOVER_CAPTURE_INTERVAL = 2000;
 /** How long a device may be silent or dark before it is captured anew. */
 const MUTE_PATIENCE_MS = 5000;
 /** When one device has needed so many recoveries, another one is taken. */

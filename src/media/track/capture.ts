@@ -1,12 +1,11 @@
 import { runWithRetry } from "../base/retry.ts";
-import { CAPABILITIES_KEYS, KIBANA_EVENT } from "../base/constants.ts";
 import type { FacingMode, VideoContentHint } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
 import { environment } from "../base/platform/environment.ts";
 import { isMediaDevicesSupported, isUsedInHttpProtocol } from "../base/platform/media-devices.ts";
-import { eventLogger } from "../base/reports/event-log.ts";
+import { eventLogger, KIBANA_EVENT } from "../base/reports/event-log.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import { stringify } from "../base/text-forms.ts";
 import { resumeAudioContext } from "./audio/audio-context.ts";
@@ -59,6 +58,20 @@ export interface DeviceCaptureOptions {
   /** Asks for any device of the kind. */
   useTrueAsConstraint?: boolean;
 }
+
+/** What logs say of a device. */
+export const CAPABILITIES_KEYS = [
+  "width",
+  "height",
+  "frameRate",
+  "facingMode",
+  "sampleRate",
+  "sampleSize",
+  "channelCount",
+  "deviceId",
+  "min",
+  "max",
+] as const;
 
 /** As long as a microphone is in use, Chromium takes a mere `false` for a wish and goes on as before. */
 const OFF = { exact: false } as const;

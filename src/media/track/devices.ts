@@ -1,4 +1,3 @@
-import { MICROPHONE_DEFAULT } from "../base/constants.ts";
 import { Emitter } from "../base/emitter.ts";
 import { CheckPermissionType, TIMER_TYPE } from "../base/enums.ts";
 import { environment } from "../base/platform/environment.ts";
@@ -20,6 +19,8 @@ type DeviceEvents = {
   [Event in `${DeviceKind}${"Added" | "Removed"}`]: [device: DeviceRecord];
 };
 
+/** The ID that browsers give to whichever microphone the system has chosen. */
+export const MICROPHONE_DEFAULT = "default";
 const POLL_INTERVAL_MS = 10_000;
 /** In seconds. Sound takes longer to reach headphones without a wire. */
 const WIRELESS_LATENCY = 0.15;

@@ -1,4 +1,3 @@
-import { MICROPHONE_DEFAULT } from "../base/constants.ts";
 import { LocalTrackEvent, MediaType } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
@@ -14,7 +13,7 @@ import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
 import { CaptureRecovery, RecaptureMode } from "./capture-recovery.ts";
 import { captureDevices, type DeviceCaptureOptions, type VideoCaptureOptions } from "./capture.ts";
 import { DeviceLoss } from "./device-loss.ts";
-import { getDevices, isDefaultMicrophoneUnchanged } from "./devices.ts";
+import { getDevices, isDefaultMicrophoneUnchanged, MICROPHONE_DEFAULT } from "./devices.ts";
 import { PublishCheck } from "./publish-check.ts";
 import type { LocalPublishStateChange } from "./track-events.ts";
 import { Track, type TrackOptions } from "./track.ts";

@@ -1,4 +1,3 @@
-import { MICROPHONE_DEFAULT } from "../base/constants.ts";
 import { AudioCodecPipelineType, MediaType } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { networkNow } from "../base/network-clock.ts";
@@ -14,7 +13,7 @@ import { AudioPipeNode } from "./audio/audio-slot.ts";
 import { createAudioNode, type AudioSource } from "./audio/audio-source.ts";
 import { VolumeMeter } from "./audio/volume-meter.ts";
 import type { AudioProcessing, CaptureOptions } from "./capture.ts";
-import { isDefaultMicrophoneUnchanged } from "./devices.ts";
+import { isDefaultMicrophoneUnchanged, MICROPHONE_DEFAULT } from "./devices.ts";
 import { LocalTrack } from "./local-track.ts";
 import { LocalAudioPlayer } from "./players/local-audio-player.ts";
 

@@ -1,4 +1,3 @@
-import { PEER_LEAVE_REASON } from "../base/constants.ts";
 import { Emitter } from "../base/emitter.ts";
 import { UserManagerEvent, UserRole, UserRoleNumber } from "../base/enums.ts";
 import { getMuteStateFromFlag, type RemoteMuteState } from "../base/mute-state.ts";
@@ -35,6 +34,9 @@ export interface UserManagerEvents {
   [UserManagerEvent.PUBLISH_STATE_CHANGED]: [change: PublishStateChange];
   [UserManagerEvent.SELF_LISTED]: [publisher: PublishedUser];
 }
+
+/** For logs, by the number of the reason. */
+export const PEER_LEAVE_REASON = ["normal leave", "timeout leave", "kick", "role change"] as const;
 
 type ListedUser = Omit<RoomUser, "role"> & { role: number };
 

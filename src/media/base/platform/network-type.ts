@@ -1,5 +1,14 @@
-import { NETWORK_TYPE } from "../constants.ts";
 import { loggerManager } from "../reports/logger.ts";
+
+export const NETWORK_TYPE = {
+  unknown: 0,
+  wifi: 1,
+  "4g": 2,
+  "3g": 3,
+  "2g": 4,
+  wired: 5,
+  "5g": 6,
+} as const;
 
 type NetworkType = keyof typeof NETWORK_TYPE;
 

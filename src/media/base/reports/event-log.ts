@@ -1,4 +1,3 @@
-import { ENV_NAME } from "../constants.ts";
 import { networkTimeString } from "../network-clock.ts";
 import { isLocalPage } from "../platform/system.ts";
 import { ssoSwitch } from "../sso-switch.ts";
@@ -8,6 +7,23 @@ import { mediaHttpRequest } from "./http.ts";
 import { loggerManager } from "./logger.ts";
 import { getLoggerUrl, LOGGER_CMD_TYPE } from "./report-address.ts";
 import { buildSSOPackage, REPORT_TYPE } from "./report-envelope.ts";
+
+export const ENV_NAME = {
+  VEXCLOUD: "vexcloud",
+  OLD_CLOUD_LADDER: "qvmr",
+  WEBRTC: "webrtc",
+} as const;
+
+/** What the event logger tells of. */
+export const KIBANA_EVENT = {
+  GET_USER_MEDIA_RETRY: "getUserMediaRetry",
+  LOAD_WORKLET: "loadWorklet",
+  PLAYER_ERROR: "playerError",
+  ICE_CONNECTION_STATE: "iceConnectionState",
+  AUDIO_ENCODE_FAILED_DURING_CALL: "audioEncodeFailedDuringCall",
+  VIDEO_ENCODE_FAILED_DURING_CALL: "videoEncodeFailedDuringCall",
+  REJOIN: "rejoin",
+} as const;
 
 interface SuccessEvent {
   eventType: string;

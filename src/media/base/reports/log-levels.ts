@@ -6,5 +6,3 @@ export const LOG_LEVEL = twoWayTable({ TRACE: 0, DEBUG: 1, INFO: 2, WARN: 3, ERR
 export function isLogLevel(value: unknown): value is number {
   return typeof value === "number" && LOG_LEVEL[value] !== undefined;
 }
-
-export const LOG_LEVEL_NAME = Object.keys(LOG_LEVEL);

@@ -1,11 +1,11 @@
 import { ipv4ToUint32 } from "../../base/bytes.ts";
-import { Scene } from "../../base/constants.ts";
 import { FrameWorkType, UserRole, UserRoleNumber } from "../../base/enums.ts";
 import { INNER_EVENT } from "../../base/internal-events.ts";
 import { getNumNetworkType } from "../../base/platform/network-type.ts";
 import { getDeviceModel, getOsString } from "../../base/platform/system.ts";
 import { externalKVStatManager, kvStatManager } from "../../base/reports/counters.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
+import { Scene } from "../../base/scene.ts";
 import { convertObjectNumberToInt } from "../../base/text-forms.ts";
 import { version } from "../../base/version.ts";
 import type { JoinParameters } from "../../room/joining.ts";

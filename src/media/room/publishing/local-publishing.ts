@@ -1,4 +1,3 @@
-import { Scene } from "../../base/constants.ts";
 import {
   CONNECTION_CLOSED_REASON,
   ConnectionState,
@@ -8,6 +7,7 @@ import {
 } from "../../base/enums.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
+import { Scene } from "../../base/scene.ts";
 import type { LocalVideoTrack } from "../../track/camera-track.ts";
 import type { LocalTrack } from "../../track/local-track.ts";
 import type { LocalAudioTrack } from "../../track/microphone-track.ts";

@@ -1,8 +1,8 @@
-import { defaultBigVideoProfile } from "../../base/constants.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import { environment } from "../../base/platform/environment.ts";
 import { getDeviceModel, getPlatformName } from "../../base/platform/system.ts";
 import type { VideoProfile } from "../../base/profiles.ts";
+import { defaultBigVideoProfile } from "../../base/profiles.ts";
 import { MediaKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import { TaskTimer } from "../../base/task-timer.ts";

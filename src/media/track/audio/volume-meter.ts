@@ -1,6 +1,5 @@
-import { KIBANA_EVENT } from "../../base/constants.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
-import { eventLogger } from "../../base/reports/event-log.ts";
+import { eventLogger, KIBANA_EVENT } from "../../base/reports/event-log.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { getAudioContext, loadAudioWorkletModule, requireAudioContext } from "./audio-context.ts";
 import type { MeterMessage, MeterReading } from "./volume-meter.worklet.ts";

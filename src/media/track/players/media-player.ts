@@ -1,5 +1,4 @@
 import { autoRetry } from "../../base/auto-retry.ts";
-import { KIBANA_EVENT } from "../../base/constants.ts";
 import { PlayerState, TIMER_TYPE } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
@@ -9,7 +8,7 @@ import { listenerRegistry } from "../../base/listener-registry.ts";
 import { environment } from "../../base/platform/environment.ts";
 import { AudioKVKey, VideoKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
-import { eventLogger } from "../../base/reports/event-log.ts";
+import { eventLogger, KIBANA_EVENT } from "../../base/reports/event-log.ts";
 import type { ScopedLogger } from "../../base/reports/logger.ts";
 import { StateMachine, type StateEvents } from "../../base/state-machine.ts";
 import { TaskTimer } from "../../base/task-timer.ts";

@@ -1,5 +1,4 @@
 import { VideoPlayerMode } from "../../base/enums.ts";
-import { PAUSED_RETRY_COUNT } from "../../base/constants.ts";
 import { environment } from "../../base/platform/environment.ts";
 import type { FillMode } from "../graph/object-fit.ts";
 import { isAutoPlayDialogShown } from "./autoplay-dialog.ts";
@@ -19,6 +18,7 @@ export interface VideoPlayerOptions extends PlayerOptions {
   objectFit?: FillMode;
 }
 
+export const PAUSED_RETRY_COUNT = 5;
 /** How long a page may take to move the view to another place. */
 const CONTAINER_MOVE_MS = 500;
 const FRAME_COUNT_INTERVAL_MS = 2000;

@@ -1,11 +1,10 @@
-import { KIBANA_EVENT } from "../../../base/constants.ts";
 import { ConnectionState } from "../../../base/enums.ts";
 import { CoreRtcError } from "../../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../../base/errors/error-message.ts";
 import { ConnectionKVKey } from "../../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../../base/reports/counters.ts";
-import { eventLogger } from "../../../base/reports/event-log.ts";
+import { eventLogger, KIBANA_EVENT } from "../../../base/reports/event-log.ts";
 import type { ScopedLogger } from "../../../base/reports/logger.ts";
 import { ownConnectionRule } from "../../connection-rules.ts";
 import type { Room } from "../../room.ts";
