@@ -26,7 +26,7 @@ import { Robots } from "./robots/robots.ts";
 import type { Settings } from "./settings.ts";
 import { toStartProblem } from "./start-problem.ts";
 import { StorageAllowance } from "./storage-allowance.ts";
-import { TestHooks } from "./testing/test-hooks.ts";
+import { TestHooks } from "./test-hooks.ts";
 import { OwnPage } from "./web/own-page.ts";
 import { createWebServer, type WebRoute } from "./web/web-server.ts";
 

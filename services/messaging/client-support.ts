@@ -1,5 +1,5 @@
 import type { WebReply, WebRequest } from "../web/web-request.ts";
-import { errorTextTable } from "./error-texts.ts";
+import { errorTextTable } from "../requests/error-texts.ts";
 
 const ERROR_TEXTS_PATH = /^\/im\/download\/error-message\/.+\.txt$/;
 const NETWORK_CHECK_PATH = "/v3/netcheck/getconninfo";

@@ -1,4 +1,4 @@
-import { errorText } from "../messaging/error-texts.ts";
+import { errorText } from "./error-texts.ts";
 
 /** Thrown by a handler to answer with an error code; nothing of the request takes effect. */
 export class Refusal extends Error {

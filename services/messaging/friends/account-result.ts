@@ -1,5 +1,5 @@
 import { ErrorCode, type AccountResult } from "#messaging/protocol";
-import { errorText } from "../error-texts.ts";
+import { errorText } from "../../requests/error-texts.ts";
 
 /** How one of several accounts in a request fared. */
 export function accountResult(userId: string, code: number = ErrorCode.OK): AccountResult {

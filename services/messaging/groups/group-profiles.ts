@@ -22,7 +22,7 @@ import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
 import { remindTypeName } from "../conversations/remind-type-names.ts";
-import { errorText } from "../error-texts.ts";
+import { errorText } from "../../requests/error-texts.ts";
 import type { StoredMessages } from "../messages/stored-messages.ts";
 import { timeOf, type Positions } from "../positions.ts";
 import { Refusal } from "../../requests/refusal.ts";

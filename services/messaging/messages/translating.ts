@@ -1,7 +1,7 @@
 import { ErrorCode, type TranslateAnswer } from "#messaging/protocol";
 import { Converter } from "opencc-js/t2cn";
 import { command, type Topic } from "../commands.ts";
-import { errorText } from "../error-texts.ts";
+import { errorText } from "../../requests/error-texts.ts";
 import { isListOf, isShortText, isText } from "../../requests/request-checks.ts";
 
 /** As clients name it. */

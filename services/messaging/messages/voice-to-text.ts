@@ -1,6 +1,6 @@
 import { ErrorCode } from "#messaging/protocol";
 import { command, type Topic } from "../commands.ts";
-import { errorText } from "../error-texts.ts";
+import { errorText } from "../../requests/error-texts.ts";
 
 /** Says that nobody here understands speech: no engine that runs on one machine knows Chinese. */
 export class VoiceToText implements Topic {

@@ -9,7 +9,7 @@ import {
 import type { Database, Statement } from "../../database/database.ts";
 import type { Caller, Push } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
-import { errorText } from "../error-texts.ts";
+import { errorText } from "../../requests/error-texts.ts";
 import type { LogIns } from "../log-ins.ts";
 import type { Pushes } from "../pushes.ts";
 import { isId, isListOf, isOneOf, isOptional, isShortText } from "../../requests/request-checks.ts";

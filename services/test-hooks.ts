@@ -6,12 +6,12 @@ import {
   GroupType,
   KickType,
 } from "#messaging/protocol";
-import { jsonReply, type AccountServices } from "../accounts/routes.ts";
-import type { Media } from "../media/media.ts";
-import type { ClientRequests } from "../messaging/client-requests.ts";
-import { NO_INSTANCE } from "../messaging/call.ts";
-import type { Messaging } from "../messaging/messaging.ts";
-import type { WebReply, WebRequest } from "../web/web-request.ts";
+import { jsonReply, type AccountServices } from "./accounts/routes.ts";
+import type { Media } from "./media/media.ts";
+import type { ClientRequests } from "./messaging/client-requests.ts";
+import { NO_INSTANCE } from "./messaging/call.ts";
+import type { Messaging } from "./messaging/messaging.ts";
+import type { WebReply, WebRequest } from "./web/web-request.ts";
 
 const MAX_BODY_BYTES = 64 * 1024;
 const PATH_START = "/test/";
