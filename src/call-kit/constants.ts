@@ -1,4 +1,5 @@
 import { CallEngineErrorCode } from "#call-engine";
+import type { ServiceErrorCode } from "#chat-engine";
 
 import type { TextKey } from "./languages/text-lookup.ts";
 
@@ -83,8 +84,8 @@ export const CallKitErrorCode = {
   ERROR_BLACKLIST: CallEngineErrorCode.ERROR_BLACKLIST,
   INSECURE_PAGE: CallEngineErrorCode.ERROR_HTTP,
   NO_NETWORK: CallEngineErrorCode.NO_NETWORK,
-  SENDER_MUTED: 10017,
-  NOT_FRIENDS: 120001,
+  SENDER_MUTED: 10017 satisfies typeof ServiceErrorCode.SENDER_MUTED,
+  NOT_FRIENDS: 120001 satisfies typeof ServiceErrorCode.NOT_FRIENDS,
 } as const;
 
 export const errorTexts: ReadonlyMap<number, TextKey> = new Map<number, TextKey>([

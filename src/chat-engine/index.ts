@@ -2,6 +2,8 @@
 import "./engine/mounted-modules.ts";
 
 export {
+  ERROR_CODE,
+  isNetworkFailure,
   MAX_FILE_BYTES,
   MAX_KEYWORDS,
   MAX_MESSAGE_BYTES,
@@ -16,6 +18,7 @@ export {
   type MessageReaction,
   type MessageType,
   type SearchedType,
+  type ServiceErrorCode,
   type UserProfile,
 } from "#messaging";
 

@@ -3,7 +3,9 @@ import { VERSION } from "./core/constants/internal-constants.ts";
 
 export { TYPES } from "./core/constants/public-types.ts";
 export { create, type CreateOptions } from "./create-client.ts";
+export { ERROR_CODE } from "./core/errors/error-codes.ts";
 export { setErrorLanguage } from "./core/errors/error-text-lookup.ts";
+export { isLostLogin, isNetworkFailure } from "./core/errors/interruptions.ts";
 export { getMiniApp } from "./core/mini-app/mini-app.ts";
 export { runInMiniApp } from "./core/mini-app/run-in-mini-app.ts";
 export { offerAllUtilities } from "./core/utils/all-utilities.ts";
@@ -37,6 +39,8 @@ export {
   SEARCHED_TYPES,
   type SearchedType,
 } from "./protocol/index.ts";
+/** Checks a number, as in `10017 satisfies typeof ServiceErrorCode.SENDER_MUTED`. The table itself would weigh on every page. */
+export type { ErrorCode as ServiceErrorCode } from "./protocol/index.ts";
 export type * from "./payloads.ts";
 export type * from "./records.ts";
 export { VERSION };

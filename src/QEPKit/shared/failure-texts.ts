@@ -1,3 +1,4 @@
+import { ERROR_CODE, isNetworkFailure, type ServiceErrorCode } from "#chat-engine";
 import type { TextKey } from "#texts";
 
 import { showToast } from "../common/toast/show-toast.ts";
@@ -13,30 +14,35 @@ interface Failure {
   readonly errorMessage?: string;
 }
 
-const NETWORK_TEXT = "QEPConversation.网络异常，请您检查网络设置";
-
 /** The reasons that people can do something about, or should know. */
 const textsByCode: ReadonlyMap<number, TextKey> = new Map([
-  // Where files are stored, HTTP statuses are the codes, and 0 when no answer came.
-  [0, NETWORK_TEXT],
+  // Where files are stored, HTTP statuses are the codes.
   [413, "SendFailure.文件过大，无法发送"],
   [415, "SendFailure.文件已损坏或格式不受支持"],
   [429, "SendFailure.发送的文件过多，请稍后重试"],
-  [2800, NETWORK_TEXT],
-  [2801, NETWORK_TEXT],
-  [2805, NETWORK_TEXT],
+  // Only hosted services refuse with these.
   [3123, "QEPChat.文本包含本地审核拦截词"],
   [4004, "QEPChat.图片消息失败,无效的图片格式"],
   [4005, "QEPChat.文件消息失败,禁止发送违规封禁的文件"],
   [7004, "QEPChat.文件不存在,请检查文件路径是否正确"],
   [7005, "QEPChat.文件大小超出了限制,如果上传文件,最大限制是100MB"],
-  [8001, "QEPChat.消息长度超出限制,消息长度不要超过12K"],
-  [10017, "QEPChat.您已被禁止聊天"],
-  [20006, "SendFailure.无法发送该消息"],
-  [20007, "SendFailure.对方拒收了您的消息"],
-  [80001, "QEPChat.消息或者资料中文本存在敏感内容,发送失败"],
-  [80004, "QEPChat.消息中图片存在敏感内容,发送失败"],
-  [120001, "SendFailure.无法发送该消息，请先添加好友并等待对方同意，或联系管理员"],
+
+  [ERROR_CODE.MESSAGE_TOO_LONG, "QEPChat.消息长度超出限制,消息长度不要超过12K"],
+  [10017 satisfies typeof ServiceErrorCode.SENDER_MUTED, "QEPChat.您已被禁止聊天"],
+  [20006 satisfies typeof ServiceErrorCode.MESSAGE_NOT_DELIVERABLE, "SendFailure.无法发送该消息"],
+  [20007 satisfies typeof ServiceErrorCode.BLOCKED_BY_RECEIVER, "SendFailure.对方拒收了您的消息"],
+  [
+    80001 satisfies typeof ServiceErrorCode.RISKY_CONTENT,
+    "QEPChat.消息或者资料中文本存在敏感内容,发送失败",
+  ],
+  [
+    80004 satisfies typeof ServiceErrorCode.RISKY_PICTURE,
+    "QEPChat.消息中图片存在敏感内容,发送失败",
+  ],
+  [
+    120001 satisfies typeof ServiceErrorCode.NOT_FRIENDS,
+    "SendFailure.无法发送该消息，请先添加好友并等待对方同意，或联系管理员",
+  ],
 ]);
 
 /** Tells the user why something failed; `general` is for failures without a reason that people could read. */
@@ -48,6 +54,8 @@ export function failureText(
   failure: unknown,
   general = translate("Failure.操作失败，请稍后重试"),
 ): string {
+  if (isNetworkFailure(failure)) return translate("QEPConversation.网络异常，请您检查网络设置");
+
   const { errorCode, code = errorCode, errorMessage } = (failure ?? {}) as Failure;
   const key = code === undefined ? undefined : findText(code);
   return key ? translate(key).trim() : errorMessage || general;

@@ -1,12 +1,10 @@
+import { isNetworkFailure } from "#chat-engine";
 import { delay } from "es-toolkit";
 
 import { AccountError } from "../account/account-client.ts";
 import { isStoredSession, readSession } from "../account/session.ts";
 import { endSession } from "./log-out.ts";
 import { LIMITS } from "./limits.ts";
-
-/** What the messaging client reports when no service has answered. */
-const NETWORK_FAILURE_CODES: readonly unknown[] = [2800, 2801, 2805];
 
 /**
  * Tries to log in until it works. A bad network, however long, never ends the session; refusals do.
@@ -21,7 +19,7 @@ export async function logInPersistently(logIn: () => Promise<void>): Promise<boo
       return true;
     } catch (error) {
       console.warn("The messaging login failed:", error);
-      refusals = isNetworkFailure(error) ? 0 : refusals + 1;
+      refusals = isRefusal(error) ? refusals + 1 : 0;
       // Without the account service's consent there is no new signature: trying again changes nothing.
       if (error instanceof AccountError && error.isRefusal) break;
       if (refusals === LIMITS.REFUSALS) break;
@@ -33,8 +31,6 @@ export async function logInPersistently(logIn: () => Promise<void>): Promise<boo
   return false;
 }
 
-function isNetworkFailure(error: unknown): boolean {
-  if (error instanceof AccountError) return !error.isRefusal;
-
-  return NETWORK_FAILURE_CODES.includes((error as { code?: unknown }).code);
+function isRefusal(error: unknown): boolean {
+  return error instanceof AccountError ? error.isRefusal : !isNetworkFailure(error);
 }

@@ -1,7 +1,11 @@
+import { ERROR_CODE } from "#chat-engine";
 import { isRecord } from "#common";
 
-const REPEAT_LOGIN = 2025;
-const REPEAT_LOGIN_TEXT = /repeat(ed)?\s*login|["']code["']\s*:\s*2025/i;
+const { REPEAT_LOGIN } = ERROR_CODE;
+const REPEAT_LOGIN_TEXT = new RegExp(
+  String.raw`repeat(ed)?\s*login|["']code["']\s*:\s*${REPEAT_LOGIN}`,
+  "i",
+);
 
 /** Whether a login failed because the client is logged in already, or is just logging in. */
 export function isRepeatLoginError(error: unknown): boolean {

@@ -1,12 +1,18 @@
 import { hideSecrets, isRecord, type JsonRecord } from "#common";
-import { type ChatInstance, EVENT, type EventContents, QSignaling, TYPES } from "#messaging";
+import {
+  type ChatInstance,
+  ERROR_CODE,
+  EVENT,
+  type EventContents,
+  QSignaling,
+  TYPES,
+} from "#messaging";
 
 import { type CoreCallback, type CoreObserver, decode } from "../call-core/edge.ts";
 import type { UsageLog } from "../module.ts";
 import { ChatLoginManager, isOutdated } from "./chat-login.ts";
 import { getEngineModule } from "./engine-module.ts";
 
-const NOT_LOGGED_IN = 2024;
 const UNKNOWN_FAILURE = -1;
 const OUTDATED_PACKAGE =
   "The messaging package in use is outdated and doesn't fit the call engine. Please upgrade to the current one.";
@@ -111,7 +117,7 @@ export class JSKov {
     const { kov } = getEngineModule();
     if (kov && isOutdated(kov)) throw new BridgeError(UNKNOWN_FAILURE, OUTDATED_PACKAGE);
     if (!kov && functionName !== "login") {
-      throw new BridgeError(NOT_LOGGED_IN, "please login firstly");
+      throw new BridgeError(ERROR_CODE.USER_NOT_LOGGED_IN, "please login firstly");
     }
 
     const parameters = decodeInside(functionName, decode(text));
@@ -190,7 +196,7 @@ export class JSKov {
   /** A list holds the arguments one by one. */
   private callClient(functionName: string, parameters: unknown): unknown {
     const client = this.kov as unknown as Record<string, Operation> | undefined;
-    if (!client) throw new BridgeError(NOT_LOGGED_IN, "please login firstly");
+    if (!client) throw new BridgeError(ERROR_CODE.USER_NOT_LOGGED_IN, "please login firstly");
 
     return Array.isArray(parameters)
       ? client[functionName](...parameters)

@@ -1,10 +1,8 @@
-import { type ChatInstance, EVENT } from "#messaging";
+import { type ChatInstance, ERROR_CODE, EVENT } from "#messaging";
 
 import type { UsageLog } from "../module.ts";
 
 const LOGIN_PATIENCE_MS = 2000;
-/** The same client is on its way in already. */
-const LOGIN_UNDER_WAY = 2025;
 
 interface LoginRequest {
   readonly userId: string;
@@ -60,7 +58,8 @@ export class ChatLoginManager {
       this.logger.info("[kov] chat.login success:");
     } catch (error) {
       this.logger.debug("[kov] chat.login error: ", { error });
-      if ((error as { code?: number }).code !== LOGIN_UNDER_WAY) throw error;
+      // The client is on its way in already.
+      if ((error as { code?: number }).code !== ERROR_CODE.REPEAT_LOGIN) throw error;
     }
   }
 

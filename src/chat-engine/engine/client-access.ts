@@ -1,11 +1,8 @@
-import type { ChatInstance, PluginOperations } from "#messaging";
+import { ERROR_CODE, type ChatInstance, type PluginOperations } from "#messaging";
 
 import type { QEPStore } from "../store/store.ts";
 import { EngineServiceBase } from "./engine-reference.ts";
 import { EngineErrorCode } from "./error-codes.ts";
-
-/** The messaging client's own code for an operation that it does not know. */
-const INVALID_OPERATION = 2905;
 
 /** The way of the engine's services to the messaging client, and to the store that they keep. */
 export class ClientAccess extends EngineServiceBase {
@@ -31,6 +28,7 @@ export class ClientAccess extends EngineServiceBase {
     if (operation) return Reflect.apply(operation, client, args) as never;
 
     const error = new Error(`${name} failed: the messaging client has no plug-in for it.`);
-    throw Object.assign(error, { code: INVALID_OPERATION, errorCode: INVALID_OPERATION });
+    const code = ERROR_CODE.INVALID_OPERATION;
+    throw Object.assign(error, { code, errorCode: code });
   }
 }

@@ -1,3 +1,5 @@
+import type { ServiceErrorCode } from "#messaging";
+
 /** What the engine's own failures are: plain records, told apart from the messaging client's errors by their code. */
 export interface EngineError {
   readonly code: number;
@@ -19,12 +21,15 @@ export const EngineErrorCode = {
 /** Why the service refused to modify a message, with the line for the log. */
 export const ModifyMessageErrorCode = {
   MSG_MODIFY_CONFLICT: {
-    code: 2480,
+    code: 2480 satisfies typeof ServiceErrorCode.MODIFICATION_CONFLICT,
     message: "MODIFY_MESSAGE_ERROR,修改消息发生冲突, data.message 是最新的消息",
   },
   MSG_MODIFY_DISABLED_IN_AVCHATROOM: {
-    code: 2481,
+    code: 2481 satisfies typeof ServiceErrorCode.MODIFICATION_IN_LIVE_GROUP,
     message: "MODIFY_MESSAGE_ERROR,不支持修改直播群消息.",
   },
-  MODIFY_MESSAGE_NOT_EXIST: { code: 20026, message: "MODIFY_MESSAGE_ERROR,消息不存在." },
+  MODIFY_MESSAGE_NOT_EXIST: {
+    code: 20026 satisfies typeof ServiceErrorCode.MESSAGE_NOT_FOUND,
+    message: "MODIFY_MESSAGE_ERROR,消息不存在.",
+  },
 } as const satisfies Record<string, EngineError>;

@@ -1,4 +1,5 @@
 import {
+  ERROR_CODE,
   EVENT,
   type ChatMessage,
   type ChatResponse,
@@ -33,9 +34,6 @@ import { TextOffersHandler } from "./text-offers.ts";
 import { TypingHandler } from "./typing-handler.ts";
 
 type Answer<Data> = Promise<ChatResponse<Data>>;
-
-/** The client's own code for a request that got no answer. */
-const NETWORK_ERROR = 2800;
 
 /** Keeps the message list of the open conversation, and sends and changes messages. */
 export class QEPChatService extends ClientAccess {
@@ -422,7 +420,9 @@ async function loadForwarding(): Promise<typeof import("./forward-messages.ts")>
     return await import("./forward-messages.ts");
   } catch (error) {
     const message = "The code for forwarding could not be loaded. Try again.";
-    throw Object.assign(new Error(message, { cause: error }), { code: NETWORK_ERROR });
+    throw Object.assign(new Error(message, { cause: error }), {
+      code: ERROR_CODE.NETWORK_ERROR,
+    });
   }
 }
 

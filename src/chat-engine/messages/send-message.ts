@@ -1,4 +1,11 @@
-import { TYPES, type ChatMessage, type ChatResponse, type CreateMessageOptions } from "#messaging";
+import {
+  ERROR_CODE,
+  isLostLogin,
+  TYPES,
+  type ChatMessage,
+  type ChatResponse,
+  type CreateMessageOptions,
+} from "#messaging";
 import { partition, pick } from "es-toolkit";
 
 import { AwaitedReturn } from "../engine/awaited-return.ts";
@@ -16,11 +23,6 @@ type FileOperation =
   | "createAudioMessage"
   | "createVideoMessage"
   | "createFileMessage";
-
-/** The client's codes for what needs a log-in, and for requests that a lost one has ended. */
-const LOST_LOGIN_CODES: readonly unknown[] = [2024, 3005];
-
-const NO_NETWORK = 2805;
 
 /** So often a message waits for a new log-in. */
 const MAX_LOST_LOGINS = 3;
@@ -250,12 +252,12 @@ export class MessageSending extends ClientAccess {
   private async waitForConnection(): Promise<void> {
     if (await this.connection.wait()) return;
 
-    throw Object.assign(new Error("There is no connection to the service."), { code: NO_NETWORK });
+    const error = new Error("There is no connection to the service.");
+    throw Object.assign(error, { code: ERROR_CODE.NO_NETWORK });
   }
 
   private async canGoOn(userID: string, error: unknown): Promise<boolean> {
-    const { code } = (error ?? {}) as { code?: unknown };
-    return LOST_LOGIN_CODES.includes(code) && this.getEngine().waitForRenewedLogin(userID);
+    return isLostLogin(error) && this.getEngine().waitForRenewedLogin(userID);
   }
 
   private handleProgress(messageID: string, progress: number): void {

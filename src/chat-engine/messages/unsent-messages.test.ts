@@ -76,8 +76,11 @@ test("what is written in a long outage is marked, and leaves in its order when t
   ]);
 });
 
-test("a file leaves by itself as well when a lost connection has ended its upload", async () => {
-  fake.fail("sendMessage", { code: 0 });
+test.each([
+  ["its upload", { code: 0 }],
+  ["the request for its address", { errorCode: 2801 }],
+])("a file leaves by itself when a lost connection has ended %s", async (_, failure) => {
+  fake.fail("sendMessage", failure);
   await chat.sendFileMessage({ payload: { file: {} } }).catch(() => {});
   expect([isMarked(), chat.wouldLoseMessages()]).toEqual([true, true]);
 

@@ -1,12 +1,9 @@
-import type { ChatMessage } from "#messaging";
+import { isLostLogin, isNetworkFailure, type ChatMessage } from "#messaging";
 import { omit } from "es-toolkit";
 
 import { ClientAccess } from "../engine/client-access.ts";
 import { KeptMessages, type KeptMessage } from "./kept-messages.ts";
 import type { SendOptions } from "./message-options.ts";
-
-/** The client's codes for what a lost connection or log-in has ended, 0 for an upload. They say nothing against the message. */
-const INTERRUPTIONS: readonly unknown[] = [0, 2024, 2800, 2801, 2805, 3005];
 
 export interface UnsentMessage {
   message: ChatMessage;
@@ -53,9 +50,8 @@ export class UnsentMessages extends ClientAccess {
     // The user has left, or has sent it again.
     if (this.entries.get(message.ID) !== entry) return;
 
-    const { code } = (error ?? {}) as { code?: unknown };
     entry.message = message;
-    entry.state = INTERRUPTIONS.includes(code) ? "waiting" : "refused";
+    entry.state = isNetworkFailure(error) || isLostLogin(error) ? "waiting" : "refused";
     if (entry.state === "refused" && entry.isKept) {
       this.keptMessages.keep(message, entry.options, true);
     }

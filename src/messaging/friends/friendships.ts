@@ -3,7 +3,13 @@ import { ERROR_CODE } from "../core/errors/error-codes.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { safeStringify } from "../core/utils/safe-json.ts";
-import { FriendAddType, FriendCheckType, FriendDeleteType, FriendTag } from "../protocol/index.ts";
+import {
+  type ErrorCode,
+  FriendAddType,
+  FriendCheckType,
+  FriendDeleteType,
+  FriendTag,
+} from "../protocol/index.ts";
 import type { ChatResponse, ProfileCustomField, UserFailure } from "../records.ts";
 import { checkResult, splitResults } from "./account-results.ts";
 import type { FriendProfile } from "./friend-profile.ts";
@@ -15,7 +21,7 @@ import {
 } from "./friend-list.ts";
 
 /** The other side has to agree first. */
-const REQUEST_WAITS = 30539;
+const REQUEST_WAITS = 30539 satisfies typeof ErrorCode.FRIEND_REQUEST_WAITS;
 
 interface AddFriendOptions {
   readonly to: string;

@@ -1,7 +1,7 @@
 import { answerWithLog } from "../core/api/logged-answer.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
+import { isNetworkFailure } from "../core/errors/interruptions.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
-import { ERROR_CODE } from "../core/errors/error-codes.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { type JoinGroupAnswer, JoinStatus } from "../protocol/index.ts";
 import type { ChatResponse, GroupProfile } from "../records.ts";
@@ -37,13 +37,6 @@ interface LeftGroup {
 }
 
 const ONLINE_COUNT_LIFETIME_MS = 60_000;
-
-/** Failures that say nothing of the group. */
-const NETWORK_FAILURES: readonly unknown[] = [
-  ERROR_CODE.NETWORK_ERROR,
-  ERROR_CODE.NETWORK_TIMEOUT,
-  ERROR_CODE.NO_NETWORK,
-];
 
 /** The ways into a group and out of it. Live groups go their own way and come here for the request. */
 export class GroupMembership {
@@ -128,7 +121,7 @@ export class GroupMembership {
     try {
       return (await this.plugin.groupProfiles.getGroupProfile({ groupID })).data.group;
     } catch (error) {
-      if (NETWORK_FAILURES.includes((error as ChatError).code)) throw error;
+      if (isNetworkFailure(error)) throw error;
 
       this.core.ssoLog.warn("joinGroup", `groupID:${groupID} was unjoined, start to join!`);
       this.groups.deleteLocalGroup(groupID);

@@ -3,6 +3,7 @@ import {
   QEPChatService,
   type ConversationModel,
   type MessageModel,
+  type ServiceErrorCode,
 } from "#chat-engine";
 
 import { showToast } from "../../../common/toast/show-toast.ts";
@@ -12,7 +13,7 @@ import { translate } from "../../../shared/translate.ts";
 import { OfflinePushInfoManager } from "../sending/offline-push-info.ts";
 import { shouldRequestReadReceipt } from "../sending/should-request-read-receipt.ts";
 
-const SENSITIVE_WORDS = 80001;
+const SENSITIVE_WORDS = 80001 satisfies typeof ServiceErrorCode.RISKY_CONTENT;
 const { MSG_MERGER } = QEPChatEngine.getInstance().TYPES;
 
 /** Sends messages to each conversation, as one card or one by one. However many of these fail, it is told once. */

@@ -4,6 +4,7 @@ import {
   QEPStore,
   readRobotAnswer,
   type MessageModel,
+  type ServiceErrorCode,
 } from "#chat-engine";
 import { isPC } from "#common";
 import type { TextIn } from "#texts";
@@ -41,7 +42,10 @@ export interface MessageToolItem {
 }
 
 const { TYPES } = QEPChatEngine.getInstance();
-const RECALL_TOO_LATE: readonly unknown[] = [20016, 10031];
+const RECALL_TOO_LATE: readonly unknown[] = [
+  20016 satisfies typeof ServiceErrorCode.REVOKE_TOO_LATE,
+  10031 satisfies typeof ServiceErrorCode.GROUP_REVOKE_TOO_LATE,
+];
 
 const isSent = ({ status }: MessageModel): boolean => status === "success";
 

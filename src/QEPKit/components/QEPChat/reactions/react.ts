@@ -1,11 +1,17 @@
-import { KitConstants, QEPChatService, QEPCore, type MessageModel } from "#chat-engine";
+import {
+  KitConstants,
+  QEPChatService,
+  QEPCore,
+  type MessageModel,
+  type ServiceErrorCode,
+} from "#chat-engine";
 
 import { showToast } from "../../../common/toast/show-toast.ts";
 import { ToastType } from "../../../shared/constants.ts";
 import { translate } from "../../../shared/translate.ts";
 
 const { NAME, METHOD } = KitConstants.QEPChat.SERVICE;
-const TOO_MANY_REACTIONS = 23005;
+const TOO_MANY_REACTIONS = 23005 satisfies typeof ServiceErrorCode.REACTION_LIMIT;
 const TOAST_MS = 3000;
 
 export function closeMessageMenu(): void {
