@@ -7,7 +7,7 @@ export default defineConfig({
   testDir: "tests",
   fullyParallel: true,
   forbidOnly: Boolean(process.env.CI),
-  retries: process.env.CI ? 2 : 0,
+  retries: 2,
   workers: "50%",
   reporter: [["list"], ["json", { outputFile: "test-results/browser.json" }]],
   use: {

@@ -112,7 +112,8 @@ test("a voice that the browser can't decode is heard all the same", async ({ ann
       const { mode } = track.player as { mode?: number };
       return mode === ownDecoding ? track.getInternalAudioLevel() : 0;
     }, AudioPlayerMode.CONTEXT);
-  await expect.poll(getLevel, { timeout: 20_000 }).toBeGreaterThan(0.1);
+  // The microphone beeps once a second, and the level tells of the last 200 ms.
+  await expect.poll(getLevel, { timeout: 20_000, intervals: [150] }).toBeGreaterThan(0.1);
 });
 
 test("a developer records what is sent and received, as files that players can begin with", async ({

@@ -264,6 +264,7 @@ test("who is asked for a touch before there is sound isn't asked any more outsid
     HTMLMediaElement.prototype.play = async () => {
       throw new DOMException("The user didn't interact with the page", "NotAllowedError");
     };
+    Object.defineProperty(HTMLMediaElement.prototype, "autoplay", { set() {} });
   });
   await enterAndPublish(anna, "lobby");
   await ben.page.evaluate(() => callPage.enter("lobby"));

@@ -1,4 +1,7 @@
-/** npm test: everything that must hold before a change lands. Its last line is the sum. */
+/**
+ * npm test: everything that must hold before a change lands. Its last line is the sum, above which stands each browser
+ * test that needed more than one try: luck decides it, and it wants mending.
+ */
 import { readFile } from "node:fs/promises";
 
 import { installBrowsers } from "./install-browsers.js";
@@ -18,15 +21,19 @@ const results = await Promise.all([
     return { passed: report.numPassedTests, failed: report.numFailedTests };
   }),
 ]);
+/** @type {string[]} */
+const triedAgain = [];
 results.push(
   await check("Browser tests", run("playwright test"), async () => {
-    const { stats } = await readReport("browser");
+    const { stats, suites } = await readReport("browser");
+    triedAgain.push(...nameTriedAgain(suites));
     return { passed: stats.expected + stats.flaky, failed: stats.unexpected };
   }),
 );
 
 const passed = results.reduce((sum, result) => sum + result.passed, 0);
 const failed = results.reduce((sum, result) => sum + result.failed, 0);
+for (const name of triedAgain) console.log(`Passed, but not at the first try: ${name}`);
 console.log(`${passed} passed, ${failed} failed`);
 process.exitCode = failed === 0 ? 0 : 1;
 
@@ -43,6 +50,19 @@ async function check(name, running, countTests = async () => ({ passed: 0, faile
 
   const { passed, failed } = await countTests();
   return { passed, failed: hasSucceeded ? 0 : Math.max(failed, 1) };
+}
+
+/**
+ * @param {import("@playwright/test/reporter").JSONReportSuite[]} suites
+ * @returns {string[]}
+ */
+function nameTriedAgain(suites) {
+  return suites.flatMap(({ specs, suites: inner = [] }) => [
+    ...specs
+      .filter(({ tests }) => tests.some(({ status }) => status === "flaky"))
+      .map(({ file, line, title }) => `tests/${file}:${line} ${title}`),
+    ...nameTriedAgain(inner),
+  ]);
 }
 
 /** @param {"unit" | "browser"} runner */
