@@ -1,7 +1,18 @@
-import { ConvModifyPushType, IS_TOPIC_MESSAGE } from "../../protocol/index.ts";
+import { ConvModifyPushType, IS_TOPIC_MESSAGE, type PushItem } from "../../protocol/index.ts";
 import { InnerEventSubType, type InnerEventSubTypeName } from "./event-names.ts";
 
-type PushItem = Readonly<Record<string, unknown>>;
+/**
+ * A pushed item or something in it. The protocol names the fields, though our service sends no `FollowChangeList` yet;
+ * what they hold is outside input.
+ */
+type PushRecord = { readonly [Name in FieldIn<PushItem> | "FollowChangeList"]?: unknown };
+
+/** The fields of a record, and of all records in it. */
+type FieldIn<Value> = Value extends readonly (infer Element)[]
+  ? FieldIn<Element>
+  : Value extends object
+    ? { [Name in keyof Value]-?: Name | FieldIn<Value[Name]> }[keyof Value]
+    : never;
 
 const SUB_TYPE = InnerEventSubType;
 
@@ -10,8 +21,8 @@ const PINNED_MESSAGE_OPERATIONS: readonly unknown[] = [16, 17];
 
 interface PushSubTypeRule {
   readonly event?: number;
-  readonly key?: string;
-  readonly subType: InnerEventSubTypeName | ((item: PushItem) => InnerEventSubTypeName[]);
+  readonly key?: keyof PushRecord;
+  readonly subType: InnerEventSubTypeName | ((item: PushRecord) => InnerEventSubTypeName[]);
 }
 
 /** The first rule whose event number and key both fit decides what an item is. */
@@ -44,7 +55,7 @@ const PUSH_SUB_TYPE_RULES: readonly PushSubTypeRule[] = [
  * What kinds of news a pushed item holds: one entry for each of its elements, so that an item with
  * three revoke notices is told three times, each time whole.
  */
-export function getPushSubTypes(item: PushItem): readonly InnerEventSubTypeName[] {
+export function getPushSubTypes(item: PushRecord): readonly InnerEventSubTypeName[] {
   for (let index = 0; index < PUSH_SUB_TYPE_RULES.length; index++) {
     const { event, key, subType } = PUSH_SUB_TYPE_RULES[index];
     const isEvent = event === undefined || item.Event === event;
@@ -55,18 +66,18 @@ export function getPushSubTypes(item: PushItem): readonly InnerEventSubTypeName[
   return [];
 }
 
-function parseOneToOneNotices(item: PushItem): InnerEventSubTypeName[] {
+function parseOneToOneNotices(item: PushRecord): InnerEventSubTypeName[] {
   return readRecords(item.C2cNotifyMsgArray).flatMap((notice) => {
     const subTypes: InnerEventSubTypeName[] = [];
-    if ("WithdrawC2cMsgNotify" in notice) subTypes.push(SUB_TYPE.C2C_REVOKED_MESSAGE);
-    if ("C2cReadedReceipt" in notice) subTypes.push(SUB_TYPE.C2C_MESSAGE_PEER_READ);
-    if ("ReadC2cMsgNotify" in notice) subTypes.push(SUB_TYPE.C2C_MESSAGE_READ_SYNC);
-    if ("MuteNotificationsSync" in notice) subTypes.push(SUB_TYPE.C2C_REMIND_TYPE_SYNC);
+    if (notice.WithdrawC2cMsgNotify) subTypes.push(SUB_TYPE.C2C_REVOKED_MESSAGE);
+    if (notice.C2cReadedReceipt) subTypes.push(SUB_TYPE.C2C_MESSAGE_PEER_READ);
+    if (notice.ReadC2cMsgNotify) subTypes.push(SUB_TYPE.C2C_MESSAGE_READ_SYNC);
+    if (notice.MuteNotificationsSync) subTypes.push(SUB_TYPE.C2C_REMIND_TYPE_SYNC);
     return subTypes;
   });
 }
 
-function parseGroupTips(item: PushItem): InnerEventSubTypeName[] {
+function parseGroupTips(item: PushRecord): InnerEventSubTypeName[] {
   return readRecords(item.GroupTips).map((tip) => {
     if (isTopic(tip)) return SUB_TYPE.TOPIC_TIPS_NOTIFICATION;
     return PINNED_MESSAGE_OPERATIONS.includes(readRecord(tip.MsgBody).OpType)
@@ -75,7 +86,7 @@ function parseGroupTips(item: PushItem): InnerEventSubTypeName[] {
   });
 }
 
-function parseGroupNotices(item: PushItem): InnerEventSubTypeName[] {
+function parseGroupNotices(item: PushRecord): InnerEventSubTypeName[] {
   return readRecords(item.GroupTips).map((notice) => {
     const body = readRecord(notice.MsgBody);
     if (Array.isArray(body.GroupWithdrawInfoArray)) return SUB_TYPE.GROUP_MESSAGE_REVOKED;
@@ -91,13 +102,13 @@ function parseGroupNotices(item: PushItem): InnerEventSubTypeName[] {
   });
 }
 
-function parseGroupMentions(item: PushItem): InnerEventSubTypeName[] {
+function parseGroupMentions(item: PushRecord): InnerEventSubTypeName[] {
   return readRecords(item.GroupTips).map((tip) =>
     readRecord(tip.GroupAtTips).TopicId ? SUB_TYPE.TOPIC_AT_TIPS : SUB_TYPE.GROUP_AT_TIPS,
   );
 }
 
-function parseConversationChanges(item: PushItem): InnerEventSubTypeName[] {
+function parseConversationChanges(item: PushRecord): InnerEventSubTypeName[] {
   return readRecords(item.RecentContactMod).map((change) => {
     switch (change.PushType) {
       case ConvModifyPushType.CONV_MARK_UPDATED:
@@ -114,15 +125,15 @@ function parseConversationChanges(item: PushItem): InnerEventSubTypeName[] {
   });
 }
 
-function isTopic(tip: PushItem): boolean {
+function isTopic(tip: PushRecord): boolean {
   return readRecord(tip.GroupInfo).MillionGroupFlag === IS_TOPIC_MESSAGE;
 }
 
 /** Anything that is no record reads as an empty one: the service's lists are outside input. */
-function readRecord(value: unknown): PushItem {
-  return typeof value === "object" && value !== null ? (value as PushItem) : {};
+function readRecord(value: unknown): PushRecord {
+  return typeof value === "object" && value !== null ? (value as PushRecord) : {};
 }
 
-function readRecords(value: unknown): PushItem[] {
+function readRecords(value: unknown): PushRecord[] {
   return Array.isArray(value) ? value.map(readRecord) : [];
 }
