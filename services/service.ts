@@ -1,7 +1,7 @@
 import type { AddressInfo } from "node:net";
-import { KickType } from "#messaging/protocol";
 import { Accounts } from "./accounts/accounts.ts";
 import { Avatars } from "./accounts/avatars.ts";
+import { cancelAccount } from "./accounts/cancellation.ts";
 import { AccountRoutes, type AccountServices } from "./accounts/routes.ts";
 import { Sessions } from "./accounts/sessions.ts";
 import {
@@ -15,7 +15,6 @@ import { FileRoutes } from "./files/file-routes.ts";
 import { FileStore } from "./files/file-store.ts";
 import { freeSpaceOf } from "./free-space.ts";
 import { Media } from "./media/media.ts";
-import { Call, NO_INSTANCE } from "./messaging/call.ts";
 import { ClientRequests } from "./messaging/client-requests.ts";
 import { answerClientSupport } from "./messaging/client-support.ts";
 import { createMessaging } from "./messaging/messaging.ts";
@@ -60,7 +59,7 @@ export async function startService(settings: Settings): Promise<Service> {
 async function startWith(database: Database, settings: Settings): Promise<Service> {
   const accounts = new Accounts(database);
   const messaging = createMessaging(database, accounts);
-  const { profiles, permissions, logIns, status, pushes, commands } = messaging;
+  const { profiles, permissions, status } = messaging;
 
   const robots = new Robots(database, messaging, allRobots);
 
@@ -78,36 +77,6 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
   const freeSpace = freeSpaceOf(settings.dataFolder);
   const fileStore = new FileStore(settings.dataFolder, messaging.files);
   await fileStore.open();
-  const accountServices: AccountServices = {
-    database,
-    accounts,
-    sessions,
-    signatures,
-    avatars,
-    fileAllowance,
-    freeSpace,
-    permissions,
-    profiles,
-    async cancelAccount(userId) {
-      await messaging.departures.leaveAll(userId);
-      const leaving = new Call({ userId, instanceId: NO_INSTANCE });
-      const outcome = commands.run(
-        "im_open_status.ws_set_custom_status",
-        { CustomStatus: "" },
-        leaving,
-      );
-      database.change(() => {
-        profiles.clear(leaving);
-        accounts.cancel(userId);
-      });
-      pushes.send([...outcome.pushes, ...leaving.pushes]);
-      sessions.endAll(userId);
-      signatures.expireAll(userId);
-      logIns.kick(userId, KickType.ADMINISTRATION);
-      media.removeUser(userId);
-      await avatars.removeAllOf(userId);
-    },
-  };
 
   const checkSignature = (signature: string, userId: string, appId: number): SignatureCheck =>
     accounts.isActive(userId) ? signatures.check(signature, userId, appId) : { state: "refused" };
@@ -124,6 +93,27 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
     },
   );
 
+  const accountServices: AccountServices = {
+    database,
+    accounts,
+    sessions,
+    signatures,
+    avatars,
+    fileAllowance,
+    freeSpace,
+    permissions,
+    profiles,
+    cancelAccount: (userId) =>
+      cancelAccount(userId, {
+        database,
+        accounts,
+        sessions,
+        signatures,
+        avatars,
+        messaging,
+        media,
+      }),
+  };
   const accountRoutes = new AccountRoutes(accountServices);
   const testHooks = new TestHooks(accountServices, messaging, clientRequests, media);
   const page = new PageFiles(settings.pageFolder);
