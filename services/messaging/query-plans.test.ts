@@ -1,8 +1,7 @@
 import { expect, it, vi } from "vitest";
-import { Accounts } from "../accounts/accounts.ts";
 import { Database } from "../database/database.ts";
 import { openDatabaseInMemory } from "../database/open.ts";
-import { createMessaging } from "./messaging.ts";
+import { createMessagingOn } from "../testing/test-messaging.ts";
 
 /** Read once, when the service starts. */
 const READ_WHOLE = /FROM instances$/;
@@ -10,7 +9,7 @@ const READ_WHOLE = /FROM instances$/;
 it("looks through no whole table for a command, however much is stored", () => {
   const database = openDatabaseInMemory();
   const prepare = vi.spyOn(Database.prototype, "prepare");
-  createMessaging(database, new Accounts(database));
+  createMessagingOn(database);
   const statements = prepare.mock.calls.map(([sql]) => sql.trim());
   expect(statements.length).toBeGreaterThan(50);
 

@@ -1,10 +1,9 @@
 import { ErrorCode } from "#messaging/protocol";
 import { expect, it } from "vitest";
-import { Accounts } from "../../accounts/accounts.ts";
 import { Database, IN_MEMORY } from "../../database/database.ts";
 import groupsWithoutOwner from "../../database/migrations/0021-groups-without-owner.sql?raw";
 import { migrations } from "../../database/migrations/index.ts";
-import { createMessaging } from "../messaging.ts";
+import { createMessagingOn } from "../../testing/test-messaging.ts";
 
 it("gives groups an owner whose last one cancelled the account and stayed", () => {
   const database = new Database(IN_MEMORY);
@@ -37,10 +36,9 @@ it("gives groups an owner whose last one cancelled the account and stayed", () =
   for (const member of members) addMember.run(...member);
   for (const migration of migrations.slice(thisOne)) database.execute(migration);
 
-  const { commands } = createMessaging(database, new Accounts(database));
-  const caller = { userId: "anna", instanceId: 1 };
-  const info = commands.run("group_open_http_svc.get_group_public_info", { GroupIdList }, caller);
-  expect(info.answer).toMatchObject({
+  const { ask } = createMessagingOn(database);
+  const { answer } = ask("anna", "group_open_http_svc.get_group_public_info", { GroupIdList });
+  expect(answer).toMatchObject({
     GroupInfo: [
       { Owner_Account: "ben", MemberNum: 2 },
       { Owner_Account: "anna", MemberNum: 2 },

@@ -1,8 +1,12 @@
 import { ErrorCode, type PollAnswer } from "#messaging/protocol";
 import { expect, it, vi } from "vitest";
-import { Accounts } from "../../accounts/accounts.ts";
-import { createMessaging, type Messaging } from "../messaging.ts";
-import { createTestMessaging, textElement, textsOf } from "../../testing/test-messaging.ts";
+import type { Messaging } from "../messaging.ts";
+import {
+  createMessagingOn,
+  createTestMessaging,
+  textElement,
+  textsOf,
+} from "../../testing/test-messaging.ts";
 
 const JOIN = "group_open_http_svc.apply_join_group";
 
@@ -14,7 +18,7 @@ it("live groups go on when the service is started anew, without those who were s
   const ban = { GroupId, Members_Account: ["carl"], Duration: 60 };
   ask("anna", "group_open_http_svc.ban_group_member", ban);
 
-  const restarted = createMessaging(database, new Accounts(database));
+  const restarted = createMessagingOn(database);
   const heard: PollAnswer[] = [];
   const poll = (userId: string, { LongPollingKey = "", StartSeq = 0 }: typeof ben) =>
     restarted.liveGroups.poll(LongPollingKey, StartSeq, { userId, instanceId: 1 }, (start, end) =>
