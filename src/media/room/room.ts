@@ -47,12 +47,8 @@ import { createMisuseError, JOINED, LEFT, RoomBase, type RoomOptions } from "./r
 import type { RoomParts } from "./room-parts.ts";
 import { RoomSwitch, type SwitchRoomOptions } from "./room-switch.ts";
 import { scheduleProxy, sendScheduleRequest } from "./schedule.ts";
-import {
-  SignalResponseEvent,
-  type SignalRequest,
-  type SignalResponse,
-  type SignalInfo,
-} from "./signal/commands.ts";
+import { SignalResponseEvent, type SignalResponse, type SignalInfo } from "./signal/commands.ts";
+import type { SignalRequest } from "./signal/requests.ts";
 import { connectSignals } from "./signal/room-signals.ts";
 import { SignalChannel } from "./signal/signal-channel.ts";
 import type { Downlink } from "./transport/downlink.ts";

@@ -15,7 +15,6 @@ import {
   type PublishedUsersPush,
   type RebuildConnectionAnswer,
   type SessionAnswer,
-  type SignalCommand,
   type SwitchedSubscriptionsPush,
   type UserListAnswer,
   type ValueOf,
@@ -45,27 +44,6 @@ export type SignalChannelEvents = {
   [SignalChannelEvent.CLOSED]: [];
   [SignalChannelEvent.ONLINE]: [];
 };
-
-export interface SignalRequest<Event extends SignalResponseEvent = SignalResponseEvent> {
-  command: SignalCommand;
-  /** A function is asked at the moment of sending. */
-  data?: object | (() => object);
-  responseCommand: Event;
-  /** In milliseconds; `longestWaits.answer` when not given. */
-  timeout?: number;
-  commandDesc?: string;
-  enableLog?: boolean;
-  addReceiveTime?: boolean;
-}
-
-export interface RepeatedSignalRequest<
-  Event extends SignalResponseEvent = SignalResponseEvent,
-> extends SignalRequest<Event> {
-  retries?: number;
-  retryTimeout?: number;
-  /** What isn't true any more is not repeated. */
-  isOutdated?: () => boolean;
-}
 
 /** The events under which the signal channel passes frames on, by the names of their numbers. */
 export const SignalResponseEvent = {

@@ -2,11 +2,8 @@ import { parseRecord } from "#common";
 
 import { Emitter } from "../../base/emitter.ts";
 import { ConnectionState } from "../../base/enums.ts";
-import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
-import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../base/errors/error-message.ts";
 import type { ConnectionStateChange } from "../../base/internal-events.ts";
-import { runWithRetry } from "../../base/retry.ts";
 import { setServerTimeOffset } from "../../base/network-clock.ts";
 import { listenForNewNetwork } from "../../base/platform/network-type.ts";
 import { ConnectionKVKey } from "../../base/reports/counter-keys.ts";
@@ -36,13 +33,17 @@ import {
   quietSignalCodes,
   SignalChannelEvent,
   SignalResponseEvent,
-  type RepeatedSignalRequest,
   type SignalChannelEvents,
   type SignalInfo,
-  type SignalRequest,
   type SignalResponse,
 } from "./commands.ts";
 import { createSetupError, openFirstSocket } from "./first-socket.ts";
+import {
+  createAbortError,
+  SignalRequests,
+  type RepeatedSignalRequest,
+  type SignalRequest,
+} from "./requests.ts";
 
 const MAX_IDLE_SECONDS = 3600;
 /** What answers hold and logs must not. */
@@ -89,7 +90,7 @@ const NO_SIGNAL_INFO: Readonly<SignalInfo> = {
   bakRelayIps: [],
 };
 
-/** A room's line to the service: requests and answers, pushes as events, and a new socket whenever one is lost. */
+/** A room's line to the service: what comes in is told as events, and whenever a socket is lost there is a new one. */
 export class SignalChannel extends Emitter<SignalChannelEvents> {
   /** Those of the page that stay open between two calls. */
   private static readonly keptAliveChannels = new Set<SignalChannel>();
@@ -108,6 +109,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
   private backupUrl: string;
   private readonly signalDomain: string | undefined;
   private readonly log: ScopedLogger;
+  private readonly requests: SignalRequests;
 
   private socket: WebSocket | undefined;
   private state: ConnectionStateChange["state"] = ConnectionState.DISCONNECTED;
@@ -138,6 +140,12 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
     this.log = this.room
       .getLogger()
       .createChild({ id: "ws", userId: this.userId, sdkAppId: this.sdkAppId });
+    const line = {
+      getSocket: () => this.socket,
+      isReconnecting: () => this.isReconnecting,
+      isNeeded: () => this.room.isJoined && !this.isDestroyed,
+    };
+    this.requests = new SignalRequests(this, line, this.log);
     this.decideKeepAlive();
     this.stopListening = listenForNewNetwork(() => this.handleNewNetwork());
   }
@@ -213,30 +221,13 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
   sendWaitForResponse<Event extends SignalResponseEvent>(
     request: SignalRequest<Event>,
   ): Promise<SignalResponse<Event>> {
-    return this.ask(request);
+    return this.requests.ask(request);
   }
 
-  /** Each attempt says how things stand by then. An answer that is lost with the line costs none of them. */
-  sendWaitForResponseWithRetry<Event extends SignalResponseEvent>({
-    retries = 0,
-    retryTimeout = 0,
-    isOutdated = () => false,
-    ...request
-  }: RepeatedSignalRequest<Event>): Promise<SignalResponse<Event>> {
-    const { command, commandDesc } = request;
-    const send = runWithRetry({
-      retryFunction: () => this.askOverLosses(request, isOutdated),
-      settings: { retries, timeout: retryTimeout },
-      onError: ({ error, retry, reject }) => {
-        const isAborted =
-          error instanceof CoreRtcError && error.code === CoreErrorCode.API_CALL_ABORTED;
-        if (!this.room.isJoined || this.isDestroyed || isAborted || isOutdated()) reject(error);
-        else retry();
-      },
-      onRetrying: (count) =>
-        this.log.warn(`${commandDesc ?? command} timeout observed, retrying [${count}/${retries}]`),
-    });
-    return send();
+  sendWaitForResponseWithRetry<Event extends SignalResponseEvent>(
+    request: RepeatedSignalRequest<Event>,
+  ): Promise<SignalResponse<Event>> {
+    return this.requests.askRepeatedly(request);
   }
 
   /** For a socket that is open and yet silent. One that has just been opened gets its time. */
@@ -301,68 +292,6 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
 
     this.keepAlive = true;
     SignalChannel.keptAliveChannels.add(this);
-  }
-
-  private async ask<Event extends SignalResponseEvent>(
-    {
-      command,
-      data,
-      responseCommand,
-      timeout = longestWaits.answer,
-      commandDesc,
-      enableLog = true,
-      addReceiveTime = false,
-    }: SignalRequest<Event>,
-    isLostWithLine = false,
-  ): Promise<SignalResponse<Event>> {
-    const createTimeoutError = () => {
-      const message = composeErrorMessage({
-        key: "API_CALL_TIMEOUT",
-        data: { commandDesc, command },
-      });
-      const error = new CoreRtcError({ code: CoreErrorCode.API_CALL_TIMEOUT, message });
-      if (enableLog) this.log.warn(error);
-      return error;
-    };
-    const seq = this.send(command, typeof data === "function" ? data() : data);
-    const response = await waitFor(this, responseCommand, {
-      // Others may wait for the answer to the same command.
-      isAwaited: (answer) => answer.data.seq === seq,
-      timeout: { ms: timeout, createError: createTimeoutError },
-      failOn: {
-        [SignalChannelEvent.CLOSED]: () => createAbortError(command),
-        [SignalChannelEvent.ONLINE]: () => isLostWithLine && createLossError(command),
-      },
-    });
-    if (addReceiveTime) response.data.receiveTime = Date.now();
-    return response as SignalResponse<Event>;
-  }
-
-  /** What is lost with the line goes out again as soon as the line is back. */
-  private async askOverLosses<Event extends SignalResponseEvent>(
-    request: SignalRequest<Event>,
-    isOutdated: () => boolean,
-  ): Promise<SignalResponse<Event>> {
-    const { command } = request;
-    for (let isLate = this.isReconnecting; ; isLate = true) {
-      if (this.isReconnecting) await this.waitUntilOnline(command);
-      if (isLate && isOutdated()) throw createAbortError(command);
-
-      const { socket } = this;
-      try {
-        return await this.ask(request, true);
-      } catch (error) {
-        const isAnswerLost =
-          error instanceof CoreRtcError && error.code === CoreErrorCode.API_CALL_TIMEOUT;
-        if (!isAnswerLost || this.socket === socket) throw error;
-      }
-    }
-  }
-
-  private async waitUntilOnline(command: SignalCommand): Promise<void> {
-    await waitFor(this, SignalChannelEvent.ONLINE, {
-      failOn: { [SignalChannelEvent.CLOSED]: () => createAbortError(command) },
-    });
   }
 
   private async tryToConnect(timeout: number, signal: AbortSignal): Promise<boolean> {
@@ -649,19 +578,4 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
     if (state === ConnectionState.CONNECTED) this.emit(SignalChannelEvent.CONNECTED);
     if (state === ConnectionState.DISCONNECTED) this.emit(SignalChannelEvent.DISCONNECTED);
   }
-}
-
-/** There is no answer to wait for any more. */
-function createLossError(action: string): CoreRtcError {
-  return new CoreRtcError({
-    code: CoreErrorCode.API_CALL_TIMEOUT,
-    message: `${action} was lost with the connection`,
-  });
-}
-
-function createAbortError(action: string): CoreRtcError {
-  return new CoreRtcError({
-    code: CoreErrorCode.API_CALL_ABORTED,
-    message: `${action} aborted due to connection closed`,
-  });
 }
