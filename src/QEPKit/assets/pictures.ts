@@ -2,4 +2,3 @@
 export { default as riskyContentPicture } from "./pictures/risky-content.svg";
 export { default as noResultsPicture } from "./pictures/no-results.svg";
 export { default as noContactsPicture } from "./pictures/no-contacts.svg";
-export { default as placeholderPicture } from "./pictures/placeholder.svg";

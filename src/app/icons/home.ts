@@ -10,7 +10,6 @@ export { default as languagesIcon } from "./home/languages.svg";
 export { default as menuIcon } from "./home/menu.svg";
 export { default as arrowDownIcon } from "./home/arrow-down.svg";
 export { default as arrowRightIcon } from "./home/arrow-right.svg";
-export { default as backIcon } from "./home/back.svg";
 export { default as checkIcon } from "./home/check.svg";
 export { default as warningIcon } from "./home/warning.svg";
 export { default as calendarIcon } from "./home/calendar.svg";

@@ -1,5 +1,4 @@
 /** Written by tools/assets/make-pictures.mjs. */
-export { default as calendarIcon } from "./date-picker/calendar.svg";
 export { default as previousYearIcon } from "./date-picker/previous-year.svg";
 export { default as previousMonthIcon } from "./date-picker/previous-month.svg";
 export { default as nextMonthIcon } from "./date-picker/next-month.svg";

@@ -9,7 +9,7 @@ import {
   type ExtensionProvider,
 } from "#chat-engine";
 
-import searchIcon from "../../assets/icons/toolbar/search-light.svg";
+import { chatSearchIcon } from "../../assets/icons/search.ts";
 import { searchView } from "./search-view.ts";
 
 const { NAME, METHOD } = KitConstants.QEPSearch.SERVICE;
@@ -39,7 +39,7 @@ export class SearchScreenService implements CallableService, ExtensionProvider {
       {
         weight: TOOL_WEIGHT,
         text: "搜索",
-        icon: searchIcon,
+        icon: chatSearchIcon,
         data: { name: "search" },
         listener: {
           onApproached: () => import("./ConversationSearch.vue"),
