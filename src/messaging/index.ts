@@ -15,6 +15,7 @@ export type { ChatPlugin } from "./core/plugin-manager.ts";
 export type { ChatInstance, CreateMessageOptions, MessageListPage } from "./chat-instance.ts";
 export type { PluginOperations } from "./plugin-operations.ts";
 export type { ChatMessage } from "./messages/chat-message.ts";
+export type { SendMessageOptions } from "./messages/message-requests.ts";
 export type { ChatConversation } from "./conversations/chat-conversation.ts";
 export { Conversation } from "./conversations/index.ts";
 export { RichMediaMessage } from "./files/index.ts";
@@ -27,7 +28,12 @@ export type { FriendGroup } from "./friends/friend-groups.ts";
 export type { FriendProfile } from "./friends/friend-profile.ts";
 export { MessageEnhancer } from "./messages/message-enhancer.ts";
 export { CloudSearch } from "./search/index.ts";
-export type { FoundGroupProfile } from "./search/cloud-search.ts";
+export type {
+  FoundGroupProfile,
+  GroupSearchOptions,
+  MessageSearchOptions,
+  UserSearchOptions,
+} from "./search/cloud-search.ts";
 export { Signaling } from "./signaling/index.ts";
 export { setServiceSites, type ServiceSettings } from "./core/packets/service-sites.ts";
 export { payloadOf } from "./payloads.ts";

@@ -1,4 +1,5 @@
 import type { QVMRVideoFillMode } from "#media-cloud";
+import type { SendMessageOptions } from "#messaging";
 
 import type { CallMediaType, CameraChoice, QEPVideoQuality } from "./values.ts";
 
@@ -62,11 +63,7 @@ export interface InvitingOptions {
 }
 
 /** What a phone shows of a call while the app is closed. */
-export interface OfflinePushInfo {
-  readonly title?: string;
-  readonly description?: string;
-  readonly [field: string]: unknown;
-}
+export type OfflinePushInfo = NonNullable<SendMessageOptions["offlinePushInfo"]>;
 
 export interface PlacingOptions extends InvitingOptions {
   readonly room_id?: RoomChoice;

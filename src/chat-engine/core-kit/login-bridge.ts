@@ -5,6 +5,7 @@ import {
   type ChatInstance,
   type ChatPlugin,
   type ChatResponse,
+  type CreateOptions,
   type EventContents,
 } from "#messaging";
 
@@ -36,13 +37,12 @@ const sceneByFramework = new Map([
   ["native", { page: "38", miniApp: "38" }],
 ]);
 
-interface ClientOptions {
+interface ClientOptions extends CreateOptions {
   readonly SDKAppID: number;
-  readonly scene?: string;
   /** "vue2", "vue3" or "native"; chooses the scene when none is given. */
   readonly framework?: string;
-  /** Further options go to the messaging client. */
-  readonly [option: string]: unknown;
+  /** For clients that other bundles bring along. Ours can always send files. */
+  readonly useUploadPlugin?: boolean;
 }
 
 export interface LoginOptions extends ClientOptions {

@@ -53,14 +53,12 @@ interface EngineModules {
   QEPSearch: QEPSearch;
 }
 
-interface EngineLoginOptions {
+interface EngineLoginOptions extends CreateOptions {
   /** A client that is logged in already; without one the engine makes its own. */
   readonly chat?: ChatInstance;
   readonly SDKAppID: number;
   readonly userID: string;
   readonly userSig: string;
-  /** Further options go to the client that the engine makes. */
-  readonly [option: string]: unknown;
 }
 
 /** Binds one messaging client to the chat's state and starts the services that keep it. */
@@ -199,7 +197,7 @@ export class QEPChatEngine implements EngineModules {
       return;
     }
 
-    const made = create({ ...(options as CreateOptions), scene: "engine-lite" });
+    const made = create({ ...options, scene: "engine-lite" });
     if (!made) throw new Error(`No messaging client for the application ${options.SDKAppID}.`);
     made.use(messagingPlugins);
     this.chat = made;

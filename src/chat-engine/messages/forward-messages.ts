@@ -4,7 +4,13 @@ import type { TextKey } from "#texts";
 import { ClientAccess } from "../engine/client-access.ts";
 import { MessageModel } from "../models/message-model.ts";
 import { messageKindOf } from "./message-kinds.ts";
-import type { ForwardOptions, ForwardTarget, SendOptions, SentMessage } from "./message-options.ts";
+import type {
+  ConversationID,
+  ForwardOptions,
+  ForwardTarget,
+  SendOptions,
+  SentMessage,
+} from "./message-options.ts";
 import type { MessageSending } from "./send-message.ts";
 
 type MergeInfo = NonNullable<ForwardOptions["mergeInfo"]>;
@@ -32,7 +38,7 @@ export class MessageForwarding extends ClientAccess {
       targets.flatMap((target) =>
         messages.map(async (payload) => {
           const copy = { ...addressOf(target), ...params, payload };
-          const ownOptions = sendOptions[target.conversationID] as SendOptions | undefined;
+          const ownOptions = sendOptions[target.conversationID as ConversationID];
           const message = this.ask("createForwardMessage", copy);
           return this.sending.sendMessage(message, ownOptions ?? sendOptions);
         }),

@@ -3,6 +3,7 @@ import type {
   ChatMessage,
   CreateMessageOptions,
   MessageReaction,
+  SendMessageOptions,
   UserProfile,
 } from "#messaging";
 
@@ -13,24 +14,24 @@ export type NewMessageOptions<Payload> = Partial<CreateMessageOptions<Payload>> 
   readonly payload: Payload;
 };
 
-export interface SendOptions {
-  readonly onlineUserOnly?: boolean;
-  readonly offlinePushInfo?: object;
-  readonly [option: string]: unknown;
-}
+export type SendOptions = SendMessageOptions;
 
 export type ForwardTarget = Pick<ChatConversation, "conversationID" | "type">;
 
-/** `params` goes into every new message. A member named by a conversation ID holds that target's send options. */
 export interface ForwardOptions extends SendOptions {
   readonly needMerge?: boolean;
-  readonly params?: object;
+  /** They go into every new message. */
+  readonly params?: Partial<CreateMessageOptions<never>>;
   readonly mergeInfo?: {
     readonly title?: string;
     readonly abstractList?: readonly string[];
     readonly compatibleText?: string;
   };
+  /** One target's own send options. */
+  readonly [conversationID: ConversationID]: SendOptions | undefined;
 }
+
+export type ConversationID = `${"C2C" | "GROUP"}${string}`;
 
 export interface MessageExtension {
   readonly key: string;

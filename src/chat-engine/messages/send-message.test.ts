@@ -253,7 +253,12 @@ describe("forwarding", () => {
 
   test("copies each message to each target, with that target's send options", async () => {
     const messages = [sampleMessage(), sampleMessage()];
-    const options = { params: { needReadReceipt: true }, GROUPteam: { a: 1 }, b: 2 };
+    const offlinePushInfo = { title: "Alice" };
+    const options = {
+      params: { needReadReceipt: true },
+      offlinePushInfo,
+      GROUPteam: { onlineUserOnly: true },
+    };
     const answers = await chat.sendForwardMessage(targets, messages, options);
 
     expect(answers).toHaveLength(4);
@@ -265,8 +270,8 @@ describe("forwarding", () => {
       { to: "team", payload: messages[1] },
     ]);
     const sendOptions = fake.callsOf("sendMessage").map(([, sent]) => sent);
-    expect(sendOptions[0]).toMatchObject({ b: 2 });
-    expect(sendOptions[2]).toEqual({ a: 1 });
+    expect(sendOptions[0]).toMatchObject({ offlinePushInfo });
+    expect(sendOptions[2]).toEqual({ onlineUserOnly: true });
   });
 
   test("merges messages under a title, with one line for each", async () => {

@@ -1,4 +1,11 @@
-import type { FoundGroupProfile, GroupProfile, UserProfile } from "#messaging";
+import type {
+  FoundGroupProfile,
+  GroupProfile,
+  GroupSearchOptions,
+  MessageSearchOptions,
+  UserProfile,
+  UserSearchOptions,
+} from "#messaging";
 import type { TextIn } from "#texts";
 
 import type { ConversationModel } from "../models/conversation-model.ts";
@@ -63,14 +70,9 @@ export interface SearchResult<Entry> {
   totalCount: number;
 }
 
-export interface SearchParams {
+export interface SearchParams extends MessageSearchOptions, UserSearchOptions, GroupSearchOptions {
+  /** In place of a list with this one. */
   readonly keyword?: string;
-  readonly keywordList?: readonly string[];
-  readonly keywordListMatchType?: string;
-  readonly conversationID?: string;
-  readonly cursor?: string;
-  readonly count?: number;
-  readonly [option: string]: unknown;
 }
 
 /** The messages found in one conversation, newest first. */
@@ -79,7 +81,6 @@ export interface FoundMessages {
   /** There can be more than are listed. */
   readonly messageCount: number;
   readonly messageList: readonly MessageModel[];
-  readonly [field: string]: unknown;
 }
 
 export interface FoundUser {

@@ -24,7 +24,7 @@ interface SearchOptions {
   readonly count?: number;
 }
 
-interface MessageSearchOptions extends SearchOptions {
+export interface MessageSearchOptions extends SearchOptions {
   readonly conversationID?: string;
   readonly senderUserIDList?: readonly string[];
   readonly messageTypeList?: readonly string[];
@@ -33,13 +33,13 @@ interface MessageSearchOptions extends SearchOptions {
   readonly timePeriod?: number;
 }
 
-interface UserSearchOptions extends SearchOptions {
+export interface UserSearchOptions extends SearchOptions {
   readonly gender?: string;
   readonly miniBirthday?: number;
   readonly maxBirthday?: number;
 }
 
-interface GroupSearchOptions extends SearchOptions {
+export interface GroupSearchOptions extends SearchOptions {
   readonly groupTypeList?: readonly string[];
 }
 

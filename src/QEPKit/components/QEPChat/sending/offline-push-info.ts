@@ -9,8 +9,8 @@ export interface OfflinePushInfo {
   readonly description: string;
   /** A JSON text that tells the app which chat to open. */
   readonly extension: string;
-  readonly androidInfo: object;
-  readonly apnsInfo: object;
+  readonly androidInfo: Readonly<Record<string, never>>;
+  readonly apnsInfo: Readonly<Record<string, never>>;
 }
 
 interface PushedMessage {
