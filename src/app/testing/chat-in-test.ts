@@ -1,4 +1,4 @@
-import { KitConstants, QEPChatEngine, QEPCore, QEPLogin } from "#chat-engine";
+import { ERROR_CODE, KitConstants, QEPChatEngine, QEPCore, QEPLogin } from "#chat-engine";
 import { FakeChatClient } from "#chat-engine/testing";
 import { vi } from "vitest";
 
@@ -19,7 +19,9 @@ QEPCore.getInstance().registerEvent(EVENT.LOGIN_STATE_CHANGED, EVENT_SUB_KEY.USE
 
 let now = Date.parse("2026-01-01T00:00:00Z");
 
-export const noNetwork = Object.assign(new Error("no network"), { code: 2801 });
+export const noNetwork = Object.assign(new Error("no network"), {
+  code: ERROR_CODE.NETWORK_TIMEOUT,
+});
 
 export function makeSession(userID: string, fields: Partial<AppSession> = {}): AppSession {
   return {

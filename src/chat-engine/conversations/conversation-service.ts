@@ -73,8 +73,8 @@ export class QEPConversationService extends ClientAccess {
 
   /**
    * Opens a conversation; the empty ID closes the open one. Answers the model, an empty record after
-   * closing, or the engine's record with code -100002 when the conversation is open already. Of several
-   * calls only the latest takes effect.
+   * closing, or `EngineErrorCode.CONV_ID_SAME` when the conversation is open already. Of several calls only the latest
+   * takes effect.
    */
   async switchConversation(
     conversationID: string,

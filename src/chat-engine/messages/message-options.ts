@@ -4,6 +4,7 @@ import type {
   CreateMessageOptions,
   MessageReaction,
   SendMessageOptions,
+  TYPES,
   UserProfile,
 } from "#messaging";
 
@@ -31,7 +32,7 @@ export interface ForwardOptions extends SendOptions {
   readonly [conversationID: ConversationID]: SendOptions | undefined;
 }
 
-export type ConversationID = `${"C2C" | "GROUP"}${string}`;
+export type ConversationID = `${typeof TYPES.CONV_C2C | typeof TYPES.CONV_GROUP}${string}`;
 
 export interface MessageExtension {
   readonly key: string;
