@@ -28,7 +28,7 @@ import type { PinnedMessages } from "./pinned-messages.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 /** So long can people take back what they have written. */
-const REVOKE_LIMIT_SECONDS = 2 * 60;
+export const REVOKE_LIMIT_MINUTES = 2;
 
 const MAX_REVOKED_MESSAGES = 30;
 
@@ -132,7 +132,7 @@ export class MessageRevocation implements Topic {
   }
 
   private isTooLate({ position }: StoredMessage): boolean {
-    return this.services.positions.now() - timeOf(position) > REVOKE_LIMIT_SECONDS;
+    return this.services.positions.now() - timeOf(position) > REVOKE_LIMIT_MINUTES * 60;
   }
 
   private revokedInGroup(

@@ -1,4 +1,8 @@
+import { MAX_FILE_BYTES, MEGABYTE, UploadFileType } from "#messaging/protocol";
+import { REVOKE_LIMIT_MINUTES } from "../../messaging/messages/revoking.ts";
 import type { Language } from "./languages.ts";
+
+const MAX_FILE_MEGABYTES = MAX_FILE_BYTES[UploadFileType.FILE] / MEGABYTE;
 
 type Texts = Readonly<Record<Language, string>>;
 
@@ -11,9 +15,9 @@ interface Topic extends Texts {
 export const topics: readonly Topic[] = [
   {
     asked: /recall|unsend|take back|undo|撤回|收回/i,
-    en: "Right-click your message (on a phone, hold it) and choose “Recall”. That works for two minutes after sending.",
-    simplified: "右键点击您的消息（手机上请长按），选择“撤回”。发送后两分钟内可以撤回。",
-    traditional: "右鍵點擊您的訊息（手機上請長按），選擇「撤回」。傳送後兩分鐘內可以撤回。",
+    en: `Right-click your message (on a phone, hold it) and choose “Recall”. That works for ${REVOKE_LIMIT_MINUTES} minutes after sending.`,
+    simplified: `右键点击您的消息（手机上请长按），选择“撤回”。发送后 ${REVOKE_LIMIT_MINUTES} 分钟内可以撤回。`,
+    traditional: `右鍵點擊您的訊息（手機上請長按），選擇「撤回」。傳送後 ${REVOKE_LIMIT_MINUTES} 分鐘內可以撤回。`,
   },
   {
     asked: /leave|quit|退群|退出群|離開群|离开群/i,
@@ -68,9 +72,9 @@ export const topics: readonly Topic[] = [
   },
   {
     asked: /picture|photo|image|video|file|document|图片|圖片|照片|视频|影片|文件|檔案/i,
-    en: "Open the chat and press “Picture”, “Video” or “File” above the message field. A file may have up to 100 MB.",
-    simplified: "打开会话，点击输入框上方的“图片”、“视频”或“文件”。文件最大 100 MB。",
-    traditional: "打開對話，點擊輸入框上方的「圖片」、「影片」或「檔案」。檔案最大 100 MB。",
+    en: `Open the chat and press “Picture”, “Video” or “File” above the message field. A file may have up to ${MAX_FILE_MEGABYTES} MB.`,
+    simplified: `打开会话，点击输入框上方的“图片”、“视频”或“文件”。文件最大 ${MAX_FILE_MEGABYTES} MB。`,
+    traditional: `打開對話，點擊輸入框上方的「圖片」、「影片」或「檔案」。檔案最大 ${MAX_FILE_MEGABYTES} MB。`,
   },
   {
     asked: /search|find|look for|搜|查找|寻找|尋找|找/i,
