@@ -124,6 +124,7 @@ const emitter = new EventEmitter();
 /** How the call screens place, answer and end calls. */
 export class QEPCallEngine {
   static readonly className = "QEPCallEngine";
+  /** Whether the core can run. It is plain TypeScript, whatever this name says. */
   static isWasmReady = false;
   static Module: CallEngineModule;
   static instance: QEPCallEngine | null = null;

@@ -47,7 +47,10 @@ type Performers = {
   readonly [Name in CallOperation]: (...args: CallOperations[Name]) => unknown;
 };
 
-/** Decides who is in a call. The engine asks for operations by name, and hears events. */
+/**
+ * Decides who is in a call. The engine asks for operations by name, and hears events. There is no WebAssembly in it:
+ * it has the name by which callers know a core.
+ */
 export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   private call: Call | undefined;
   private user: CallUser | undefined;

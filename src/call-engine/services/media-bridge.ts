@@ -90,7 +90,7 @@ export class JSQVMR {
     await getEngineModule().QVMRCloud.getQVMRShareInstance().callExperimentalAPI(text);
   }
 
-  /** Takes a line of the core's log. */
+  /** Takes a line of the core's log. The word "wasm" marks these lines for those who search logs; there is none. */
   static log(text: string): void {
     const line = parseRecord(text);
     if (!line) return;
