@@ -2,9 +2,8 @@ import { networkInterfaces } from "node:os";
 
 import { expect, type Page, test } from "@playwright/test";
 
+import { logIn, PASSWORD } from "./fixtures.ts";
 import { LocalService } from "./service.ts";
-
-const PASSWORD = "correct horse";
 
 /** How other machines of the same network reach this one. */
 const outerAddress = Object.values(networkInterfaces())
@@ -27,7 +26,7 @@ for (const host of ["localhost", "127.0.0.1", outerAddress]) {
     page.on("console", (message) => {
       if (message.text().includes("Content Security Policy")) refusals.push(message.text());
     });
-    await logIn(page, "anna", String(host));
+    await openAt(String(host), page, "anna");
 
     await service.post("/test/send-text", {
       from: "ben-",
@@ -59,8 +58,8 @@ test("whoever calls, or is called, at another machine without encryption reads w
 }) => {
   test.skip(!outerAddress, "This machine has no network");
   const [anna, ben] = await Promise.all([browser.newPage(), browser.newPage()]);
-  await logIn(anna, "anna", "localhost");
-  await logIn(ben, "ben-", outerAddress!);
+  await openAt("localhost", anna, "anna");
+  await openAt(outerAddress!, ben, "ben-");
   await service.post("/test/send-text", { from: "ben-", to: "anna", text: "通话吗" });
   for (const page of [anna, ben]) await page.getByText("通话吗").first().click();
 
@@ -75,9 +74,7 @@ test("whoever calls, or is called, at another machine without encryption reads w
   await Promise.all([anna, ben].map((page) => page.close()));
 });
 
-async function logIn(page: Page, username: string, host: string): Promise<void> {
+async function openAt(host: string, page: Page, username: string): Promise<void> {
   await page.goto(service.address.replace("localhost", host));
-  await page.getByRole("textbox", { name: "请输入用户名" }).fill(username);
-  await page.getByRole("textbox", { name: "请输入密码" }).fill(PASSWORD);
-  await page.getByRole("button", { name: "登录", exact: true }).click();
+  await logIn(page, username);
 }

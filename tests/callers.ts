@@ -1,10 +1,11 @@
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { Browser, LaunchOptions, Locator, Page } from "@playwright/test";
+import type { Browser, LaunchOptions, Locator } from "@playwright/test";
 
 import {
   expect,
+  openChat,
   openGroup,
   openPerson,
   type Person,
@@ -122,12 +123,7 @@ export async function expectLine({ page }: Person, text: string | RegExp): Promi
 export async function openChats(service: LocalService, anna: Person, ben: Person): Promise<void> {
   await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
   await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });
-  await Promise.all([anna, ben].map(({ page }) => openChat(page)));
-}
-
-/** The newest one. */
-export async function openChat(page: Page): Promise<void> {
-  await page.getByRole("listitem").first().getByRole("button").first().click();
+  await Promise.all([openChat(anna, ben.nickname), openChat(ben, anna.nickname)]);
 }
 
 /** The first one looks at the chat of a group with all of them. */

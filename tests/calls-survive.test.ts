@@ -1,5 +1,3 @@
-import type { Page } from "@playwright/test";
-
 import {
   button,
   expectLine,
@@ -7,7 +5,6 @@ import {
   expectToHear,
   expectToSee,
   openCaller,
-  openChat,
   openChats,
   PATIENCE,
   press,
@@ -15,7 +12,7 @@ import {
   test,
 } from "./callers.ts";
 import { CuttableLine } from "./cuttable-line.ts";
-import { expect, type Person, withoutNetwork } from "./fixtures.ts";
+import { expect, logIn, logOut, openChat, type Person, withoutNetwork } from "./fixtures.ts";
 import type { LocalService } from "./service.ts";
 
 // Several browsers that film take their time on a busy machine.
@@ -67,14 +64,14 @@ const ACCIDENTS_TO_OUTLIVE: Record<string, Accident> = {
 };
 
 const WAYS_TO_VANISH: Record<string, Accident> = {
-  "Anna reloads the page": async ({ page }) => {
-    await page.reload();
-    await openChat(page);
+  "Anna reloads the page": async (anna, ben) => {
+    await anna.page.reload();
+    await openChat(anna, ben.nickname);
   },
-  "Anna logs out": async ({ page, userID }) => {
-    await logOut(page);
-    await logIn(page, userID);
-    await openChat(page);
+  "Anna logs out": async (anna, ben) => {
+    await logOut(anna.page);
+    await logIn(anna.page, anna.userID);
+    await openChat(anna, ben.nickname);
   },
   "Anna closes the page": ({ page }) => page.close(),
 };
@@ -174,7 +171,7 @@ test("a call goes on when one of the two calls the other from a second tab, whic
 
   const tab: Person = { ...anna, page: await anna.page.context().newPage() };
   await tab.page.goto("/");
-  await openChat(tab.page);
+  await openChat(tab, ben.nickname);
   await press(tab, "视频通话");
   await expect(tab.page.getByText("对方忙线中").first()).toBeVisible(PATIENCE);
   await expectToBeFree(tab);
@@ -306,15 +303,4 @@ test("a caller who hangs up while the other one answers leaves nobody in a call"
 
 async function expectToTalk(one: Person, other: Person): Promise<void> {
   await Promise.all([expectToHear(one, other), expectToHear(other, one)]);
-}
-
-async function logOut(page: Page): Promise<void> {
-  await page.getByRole("button", { name: "设置" }).click();
-  await page.getByText("退出登录").click();
-}
-
-async function logIn(page: Page, userID: string): Promise<void> {
-  await page.getByRole("textbox", { name: "请输入用户名" }).fill(userID);
-  await page.getByRole("textbox", { name: "请输入密码" }).fill("correct horse");
-  await page.getByRole("button", { name: "登录", exact: true }).click();
 }

@@ -6,7 +6,6 @@ import {
   expectToBeFree,
   expectToHear,
   expectToSee,
-  openChat,
   openChats,
   openGroupOf,
   PATIENCE,
@@ -14,7 +13,7 @@ import {
   talk,
   test,
 } from "./callers.ts";
-import { expect } from "./fixtures.ts";
+import { expect, openChat } from "./fixtures.ts";
 
 // Several browsers that film take their time on a busy machine.
 test.describe.configure({ timeout: 120_000 });
@@ -70,7 +69,7 @@ test("a call that doesn't come about leaves a line in both chats", async ({
   await expectToHear(anna, ben);
   await service.post("/test/befriend", { userIDs: [carl.userID, ben.userID] });
   await service.post("/test/send-text", { from: carl.userID, to: ben.userID, text: "在吗" });
-  await openChat(carl.page);
+  await openChat(carl, "Ben");
   await press(carl, "语音通话");
   await expectLine(carl, "对方忙线中");
   await expectToBeFree(carl);

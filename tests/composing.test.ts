@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 
-import { expect, openGroup, type Person, test } from "./fixtures.ts";
+import { expect, logOut, openChat, openGroup, test } from "./fixtures.ts";
 
 test("words, a picture and a file go out together in their order, and all arrive", async ({
   anna,
@@ -52,8 +52,7 @@ test("what was written and not sent survives a reload, but no log-out", async ({
   await openChat(anna, "Ben");
   await expect(field).toHaveText("写到一半");
 
-  await page.getByRole("button", { name: "设置" }).click();
-  await page.getByRole("button", { name: "退出登录" }).click();
+  await logOut(page);
   await expect(page.getByRole("button", { name: "登录" })).toBeVisible();
   await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).not.toContain("写到");
 });
@@ -138,12 +137,6 @@ test("who reads English is told in English why a file can't be sent", async ({
   await page.keyboard.press("Enter");
   await expect(page.getByText("The file is empty")).toBeVisible();
 });
-
-async function openChat({ page }: Person, name: string) {
-  await page.getByRole("button", { name }).locator("visible=true").first().click();
-  await expect(page.getByRole("log").locator("[id^=qep-]").first()).toBeVisible();
-  return page.getByRole("textbox", { name: "请输入消息" });
-}
 
 /** As after copying a picture and a document in a file manager. */
 async function pasteFiles(page: Page): Promise<void> {

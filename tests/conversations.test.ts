@@ -1,7 +1,6 @@
-import { randomUUID } from "node:crypto";
 import type { Locator, Page } from "@playwright/test";
 
-import { expect, test } from "./fixtures.ts";
+import { expect, register, test } from "./fixtures.ts";
 import type { LocalService } from "./service.ts";
 
 test("unread messages are counted until the chat is opened", async ({ anna, ben, service }) => {
@@ -22,7 +21,7 @@ test("a pinned conversation stays first, and a muted one counts quietly", async 
   service,
 }) => {
   const { page } = anna;
-  const carl = await makePerson(service, "Carl");
+  const { userID: carl } = await register(service, "Carl");
   await write(service, carl, anna.userID, "hi");
   await write(service, ben.userID, anna.userID, "早上好");
   await expect(page.getByRole("listitem")).toHaveText([/Ben/, /Carl/]);
@@ -58,7 +57,7 @@ test("the Tab key passes the conversations in one step, and the arrows lead thro
   service,
 }) => {
   for (const nickname of ["Carl", "Dora", "Emil"]) {
-    await write(service, await makePerson(service, nickname), userID, "hi");
+    await write(service, (await register(service, nickname)).userID, userID, "hi");
   }
   await expect(page.getByRole("listitem")).toHaveText([/Emil/, /Dora/, /Carl/]);
 
@@ -75,15 +74,6 @@ test("the Tab key passes the conversations in one step, and the arrows lead thro
   await expect(page.getByRole("log")).toContainText("hello");
   await expect(page.getByRole("listitem")).toHaveText([/Dora/, /Emil/, /Carl/]);
 });
-
-async function makePerson(service: LocalService, nickname: string): Promise<string> {
-  const { userID } = await service.post<{ userID: string }>("/api/auth/register", {
-    username: `${nickname}-${randomUUID().slice(0, 8)}`,
-    nickname,
-    password: "correct horse",
-  });
-  return userID;
-}
 
 async function write(service: LocalService, from: string, to: string, text: string): Promise<void> {
   await service.post("/test/befriend", { userIDs: [from, to] });

@@ -4,6 +4,7 @@ import { connect, type Socket } from "node:net";
 
 import { expect, test } from "@playwright/test";
 
+import { PASSWORD } from "./fixtures.ts";
 import { LocalService } from "./service.ts";
 
 const MAX_OPEN_FILES = 1024;
@@ -33,7 +34,7 @@ async function register(socket: Socket, username: string): Promise<number | unde
     path: "/api/auth/register",
     headers: { "Content-Type": "application/json", Host: "localhost" },
   });
-  asking.end(JSON.stringify({ username, nickname: username, password: "correct horse" }));
+  asking.end(JSON.stringify({ username, nickname: username, password: PASSWORD }));
   const [answer] = (await once(asking, "response")) as [IncomingMessage];
   return answer.statusCode;
 }

@@ -6,13 +6,12 @@ import {
   expectToBeFree,
   hearTones,
   nameColor,
-  openChat,
   PATIENCE,
   press,
   test,
   watchMedia,
 } from "./callers.ts";
-import { expect, register, SESSION_STORAGE_KEY } from "./fixtures.ts";
+import { expect, openChat, register, SESSION_STORAGE_KEY, write } from "./fixtures.ts";
 
 test.describe.configure({ timeout: 120_000 });
 
@@ -50,15 +49,13 @@ test("Firefox and Chromium write to each other, and talk with picture and sound"
 
     await service.post("/test/befriend", { userIDs: [anna.userID, fay.userID] });
     await service.post("/test/send-text", { from: anna.userID, to: fay.userID, text: "在吗" });
-    await openChat(anna.page);
+    await openChat(anna, "Fay");
     await page.locator("::-p-text(在吗)").click();
     await page.locator("[contenteditable]").click();
     await page.keyboard.type("Hello from Firefox");
     await page.keyboard.press("Enter");
     await expectLine(anna, "Hello from Firefox");
-    await anna.page.getByRole("textbox", { name: "请输入消息" }).click();
-    await anna.page.keyboard.type("Hello from Chromium");
-    await anna.page.keyboard.press("Enter");
+    await write(anna, "Hello from Chromium");
     await page.locator("[role=log] ::-p-text(Hello from Chromium)").wait();
 
     await press(anna, "视频通话");

@@ -3,6 +3,7 @@ import {
   type Browser,
   type BrowserContextOptions,
   expect,
+  type Locator,
   type Page,
   test as base,
 } from "@playwright/test";
@@ -18,7 +19,15 @@ export interface Person {
   readonly page: Page;
 }
 
+/** What the service answers who logs in, and the page keeps. */
+export interface Session {
+  readonly userID: string;
+  readonly userSig: string;
+}
+
 export const SESSION_STORAGE_KEY = "zorvik_session";
+/** Of everybody. */
+export const PASSWORD = "correct horse";
 const PHONE: BrowserContextOptions = {
   viewport: { width: 390, height: 844 },
   hasTouch: true,
@@ -59,10 +68,28 @@ export const test = base.extend<People, Shared>({
   },
 });
 
-/** Answers what the page keeps of a log-in, under its key. */
-export function register(service: LocalService, nickname: string): Promise<{ userID: string }> {
+/** Somebody with an account, and without a page. */
+export function register(service: LocalService, nickname: string): Promise<Session> {
   const username = `${nickname}-${randomUUID().slice(0, 8)}`;
-  return service.post("/api/auth/register", { username, nickname, password: "correct horse" });
+  return service.post("/api/auth/register", { username, nickname, password: PASSWORD });
+}
+
+export async function logIn(page: Page, username: string, password = PASSWORD): Promise<void> {
+  await page.getByRole("textbox", { name: "请输入用户名" }).fill(username);
+  await page.getByRole("textbox", { name: "请输入密码" }).fill(password);
+  await page.getByRole("button", { name: "登录", exact: true }).click();
+}
+
+export async function logOut(page: Page): Promise<void> {
+  await page.getByRole("button", { name: "设置" }).click();
+  await page.getByText("退出登录").click();
+}
+
+/** The chat with this name, which is on the list. Answers where its next message is written. */
+export async function openChat({ page }: Person, name: string): Promise<Locator> {
+  await page.getByRole("listitem").getByText(name, { exact: true }).click();
+  await expect(page.getByRole("log").locator(".message-li").first()).toBeVisible();
+  return page.getByRole("textbox", { name: "请输入消息" });
 }
 
 /** The group's chat, by way of the contacts. */
@@ -72,6 +99,13 @@ export async function openGroup(page: Page, name: string): Promise<void> {
   await page.getByRole("button", { name }).click();
   await page.getByRole("button", { name: "进入群聊" }).click();
   await expect(page.getByRole("log")).toBeVisible();
+}
+
+/** Writes and sends a text in the open chat. */
+export async function write({ page }: Person, text: string): Promise<void> {
+  await page.getByRole("textbox", { name: "请输入消息" }).click();
+  await page.keyboard.type(text);
+  await page.getByRole("button", { name: "发送", exact: true }).click();
 }
 
 /** The page is told that there is no network, and nothing that it sends or waits for passes. */

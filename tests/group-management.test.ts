@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 
-import { expect, openGroup, test } from "./fixtures.ts";
+import { expect, openGroup, register, test } from "./fixtures.ts";
 
 test("a group is created, talks, gets an administrator, loses a member and is dismissed", async ({
   anna,
@@ -65,11 +65,7 @@ test("a group is created, talks, gets an administrator, loses a member and is di
 
 test("who asks to join a group is let in from its chat", async ({ anna, ben, service }) => {
   const { page } = anna;
-  const carol = await service.post<{ userID: string }>("/api/auth/register", {
-    username: `Carol-${Date.now()}`,
-    nickname: "Carol",
-    password: "correct horse",
-  });
+  const carol = await register(service, "Carol");
   const groupID = `chess-${Date.now()}`;
   const userIDs = [anna.userID, carol.userID];
   await service.post("/test/create-group", { groupID, name: "棋社", userIDs });

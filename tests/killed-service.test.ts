@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "@playwright/test";
 
 import { TestClient } from "../services/testing/test-client.ts";
+import { register, type Session } from "./fixtures.ts";
 import { LocalService } from "./service.ts";
 
 const MESSAGE_COUNT = 1000;
@@ -17,16 +18,6 @@ const MESSAGES_PER_NEWCOMER = 20;
 
 const UPLOAD_COUNT = 40;
 const UPLOAD_REPEATS = 200_000;
-
-interface Session {
-  readonly userID: string;
-  readonly userSig: string;
-}
-
-function register(service: LocalService, username: string): Promise<Session> {
-  const account = { username, nickname: username, password: "correct horse" };
-  return service.post("/api/auth/register", account);
-}
 
 async function logIn(service: LocalService, session: Session): Promise<TestClient> {
   const client = await TestClient.connect(Number(new URL(service.address).port));

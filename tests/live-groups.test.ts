@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 
-import { expect, openGroup, openPerson, type Person, test } from "./fixtures.ts";
+import { expect, openGroup, openPerson, type Person, test, write } from "./fixtures.ts";
 
 test("whoever enters a live group, or comes back to it, finds what was said last", async ({
   anna,
@@ -10,12 +10,12 @@ test("whoever enters a live group, or comes back to it, finds what was said last
   await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
   const { page } = anna;
   const groupID = await openLiveGroup(anna, ben);
-  await write(page, "欢迎");
+  await write(anna, "欢迎");
   await expect(page.getByRole("log")).toContainText("欢迎");
 
   await enterLiveGroup(ben.page, groupID);
   await expect(ben.page.getByRole("log")).toContainText("欢迎");
-  await write(ben.page, "你好");
+  await write(ben, "你好");
   await expect(page.getByRole("log")).toContainText("你好");
 
   await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
@@ -33,7 +33,7 @@ test("whoever enters a live group, or comes back to it, finds what was said last
   await page.reload();
   await openGroup(page, "音乐会");
   await expect(page.getByRole("log")).toContainText(/欢迎.*你好/s);
-  await write(page, "开始了");
+  await write(anna, "开始了");
   await expect(ben.page.getByRole("log")).toContainText("开始了");
 });
 
@@ -61,11 +61,11 @@ test("the owner of a live group sees who is there, mutes somebody for a while, a
 
   await choose("新增禁言用户", "Ben");
   await expect(ben.page.getByRole("log").getByText("Ben 被禁言")).toBeVisible();
-  await write(ben.page, "太吵了");
+  await write(ben, "太吵了");
   await expect(ben.page.getByRole("log").getByText("太吵了")).toBeVisible();
   await choose("移除禁言用户", "Ben");
   await expect(ben.page.getByRole("log").getByText("Ben 被取消禁言")).toBeVisible();
-  await write(ben.page, "安静了");
+  await write(ben, "安静了");
   await expect(page.getByRole("log")).toContainText("安静了");
   await expect(page.getByRole("log")).not.toContainText("太吵了");
 
@@ -102,10 +102,4 @@ async function enterLiveGroup(page: Page, groupID: string): Promise<void> {
   await page.getByRole("button", { name: "加入直播群" }).click();
   await page.getByRole("button", { name: "进入群聊" }).click();
   await expect(page.getByRole("log")).toBeVisible();
-}
-
-async function write(page: Page, text: string): Promise<void> {
-  await page.getByRole("textbox", { name: "请输入消息" }).click();
-  await page.keyboard.type(text);
-  await page.getByRole("button", { name: "发送", exact: true }).click();
 }

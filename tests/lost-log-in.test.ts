@@ -1,19 +1,14 @@
-import { randomUUID } from "node:crypto";
-
-import { expect, type Person, test } from "./fixtures.ts";
+import { expect, logIn, type Person, register, test } from "./fixtures.ts";
 import type { LocalService } from "./service.ts";
-
-const PASSWORD = "correct horse";
 
 /** A friend who writes through the service, without a page. */
 async function befriendCleo(anna: Person, service: LocalService) {
-  const cleo = `cleo-${randomUUID().slice(0, 8)}`;
-  const account = { username: cleo, nickname: "Cleo", password: PASSWORD };
-  await service.post("/api/auth/register", account);
-  await service.post("/test/befriend", { userIDs: [anna.userID, cleo] });
+  const { userID } = await register(service, "Cleo");
+  await service.post("/test/befriend", { userIDs: [anna.userID, userID] });
   return {
-    userID: cleo,
-    write: (text: string) => service.post("/test/send-text", { from: cleo, to: anna.userID, text }),
+    userID,
+    write: (text: string) =>
+      service.post("/test/send-text", { from: userID, to: anna.userID, text }),
   };
 }
 
@@ -43,9 +38,7 @@ test("whoever logs in after a session has ended sees nothing of it", async ({ an
 
   await service.post("/test/end-token", { userID: anna.userID });
   await service.post("/test/kick", { userID: anna.userID, type: 3 });
-  await page.getByRole("textbox", { name: "请输入用户名" }).fill(cleo.userID);
-  await page.getByRole("textbox", { name: "请输入密码" }).fill(PASSWORD);
-  await page.getByRole("button", { name: "登录", exact: true }).click();
+  await logIn(page, cleo.userID);
 
   await page.getByRole("button", { name: "个人中心" }).hover();
   await expect(page.getByText("Cleo", { exact: true })).toBeVisible();

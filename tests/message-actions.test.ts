@@ -1,6 +1,6 @@
 import type { Locator, Page } from "@playwright/test";
 
-import { expect, openGroup, test } from "./fixtures.ts";
+import { expect, openGroup, test, write } from "./fixtures.ts";
 
 const list = (page: Page) => page.getByRole("log");
 
@@ -13,7 +13,7 @@ test("members of a group see who has read their messages, and react to them", as
   const userIDs = [ben.userID, anna.userID];
   await service.post("/test/create-group", { name: "船社", userIDs });
   await openGroup(anna.page, "船社");
-  await write(anna.page, "週末去划船");
+  await write(anna, "週末去划船");
 
   // Who has read it.
   await list(anna.page).getByRole("button", { name: "未读" }).click();
@@ -95,12 +95,6 @@ test("a message that is taken back closes its menu at the others", async ({
   await expect(list(anna.page)).toContainText("撤回了一条消息");
   await expect(anna.page.getByRole("menu")).toBeHidden();
 });
-
-async function write(page: Page, text: string): Promise<void> {
-  await page.getByRole("textbox", { name: "请输入消息" }).click();
-  await page.keyboard.type(text);
-  await page.keyboard.press("Enter");
-}
 
 async function openMenu(page: Page, text: string): Promise<void> {
   await list(page).getByText(text).click({ button: "right" });

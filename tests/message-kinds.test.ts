@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 
-import { expect, type Person, test } from "./fixtures.ts";
+import { expect, openChat, test } from "./fixtures.ts";
 
 test.beforeEach(async ({ anna, ben, service }) => {
   await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
@@ -11,8 +11,8 @@ test("a picture is looked at on the whole screen, and the back key leads back to
   anna,
   ben,
 }) => {
-  await openChat(anna, ben);
-  await openChat(ben, anna);
+  await openChat(anna, "Ben");
+  await openChat(ben, "Anna");
   await pastePicture(anna.page);
   await pastePicture(anna.page);
   await anna.page.keyboard.press("Enter");
@@ -58,7 +58,7 @@ test("messages that nobody sends in earnest leave the chat as it is", async ({
     dialogs.push(dialog.message());
     void dialog.dismiss();
   });
-  await openChat(anna, ben);
+  await openChat(anna, "Ben");
   const custom = (data: object) => ({
     MsgType: "KOVCustomElem",
     MsgContent: { Data: JSON.stringify(data), Desc: "", Ext: "" },
@@ -98,11 +98,6 @@ function relay(list: unknown) {
     MsgType: "KOVRelayElem",
     MsgContent: { Title: "Cards", AbstractList: ["…"], MsgList: list, JsonMsgKey: "" },
   };
-}
-
-async function openChat(person: Person, other: Person): Promise<void> {
-  await person.page.getByText(other.nickname, { exact: true }).click();
-  await expect(messages(person.page).first()).toBeVisible();
 }
 
 /** As after a screenshot. */

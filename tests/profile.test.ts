@@ -1,4 +1,4 @@
-import { expect, test } from "./fixtures.ts";
+import { expect, logIn, test } from "./fixtures.ts";
 
 test("a new name and picture are seen by the other person at once", async ({
   anna,
@@ -39,8 +39,6 @@ test("whoever cancels the account cannot log in any more", async ({ anna }) => {
   await expect(page.getByText(`当前账号: ${userID}`)).toBeVisible();
   await page.getByRole("button", { name: "注销", exact: true }).click();
 
-  await page.getByRole("textbox", { name: "请输入用户名" }).fill(userID);
-  await page.getByRole("textbox", { name: "请输入密码" }).fill("correct horse");
-  await page.getByRole("button", { name: "登录", exact: true }).click();
+  await logIn(page, userID);
   await expect(page.getByRole("alert")).toHaveText("用户名或密码错误");
 });

@@ -1,6 +1,4 @@
-import type { Page } from "@playwright/test";
-
-import { expect, test } from "./fixtures.ts";
+import { expect, test, write } from "./fixtures.ts";
 
 const HOSTILE = `<style>*{display:none}</style><form action="https://example.com"><input name="password"></form>
 <div id="app" style="position:fixed;inset:0" class="whole-page hljs" data-x="1">harmless</div>
@@ -80,7 +78,8 @@ for (const [seeker, question, words] of [
   ["ben", "How do I make a group?", "then “New group chat”"],
 ] as const) {
   test(`${seeker} finds the guide, asks, and stops the next answer`, async ({ anna, ben }) => {
-    const { page } = { anna, ben }[seeker];
+    const person = { anna, ben }[seeker];
+    const { page } = person;
     await page.getByRole("button", { name: "通讯录" }).click();
     await page.getByRole("button", { name: "添加好友/群聊" }).first().click();
     await page.getByRole("searchbox").fill("guide");
@@ -91,12 +90,12 @@ for (const [seeker, question, words] of [
 
     const list = page.getByRole("log");
     const send = page.getByRole("button", { name: "发送", exact: true });
-    await write(page, question);
+    await write(person, question);
     await expect(list.getByRole("status", { name: "正在加载" })).toBeVisible();
     await expect(list).toContainText(words);
     await expect(send).toBeVisible();
 
-    await write(page, "hello");
+    await write(person, "hello");
     await expect(list).toContainText("Hello!");
     await list.getByRole("button", { name: "点击打断" }).click();
     await expect(send).toBeVisible();
@@ -105,10 +104,4 @@ for (const [seeker, question, words] of [
     if (seeker === "ben") await page.getByRole("button", { name: "返回" }).click();
     await expect(page.getByRole("button", { name: /Zorvik Guide.*Hello!/ })).toBeVisible();
   });
-}
-
-async function write(page: Page, text: string): Promise<void> {
-  await page.getByRole("textbox", { name: "请输入消息" }).click();
-  await page.keyboard.type(text);
-  await page.getByRole("button", { name: "发送", exact: true }).click();
 }

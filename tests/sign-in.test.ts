@@ -1,9 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Page } from "@playwright/test";
 
-import { expect, test } from "./fixtures.ts";
-
-const PASSWORD = "correct horse";
+import { expect, logIn, logOut, PASSWORD, register, test } from "./fixtures.ts";
 
 test("somebody registers, logs out and in again, and a reload keeps them there", async ({
   page,
@@ -20,12 +18,11 @@ test("somebody registers, logs out and in again, and a reload keeps them there",
   await expect(page.getByText("注册成功")).toBeVisible();
   await expectHomeOf(page, "Mia");
 
-  await page.getByRole("button", { name: "设置" }).click();
-  await page.getByRole("button", { name: "退出登录" }).click();
+  await logOut(page);
   await logIn(page, username, "wrong horse");
   await expect(page.getByRole("alert")).toHaveText("用户名或密码错误");
 
-  await logIn(page, username, PASSWORD);
+  await logIn(page, username);
   await expectHomeOf(page, "Mia");
 
   const hasSeenLogin = await watchForLoginScreen(page);
@@ -54,14 +51,13 @@ test("a login that the network interrupts says so, and works the next time", asy
   page,
   service,
 }) => {
-  const username = `mia-${randomUUID().slice(0, 8)}`;
-  await service.post("/api/auth/register", { username, nickname: "Mia", password: PASSWORD });
+  const { userID } = await register(service, "Mia");
   const filesOfLogin = await (await page.request.get("/")).text();
   const isLater = ({ pathname }: URL) =>
     pathname.startsWith("/assets/") && !filesOfLogin.includes(pathname);
   await page.route(isLater, (route) => route.abort());
   await page.goto("/");
-  await logIn(page, username, PASSWORD);
+  await logIn(page, userID);
   await expect(page.getByRole("alert")).toHaveText("网络错误，请稍后重试");
 
   await page.unroute(isLater);
@@ -118,12 +114,6 @@ test("on a phone the tabs lead to the profile", async ({ ben }) => {
 async function chooseLanguage(page: Page, present: string, wanted: string): Promise<void> {
   await page.getByRole("button", { name: present }).click();
   await page.getByRole("menuitemradio", { name: wanted }).click();
-}
-
-async function logIn(page: Page, username: string, password: string): Promise<void> {
-  await page.getByRole("textbox", { name: "请输入用户名" }).fill(username);
-  await page.getByRole("textbox", { name: "请输入密码" }).fill(password);
-  await page.getByRole("button", { name: "登录", exact: true }).click();
 }
 
 async function expectHomeOf(page: Page, nickname: string): Promise<void> {

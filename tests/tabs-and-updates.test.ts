@@ -1,13 +1,12 @@
 import type { Page } from "@playwright/test";
 
-import { expect, type Person, test } from "./fixtures.ts";
+import { expect, logIn, logOut, openChat, type Person, test, write } from "./fixtures.ts";
 import type { LocalService } from "./service.ts";
 
-async function openChat(anna: Person, ben: Person, service: LocalService): Promise<void> {
+async function beginChat(anna: Person, ben: Person, service: LocalService): Promise<void> {
   await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
   await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
-  await anna.page.getByText("在吗").click();
-  await expect(anna.page.getByRole("log")).toContainText("在吗");
+  await openChat(anna, "Ben");
 }
 
 /** As somebody who turns to another window, or comes back. */
@@ -23,7 +22,7 @@ test("what is written while a log-in is renewed goes out with the next one", asy
   ben,
   service,
 }) => {
-  await openChat(anna, ben, service);
+  await beginChat(anna, ben, service);
   let letThrough = () => {};
   const isThrough = new Promise<void>((resolve) => (letThrough = resolve));
   await anna.page.route("**/api/auth/usersig", async (route) => {
@@ -33,9 +32,7 @@ test("what is written while a log-in is renewed goes out with the next one", asy
   const renewal = anna.page.waitForRequest("**/api/auth/usersig");
   await service.post("/test/kick", { userID: anna.userID, type: 3 });
   await renewal;
-  await anna.page.getByRole("textbox", { name: "请输入消息" }).click();
-  await anna.page.keyboard.type("我在");
-  await anna.page.keyboard.press("Enter");
+  await write(anna, "我在");
   await expect(anna.page.getByRole("log")).toContainText("我在");
   await expect(ben.page.getByText("我在")).toHaveCount(0);
 
@@ -52,7 +49,7 @@ test("a newer build brings back the open chat, what is written in it, and the la
   const { page } = anna;
   await page.getByRole("button", { name: "简体中文" }).click();
   await page.getByText("English").click();
-  await openChat(anna, ben, service);
+  await beginChat(anna, ben, service);
   await page.getByRole("textbox", { name: /message/i }).click();
   await page.keyboard.type("Half a th");
 
@@ -71,7 +68,7 @@ test("a newer build brings back the open chat, what is written in it, and the la
 });
 
 test("a message counts as read when its reader is back", async ({ anna, ben, service }) => {
-  await openChat(anna, ben, service);
+  await beginChat(anna, ben, service);
   const { page } = anna;
   await look(page, false);
   await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "还在吗" });
@@ -87,12 +84,10 @@ test("a sender is told that a message was read when its reader is back, and not 
   ben,
   service,
 }) => {
-  await openChat(anna, ben, service);
+  await beginChat(anna, ben, service);
   await ben.page.getByText("在吗").tap();
   await look(anna.page, false);
-  await ben.page.getByRole("textbox", { name: "请输入消息" }).tap();
-  await ben.page.keyboard.type("还在吗");
-  await ben.page.getByRole("button", { name: "发送", exact: true }).tap();
+  await write(ben, "还在吗");
   const sent = ben.page.getByRole("log").locator(".message-bubble").filter({ hasText: "还在吗" });
   await expect(anna.page.getByRole("log")).toContainText("还在吗");
 
@@ -110,7 +105,7 @@ test("a chat that is deleted in one tab is empty in another, and goes on there",
   ben,
   service,
 }) => {
-  await openChat(anna, ben, service);
+  await beginChat(anna, ben, service);
   const other = await anna.page.context().newPage();
   await other.goto("/");
   await other.getByRole("button", { name: "Ben" }).click({ button: "right" });
@@ -124,18 +119,15 @@ test("a chat that is deleted in one tab is empty in another, and goes on there",
 });
 
 test("all tabs follow a log-out and the next log-in", async ({ anna, ben, service }) => {
-  await openChat(anna, ben, service);
+  await beginChat(anna, ben, service);
   const other = await anna.page.context().newPage();
   await other.goto("/");
   await expect(other.getByText("欢迎使用")).toBeVisible();
 
-  await other.getByRole("button", { name: "设置" }).click();
-  await other.getByText("退出登录").click();
+  await logOut(other);
   await expect(anna.page.getByRole("button", { name: "登录", exact: true })).toBeVisible();
 
-  await other.getByRole("textbox", { name: "请输入用户名" }).fill(ben.userID);
-  await other.getByRole("textbox", { name: "请输入密码" }).fill("correct horse");
-  await other.getByRole("button", { name: "登录", exact: true }).click();
+  await logIn(other, ben.userID);
   await anna.page.getByRole("button", { name: "个人中心" }).hover();
   await expect(anna.page.getByText("Ben", { exact: true })).toBeVisible();
 });
@@ -147,18 +139,15 @@ test("the login screen says why a session has ended, and the log-out needs no ne
 }) => {
   const { page } = anna;
   const settingsLoaded = page.waitForResponse(/SettingMenu.*\.js/);
-  await openChat(anna, ben, service);
+  await beginChat(anna, ben, service);
   await service.post("/test/end-token", { userID: anna.userID });
   await service.post("/test/kick", { userID: anna.userID, type: 3 });
   await expect(page.getByRole("alert")).toHaveText("登录已失效，请重新登录");
 
-  await page.getByRole("textbox", { name: "请输入用户名" }).fill(anna.userID);
-  await page.getByRole("textbox", { name: "请输入密码" }).fill("correct horse");
-  await page.getByRole("button", { name: "登录", exact: true }).click();
+  await logIn(page, anna.userID);
   await settingsLoaded;
   await page.context().setOffline(true);
-  await page.getByRole("button", { name: "设置" }).click();
-  await page.getByText("退出登录").click();
+  await logOut(page);
   await expect(page.getByRole("button", { name: "登录", exact: true })).toBeVisible();
   await expect(page.getByRole("alert")).toHaveCount(0);
 });

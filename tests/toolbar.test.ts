@@ -1,7 +1,6 @@
-import { randomUUID } from "node:crypto";
 import type { Locator, Page } from "@playwright/test";
 
-import { expect, type Person, test } from "./fixtures.ts";
+import { expect, openChat, register, test } from "./fixtures.ts";
 
 test.beforeEach(async ({ anna, ben, service }) => {
   await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
@@ -9,8 +8,8 @@ test.beforeEach(async ({ anna, ben, service }) => {
 });
 
 test("emoji are put between words, and stickers are sent at once", async ({ anna, ben }) => {
-  await openChat(ben, anna);
-  const field = await openChat(anna, ben);
+  await openChat(ben, "Anna");
+  const field = await openChat(anna, "Ben");
   const { page } = anna;
   await field.pressSequentially("早");
 
@@ -29,8 +28,8 @@ test("emoji are put between words, and stickers are sent at once", async ({ anna
 });
 
 test("files, ratings and ready phrases go out with a press", async ({ anna, ben }) => {
-  await openChat(ben, anna);
-  const field = await openChat(anna, ben);
+  await openChat(ben, "Anna");
+  const field = await openChat(anna, "Ben");
   const { page } = anna;
 
   for (const count of [2, 3]) {
@@ -60,9 +59,8 @@ test("files, ratings and ready phrases go out with a press", async ({ anna, ben 
 
 test("a picture and a film that can't be used say so, and no torn picture stays", async ({
   anna,
-  ben,
 }) => {
-  await openChat(anna, ben);
+  await openChat(anna, "Ben");
   const { page } = anna;
   for (const [name, fileName, mimeType] of [
     ["图片", "船.jpg", "image/jpeg"],
@@ -83,11 +81,10 @@ test("a picture and a film that can't be used say so, and no torn picture stays"
 });
 
 test("on a phone several emoji are chosen in a row, until the keyboard or the messages are wanted", async ({
-  anna,
   ben,
 }) => {
   const { page } = ben;
-  const field = await openChat(ben, anna);
+  const field = await openChat(ben, "Anna");
   const picker = page.getByRole("tabpanel");
 
   await tool(page, "表情").tap();
@@ -110,16 +107,11 @@ test("chosen messages go on as one card, in the order in which they were written
   service,
 }) => {
   const { page } = anna;
-  const account = {
-    username: `carl-${randomUUID().slice(0, 8)}`,
-    nickname: "Carl",
-    password: "correct horse",
-  };
-  const carl = await service.post<{ userID: string }>("/api/auth/register", account);
+  const carl = await register(service, "Carl");
   for (const text of ["周六", "八点", "码头见"]) {
     await service.post("/test/send-text", { from: carl.userID, to: anna.userID, text });
   }
-  const field = await openChat(anna, { nickname: "Carl" });
+  const field = await openChat(anna, "Carl");
   const chooser = page.waitForEvent("filechooser");
   await tool(page, "文件").click();
   const buffer = Buffer.from("09:12");
@@ -140,7 +132,7 @@ test("chosen messages go on as one card, in the order in which they were written
 
   await expect(dialog).toBeHidden();
   await expect(field).toHaveText("还没写完");
-  await openChat(ben, anna);
+  await openChat(ben, "Anna");
   const card = messages(ben.page).getByRole("button");
   await expect(card).toContainText(/周六.*八点.*码头见/s);
   await card.tap();
@@ -154,8 +146,8 @@ test("a video shows its first frame in its own shape, also where the service mak
   anna,
   ben,
 }) => {
-  await openChat(ben, anna);
-  await openChat(anna, ben);
+  await openChat(ben, "Anna");
+  await openChat(anna, "Ben");
   const film = Buffer.from(await anna.page.evaluate(recordUprightFilm), "base64");
   const chooser = anna.page.waitForEvent("filechooser");
   await tool(anna.page, "视频").click();
@@ -189,11 +181,6 @@ async function recordUprightFilm(): Promise<string> {
   await stopped;
   const bytes = new Uint8Array(await new Blob(pieces).arrayBuffer());
   return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(""));
-}
-
-async function openChat(person: Person, peer: Pick<Person, "nickname">): Promise<Locator> {
-  await person.page.getByRole("listitem").getByRole("button", { name: peer.nickname }).click();
-  return person.page.getByRole("textbox", { name: "请输入消息" });
 }
 
 function tool(page: Page, name: string): Locator {

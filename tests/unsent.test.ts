@@ -1,12 +1,12 @@
 import type { Locator, Page } from "@playwright/test";
 
-import { expect, openGroup, test } from "./fixtures.ts";
+import { expect, openChat, openGroup, type Person, test, write } from "./fixtures.ts";
 
 test.beforeEach(async ({ anna, ben, service }) => {
   await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
   await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
-  await openChat(anna.page, "Ben");
-  await openChat(ben.page, "Anna");
+  await openChat(anna, "Ben");
+  await openChat(ben, "Anna");
 });
 
 test("what is written without a connection outlives its tab, and reaches the other once", async ({
@@ -16,11 +16,12 @@ test("what is written without a connection outlives its tab, and reaches the oth
 }) => {
   const other = await anna.page.context().newPage();
   await other.goto("/");
-  await openChat(other, "Ben");
+  const secondTab: Person = { ...anna, page: other };
+  await openChat(secondTab, "Ben");
 
   await service.pause();
-  await write(anna.page, "我在隧道里");
-  await write(anna.page, "一会儿见");
+  await write(anna, "我在隧道里");
+  await write(anna, "一会儿见");
   await anna.page.close();
   await expect(texts(other)).toHaveText(["在吗", "我在隧道里", "一会儿见"]);
   await service.resume();
@@ -28,7 +29,7 @@ test("what is written without a connection outlives its tab, and reaches the oth
   await expect(texts(ben.page)).toHaveText(["在吗", "我在隧道里", "一会儿见"]);
   await expect(texts(other)).toHaveText(["在吗", "我在隧道里", "一会儿见"]);
   await other.reload();
-  await openChat(other, "Ben");
+  await openChat(secondTab, "Ben");
   await expect(texts(other)).toHaveText(["在吗", "我在隧道里", "一会儿见"]);
   await expect(other.getByRole("button", { name: "发送失败" })).toHaveCount(0);
 });
@@ -41,11 +42,11 @@ test("texts of a long outage are marked, and leave by themselves in their order 
   const { page } = anna;
   await page.clock.install();
   await page.reload();
-  await openChat(page, "Ben");
+  await openChat(anna, "Ben");
   await service.pause();
-  await write(page, "我在隧道里");
+  await write(anna, "我在隧道里");
   await page.clock.fastForward(20_000);
-  await write(page, "一会儿见");
+  await write(anna, "一会儿见");
   await page.clock.fastForward(15_000);
   await expect(page.getByRole("button", { name: "发送失败" })).not.toHaveCount(0);
   await expect(page.getByRole("img", { name: "有消息未发送" })).toBeVisible();
@@ -68,9 +69,9 @@ test("a text is there once though the page went before it heard that it was sent
   await page.evaluate(() => {
     Storage.prototype.removeItem = () => {};
   });
-  await write(page, "周六见");
+  await write(anna, "周六见");
   await openGroup(page, "船社");
-  await write(page, "八点");
+  await write(anna, "八点");
   await expect(page.getByRole("button", { name: "船社" })).toContainText("八点");
   await page.reload();
 
@@ -79,7 +80,7 @@ test("a text is there once though the page went before it heard that it was sent
   await expect.poll(countKept).toBe(0);
   await page.getByRole("button", { name: "船社" }).click();
   await expect(texts(page)).toHaveText(["八点"]);
-  await openChat(page, "Ben");
+  await openChat(anna, "Ben");
   await expect(texts(page)).toHaveText(["在吗", "周六见"]);
   await expect(texts(ben.page)).toHaveText(["在吗", "周六见"]);
 });
@@ -91,13 +92,13 @@ test("a refused text is marked in chat and list, also after a reload, until it i
 }) => {
   const { page } = anna;
   await service.post("/test/forbid-talk", { userIDs: [anna.userID, ben.userID] });
-  await write(page, "你好？");
+  await write(anna, "你好？");
   const failure = page.getByRole("button", { name: "发送失败" });
   await expect(failure).toBeVisible();
   await page.reload();
 
   await expect(page.getByRole("img", { name: "有消息未发送" })).toBeVisible();
-  await openChat(page, "Ben");
+  await openChat(anna, "Ben");
   await expect(failure).toBeVisible();
   await texts(page).last().click({ button: "right" });
   await page.getByRole("menuitem", { name: "删除" }).click();
@@ -140,14 +141,3 @@ test("a newer build waits for an upload, and the browser asks before somebody le
 });
 
 const texts = (page: Page): Locator => page.getByRole("log").locator(".message-text-container");
-
-async function openChat(page: Page, name: string): Promise<void> {
-  await page.getByRole("button", { name }).first().click();
-  await expect(page.getByRole("log")).toContainText("在吗");
-}
-
-async function write(page: Page, text: string): Promise<void> {
-  await page.getByRole("textbox", { name: "请输入消息" }).click();
-  await page.keyboard.type(text);
-  await page.keyboard.press("Enter");
-}

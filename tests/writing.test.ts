@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 
-import { expect, type Person, test } from "./fixtures.ts";
+import { expect, openChat, test } from "./fixtures.ts";
 
 const AN_INPUT_METHODS_KEY = 229;
 
@@ -9,11 +9,8 @@ test.beforeEach(async ({ anna, ben, service }) => {
   await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });
 });
 
-test("an Enter that confirms a candidate sends nothing, the next one sends", async ({
-  anna,
-  ben,
-}) => {
-  const field = await openChat(anna, ben);
+test("an Enter that confirms a candidate sends nothing, the next one sends", async ({ anna }) => {
+  const field = await openChat(anna, "Ben");
   await expect(field).toBeFocused();
   const keyboard = await anna.page.context().newCDPSession(anna.page);
   for (const text of ["w", "wo", "wo z", "wo zai"]) {
@@ -43,8 +40,8 @@ test("lines and emoji arrive as they were typed on a phone and pasted on a deskt
   anna,
   ben,
 }) => {
-  const bensField = await openChat(ben, anna);
-  const annasField = await openChat(anna, ben);
+  const bensField = await openChat(ben, "Anna");
+  const annasField = await openChat(anna, "Ben");
 
   await bensField.tap();
   await ben.page.keyboard.type("第一行");
@@ -70,7 +67,6 @@ test("lines and emoji arrive as they were typed on a phone and pasted on a deskt
 
 test("nothing is lost that somebody types while the large editor is on its way", async ({
   anna,
-  ben,
 }) => {
   let letEditorCome = () => {};
   const isTyping = new Promise<void>((resolve) => (letEditorCome = resolve));
@@ -78,7 +74,7 @@ test("nothing is lost that somebody types while the large editor is on its way",
     await isTyping;
     await route.continue();
   });
-  const field = await openChat(anna, ben);
+  const field = await openChat(anna, "Ben");
   await expect(field).toBeFocused();
   const text = "the quick brown fox jumps over the lazy dog, again and again and again";
 
@@ -91,7 +87,6 @@ test("nothing is lost that somebody types while the large editor is on its way",
 });
 
 test("the back key of a phone leads from a half-written message to the conversations", async ({
-  anna,
   ben,
 }) => {
   const { page } = ben;
@@ -100,20 +95,20 @@ test("the back key of a phone leads from a half-written message to the conversat
     () => page.getByRole("button", { name: "返回" }).tap(),
     () => page.goBack(),
   ]) {
-    const field = await openChat(ben, anna);
+    const field = await openChat(ben, "Anna");
     await field.tap();
     await page.keyboard.type("half");
     await leave();
     await expect(page.getByText("[草稿]")).toBeVisible();
   }
-  await expect(await openChat(ben, anna)).toHaveText("halfhalfhalf");
+  await expect(await openChat(ben, "Anna")).toHaveText("halfhalfhalf");
 });
 
 test("a refused message says why, and goes out again when the other no longer minds", async ({
   anna,
   ben,
 }) => {
-  const field = await openChat(anna, ben);
+  const field = await openChat(anna, "Ben");
   await ben.page.getByText("通讯录").tap();
   await ben.page.getByText("我的好友").tap();
   await ben.page.getByText("Anna", { exact: true }).locator("visible=true").tap();
@@ -141,7 +136,7 @@ test("a message that can't be delivered says so and keeps its mark", async ({
   service,
 }) => {
   const { page } = anna;
-  const field = await openChat(anna, ben);
+  const field = await openChat(anna, "Ben");
   await service.post("/test/forbid-talk", { userIDs: [anna.userID, ben.userID] });
   await field.fill("你在吗？");
   await field.press("Enter");
@@ -157,12 +152,6 @@ test("a message that can't be delivered says so and keeps its mark", async ({
   await expect(mark).toBeVisible();
   await expect(messages(ben.page)).toHaveCount(0);
 });
-
-async function openChat(person: Person, other: Person) {
-  await person.page.getByText(other.nickname, { exact: true }).click();
-  await expect(messages(person.page).first()).toBeVisible();
-  return person.page.getByRole("textbox", { name: "请输入消息" });
-}
 
 function messages(page: Page) {
   return page.getByRole("log").locator(".message-text-container");
