@@ -6,7 +6,7 @@ import type { JSHandle } from "@playwright/test";
 
 import type { CallPage } from "./call-page/call-page.ts";
 import { expect, type Person } from "./fixtures.ts";
-import { testWithPage } from "./small-pages.ts";
+import { test as base } from "./room-callers.ts";
 
 declare const callPage: CallPage;
 
@@ -15,7 +15,7 @@ const portrait = readFileSync(join(import.meta.dirname, "portrait.jpg"));
 const cameraFile = join(mkdtempSync(join(tmpdir(), "zorvik-camera-")), "portrait.mjpeg");
 writeFileSync(cameraFile, Buffer.concat([portrait, portrait]));
 
-const test = testWithPage("call-page").extend({
+const test = base.extend({
   launchOptions: [
     async ({ launchOptions }, use) => {
       const args = [

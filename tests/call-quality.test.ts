@@ -7,13 +7,11 @@ import type { KeyPointReport } from "../src/media/quality/call-report/report-rec
 import type { NetworkQualityEvent } from "../src/media/quality/network-quality.ts";
 import type { CallPage } from "./call-page/call-page.ts";
 import { expect, type Person } from "./fixtures.ts";
-import { testWithPage } from "./small-pages.ts";
+import { test } from "./room-callers.ts";
 
 declare const callPage: CallPage & { quality: NetworkQualityEvent };
 
 const POOR = 3;
-
-const test = testWithPage("call-page");
 
 // Two browsers that film take their time on a busy machine, and a network is rated every 2 s.
 test.describe.configure({ timeout: 120_000 });

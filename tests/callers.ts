@@ -12,20 +12,23 @@ import {
   type PersonOptions,
   test as base,
 } from "./fixtures.ts";
+import { measureTones, MIDDLE, readColors } from "./senses.ts";
 import type { LocalService } from "./service.ts";
+import { recordTone } from "./tone-file.ts";
 
 /** What each one's camera shows and the microphone hears, so that the others can tell who it is. */
 const SURROUNDINGS = {
   Anna: { color: "red", yuv: [76, 85, 255], tone: 500 },
-  Ben: { color: "green", yuv: [150, 44, 21], tone: 1000 },
+  Ben: { color: "lime", yuv: [150, 44, 21], tone: 1000 },
   Carl: { color: "blue", yuv: [29, 255, 107], tone: 2000 },
 } as const;
 type Name = keyof typeof SURROUNDINGS;
 
+/** How loud a tone is at least that comes from somebody. */
+export const HEARD_DECIBELS = -75;
+
 const WIDTH = 640;
 const HEIGHT = 480;
-const SOUND_RATE = 48_000;
-const WAV_HEADER_BYTES = 44;
 /** Beginning a call takes its time on a busy machine. */
 export const PATIENCE = { timeout: 30_000 };
 
@@ -146,12 +149,19 @@ export async function expectToSee(viewer: Person, seen: Person): Promise<void> {
   const viewID = viewer === seen ? "localVideo" : seen.userID;
   const picture = viewer.page.locator(`[id="${viewID}"] video`);
   const { color } = SURROUNDINGS[seen.nickname as Name];
-  await expect.poll(() => readColor(picture), PATIENCE).toBe(color);
+  await expect.poll(() => picture.evaluateAll(readColors, [MIDDLE]), PATIENCE).toEqual([color]);
 }
 
 export async function expectToHear(listener: Person, ...speakers: Person[]): Promise<void> {
   const tones = speakers.map(({ nickname }) => SURROUNDINGS[nickname as Name].tone);
-  await expect.poll(() => listener.page.evaluate(hearTones, tones), PATIENCE).toEqual(tones);
+  await expect.poll(() => hearTones(listener, tones), PATIENCE).toEqual(tones);
+}
+
+/** Answers those of the tones that come from the others. */
+export async function hearTones({ page }: Person, tones: readonly number[]): Promise<number[]> {
+  const sounds = await page.evaluateHandle(getPlayedSounds);
+  const levels = await sounds.evaluate(measureTones, tones);
+  return tones.filter((_, index) => levels[index] > HEARD_DECIBELS);
 }
 
 /** Nothing is left of a call: no window, no tone, no camera and no microphone. */
@@ -208,37 +218,12 @@ export function watchMedia(): void {
   };
 }
 
-/** Answers those of the tones that come from the others. */
-export async function hearTones(tones: readonly number[]): Promise<readonly number[]> {
-  const HEARD_DECIBELS = -90;
-  const context = new AudioContext();
-  const analyser = new AnalyserNode(context, { fftSize: 4096 });
-  for (const { srcObject, paused, muted } of watchedMedia.players) {
+/** Runs in the page. Answers what the person hears. */
+export function getPlayedSounds(): MediaStream[] {
+  return [...watchedMedia.players].flatMap(({ srcObject, paused, muted }) => {
     const hasSound = srcObject instanceof MediaStream && srcObject.getAudioTracks().length > 0;
-    if (hasSound && !paused && !muted) context.createMediaStreamSource(srcObject).connect(analyser);
-  }
-  await new Promise((resolve) => setTimeout(resolve, 500));
-
-  const levels = new Float32Array(analyser.frequencyBinCount);
-  analyser.getFloatFrequencyData(levels);
-  await context.close();
-  const hertzPerBin = context.sampleRate / analyser.fftSize;
-  return tones.filter((tone) => levels[Math.round(tone / hertzPerBin)] > HEARD_DECIBELS);
-}
-
-async function readColor(picture: Locator): Promise<string | undefined> {
-  if ((await picture.count()) !== 1) return undefined;
-
-  return picture.evaluate(nameColor);
-}
-
-/** Nothing while the picture is dark. */
-export function nameColor(video: HTMLVideoElement): string | undefined {
-  const canvas = new OffscreenCanvas(1, 1).getContext("2d")!;
-  canvas.drawImage(video, 0, 0, 1, 1);
-  const [red, green, blue] = canvas.getImageData(0, 0, 1, 1).data;
-  if (Math.max(red, green, blue) < 100) return undefined;
-  return red > green && red > blue ? "red" : green > blue ? "green" : "blue";
+    return hasSound && !paused && !muted ? [srcObject] : [];
+  });
 }
 
 function withArguments(options: LaunchOptions, args: readonly string[]): LaunchOptions {
@@ -250,7 +235,8 @@ async function makeDevices(folder: string, name: Name): Promise<readonly string[
   const { yuv, tone } = SURROUNDINGS[name];
   const [picture, sound] = [join(folder, `${name}.y4m`), join(folder, `${name}.wav`)];
   await writeFile(picture, drawPicture(yuv));
-  await writeFile(sound, recordTone(tone));
+  // The browser repeats it.
+  await writeFile(sound, recordTone(tone, 1));
   return [
     `--use-file-for-fake-video-capture=${picture}`,
     `--use-file-for-fake-audio-capture=${sound}`,
@@ -266,27 +252,4 @@ function drawPicture([y, u, v]: readonly [number, number, number]): Buffer {
     Buffer.alloc(size / 4, u),
     Buffer.alloc(size / 4, v),
   ]);
-}
-
-/** A second, which the browser repeats. */
-function recordTone(hertz: number): Buffer {
-  const sound = Buffer.alloc(WAV_HEADER_BYTES + SOUND_RATE * 2);
-  sound.write("RIFF", 0);
-  sound.writeUInt32LE(sound.length - 8, 4);
-  sound.write("WAVEfmt ", 8);
-  // 16 bytes of format: plain samples, one channel, their rate, bytes a second, bytes and bits a sample.
-  sound.writeUInt32LE(16, 16);
-  sound.writeUInt16LE(1, 20);
-  sound.writeUInt16LE(1, 22);
-  sound.writeUInt32LE(SOUND_RATE, 24);
-  sound.writeUInt32LE(SOUND_RATE * 2, 28);
-  sound.writeUInt16LE(2, 32);
-  sound.writeUInt16LE(16, 34);
-  sound.write("data", 36);
-  sound.writeUInt32LE(SOUND_RATE * 2, 40);
-  for (let sample = 0; sample < SOUND_RATE; sample++) {
-    const level = Math.sin((2 * Math.PI * hertz * sample) / SOUND_RATE) * 8_000;
-    sound.writeInt16LE(Math.round(level), WAV_HEADER_BYTES + sample * 2);
-  }
-  return sound;
 }

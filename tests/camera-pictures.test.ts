@@ -3,11 +3,11 @@ import { readFile } from "node:fs/promises";
 import type { LocalVideoOptions } from "../src/media/client/call-options.ts";
 import type { CallPage } from "./call-page/call-page.ts";
 import { expect, type Person } from "./fixtures.ts";
-import { testWithPage } from "./small-pages.ts";
+import { test } from "./room-callers.ts";
+import type { Place } from "./senses.ts";
 
 declare const callPage: CallPage;
 
-const test = testWithPage("call-page");
 test.describe.configure({ timeout: 60_000 });
 
 /** What the camera films, row by row, and the pictures that are drawn over it. */
@@ -64,47 +64,23 @@ const changes: Change[] = [
 
 /** Films four coloured fields in place of a room. */
 async function film({ page }: Person, option: Small = {}): Promise<void> {
-  await page.evaluate(async (small) => {
-    const canvas = Object.assign(document.createElement("canvas"), { width: 640, height: 480 });
-    const context = canvas.getContext("2d")!;
-    let count = 0;
-    setInterval(() => {
-      for (const [index, color] of ["red", "lime", "blue", "white"].entries()) {
-        context.fillStyle = color;
-        context.fillRect((index % 2) * 320, Math.floor(index / 2) * 240, 320, 240);
-      }
-      context.fillStyle = "gray";
-      context.fillRect(300, 220, 20 + (count++ % 20), 20);
-    }, 50);
-    const [videoTrack] = canvas.captureStream().getVideoTracks();
-    await callPage.client.startLocalVideo({ option: { ...small, videoTrack } });
-  }, option);
+  await page.evaluate(
+    async ([small, scene]) => {
+      const videoTrack = callPage.paint(scene);
+      await callPage.client.startLocalVideo({ option: { ...small, videoTrack } });
+    },
+    [option, SCENE] as const,
+  );
 }
 
 /** The colours in the four corners of what arrives. */
-function see({ page }: Person, speaker: Person): Promise<string[] | undefined> {
-  return page.evaluate((userId) => {
-    const { remoteVideoTrack } = callPage.client.room.remotePublishedUserMap.get(userId) ?? {};
-    const video = remoteVideoTrack?.player.element as HTMLVideoElement | undefined;
-    if (!video?.videoWidth) return undefined;
-
-    const context = new OffscreenCanvas(8, 8).getContext("2d")!;
-    context.drawImage(video, 0, 0, 8, 8);
-    const name = (x: number, y: number) => {
-      const key = [...context.getImageData(x, y, 1, 1).data.subarray(0, 3)]
-        .map((value) => (value > 127 ? "1" : "0"))
-        .join("");
-      const names: Record<string, string> = {
-        "100": "red",
-        "010": "lime",
-        "001": "blue",
-        "111": "white",
-        "110": "yellow",
-      };
-      return names[key] ?? key;
-    };
-    return [`${name(1, 1)} ${name(6, 1)}`, `${name(1, 6)} ${name(6, 6)}`];
-  }, speaker.userID);
+async function see({ page }: Person, speaker: Person): Promise<string[] | undefined> {
+  const corners: Place[] = [0.2, 0.8].flatMap((y) => [0.2, 0.8].map((x): Place => [x, y]));
+  const colors = await page.evaluate(([userId, places]) => callPage.see(userId, places), [
+    speaker.userID,
+    corners,
+  ] as const);
+  return colors && [colors.slice(0, 2).join(" "), colors.slice(2).join(" ")];
 }
 
 test("others see the camera mirrored, turned, marked or hidden, and never a gap in between", async ({

@@ -1,10 +1,9 @@
 import type { CallPage } from "./call-page/call-page.ts";
 import { expect, type Person } from "./fixtures.ts";
-import { testWithPage } from "./small-pages.ts";
+import { expectPictures, test } from "./room-callers.ts";
 
 declare const callPage: CallPage;
 
-const test = testWithPage("call-page");
 test.describe.configure({ timeout: 90_000 });
 
 const WITH_PATIENCE = { timeout: 30_000 };
@@ -12,15 +11,7 @@ const WITH_PATIENCE = { timeout: 30_000 };
 /** Sends a green person whose mask, to the right, shows the upper half only. */
 async function publishMaskedPicture({ page }: Person): Promise<void> {
   await page.evaluate(async () => {
-    const canvas = Object.assign(document.createElement("canvas"), { width: 640, height: 240 });
-    const surface = canvas.getContext("2d")!;
-    setInterval(() => {
-      surface.fillStyle = "lime";
-      surface.fillRect(0, 0, 320, 240);
-      surface.fillStyle = "white";
-      surface.fillRect(320, 0, 320, 120);
-    }, 100);
-    const [videoTrack] = canvas.captureStream().getVideoTracks();
+    const videoTrack = callPage.paint(["lime white", "lime black"], 640, 240);
     await callPage.client.startLocalVideo({ option: { videoTrack } });
   });
 }
@@ -67,11 +58,7 @@ test("a friend is shown in a canvas, and without the room when the friend's clie
   await anna.page.evaluate(() => callPage.enter("balcony"));
   await publishMaskedPicture(anna);
   await ben.page.evaluate(() => callPage.enter("balcony"));
-  const receive = async () => {
-    const received = await ben.page.evaluate(() => callPage.getReceived());
-    return received[anna.userID]?.width ?? 0;
-  };
-  await expect.poll(receive, WITH_PATIENCE).toBeGreaterThan(0);
+  await expectPictures(ben, anna);
 
   const video = { userId: anna.userID, streamType: "main" } as const;
   await ben.page.evaluate(async (shown) => {

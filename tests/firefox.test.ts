@@ -4,25 +4,27 @@ import { launch } from "puppeteer-core";
 import {
   expectLine,
   expectToBeFree,
+  getPlayedSounds,
+  HEARD_DECIBELS,
   hearTones,
-  nameColor,
   PATIENCE,
   press,
   test,
   watchMedia,
 } from "./callers.ts";
 import { expect, openChat, register, SESSION_STORAGE_KEY, write } from "./fixtures.ts";
+import { measureTones, MIDDLE, readColors } from "./senses.ts";
 
 test.describe.configure({ timeout: 120_000 });
 
 const PROGRAM = "/usr/bin/firefox-esr";
-const TONES = { anna: [500], fay: [2000] };
+const TONES = { anna: 500, fay: 2000 };
 const PREFERENCES = {
   "intl.accept_languages": "zh-CN",
   "media.navigator.permission.disabled": true,
   // A camera that shows changing colours, a microphone that hears a tone, and loudspeakers that need no sound card.
   "media.navigator.streams.fake": true,
-  "media.navigator.audio.fake_frequency": TONES.fay[0],
+  "media.navigator.audio.fake_frequency": TONES.fay,
   "media.cubeb.force_mock_context": true,
   "media.autoplay.default": 0,
   "media.autoplay.blocking_policy": 0,
@@ -60,12 +62,21 @@ test("Firefox and Chromium write to each other, and talk with picture and sound"
 
     await press(anna, "视频通话");
     await page.locator("::-p-aria(接听)").click();
-    const faysPicture = anna.page.locator(`[id="${fay.userID}"] video`);
-    const annasPicture = await page.waitForSelector(`[id="${anna.userID}"] video`);
-    await expect.poll(() => faysPicture.evaluate(nameColor), PATIENCE).toBeDefined();
-    await expect.poll(() => annasPicture!.evaluate(nameColor), PATIENCE).toBe("red");
-    await expect.poll(() => anna.page.evaluate(hearTones, TONES.fay), PATIENCE).toEqual(TONES.fay);
-    await expect.poll(() => page.evaluate(hearTones, TONES.anna), PATIENCE).toEqual(TONES.anna);
+    const seeAnna = () => page.$$eval(`[id="${anna.userID}"] video`, readColors, [MIDDLE]);
+    await expect.poll(seeAnna, PATIENCE).toEqual(["red"]);
+    const seeFay = async () => {
+      const picture = anna.page.locator(`[id="${fay.userID}"] video`);
+      const [color = "black"] = (await picture.evaluateAll(readColors, [MIDDLE])) ?? [];
+      return color;
+    };
+    await expect.poll(seeFay, PATIENCE).not.toBe("black");
+    const hearAnna = async () => {
+      const sounds = await page.evaluateHandle(getPlayedSounds);
+      const [level] = await sounds.evaluate(measureTones, [TONES.anna]);
+      return level;
+    };
+    await expect.poll(hearAnna, PATIENCE).toBeGreaterThan(HEARD_DECIBELS);
+    await expect.poll(() => hearTones(anna, [TONES.fay]), PATIENCE).toEqual([TONES.fay]);
 
     await page.locator("::-p-aria(挂断)").click();
     await expectToBeFree(anna);

@@ -3,6 +3,7 @@ import { QVMRVideoEncParam } from "../src/media-cloud/types/records.ts";
 import { QVMRVideoResolution } from "../src/media-cloud/types/video-resolution.ts";
 import type { CloudPage } from "./cloud-page/cloud-page.ts";
 import { expect, type Person } from "./fixtures.ts";
+import { type Place, readColors } from "./senses.ts";
 import { testWithPage } from "./small-pages.ts";
 
 declare const cloudPage: CloudPage;
@@ -58,27 +59,8 @@ async function openMix({ page }: Person, sources: QVMRMediaSource[]): Promise<vo
 
 /** The colours that a view shows at these places of the mix. */
 function see({ page }: Person, view: "own" | "other"): Promise<string[] | undefined> {
-  return page.evaluate(
-    ([id, places]) => {
-      const video = document.querySelector<HTMLVideoElement>(`#${id} video`);
-      if (!video?.videoWidth) return undefined;
-
-      const context = new OffscreenCanvas(1280, 720).getContext("2d")!;
-      context.drawImage(video, 0, 0, 1280, 720);
-      const names: Record<string, string> = {
-        "000": "black",
-        "010": "green",
-        "110": "yellow",
-        "101": "magenta",
-      };
-      return places.map(([x, y]) => {
-        const color = [...context.getImageData(x, y, 1, 1).data.subarray(0, 3)];
-        const key = color.map((value) => (value > 100 ? "1" : "0")).join("");
-        return names[key] ?? key;
-      });
-    },
-    [view, PLACES] as const,
-  );
+  const places = PLACES.map(([x, y]): Place => [x / 1280, y / 720]);
+  return page.locator(`#${view} video`).evaluateAll(readColors, places);
 }
 
 async function expectToSee(
@@ -133,10 +115,10 @@ test("a camera, a screen, a picture and a text are sent as one, and follow mouse
   await openMix(anna, [camera, screen, picture, text]);
   expect(await countFiles()).toBeGreaterThan(0);
   await anna.page.evaluate(() => cloudPage.cloud.getMediaMixingManager().startPublish());
-  await expectToSee(ben, "other", "green", "green", "yellow", "magenta");
+  await expectToSee(ben, "other", "lime", "lime", "yellow", "magenta");
 
   await dragWithMouse(anna, IN_PICTURE, [320, 236]);
-  await expectToSee(ben, "other", "yellow", "green", "black", "magenta");
+  await expectToSee(ben, "other", "yellow", "lime", "black", "magenta");
   await dragWithFinger(anna, [640, 360], [1280, 720]);
   await expectToSee(ben, "other", "yellow", "yellow", "yellow", "magenta");
 
@@ -144,7 +126,7 @@ test("a camera, a screen, a picture and a text are sent as one, and follow mouse
   const expectToSeeCamera = () =>
     expect
       .poll(async () => (await see(ben, "other"))?.slice(0, 2), { timeout: 30_000 })
-      .toEqual(["green", "green"]);
+      .toEqual(["lime", "lime"]);
   await anna.page.evaluate(async () => {
     await cloudPage.cloud.exitRoom();
     await cloudPage.call("studio");
@@ -189,7 +171,7 @@ test("sources can be refused, end by themselves, and grow with the mix", async (
     };
   });
   await openMix(anna, [screen, picture]);
-  await expectToSee(anna, "own", "black", "green", "yellow", "black");
+  await expectToSee(anna, "own", "black", "lime", "yellow", "black");
 
   const add = (source: QVMRMediaSource) =>
     page.evaluate(

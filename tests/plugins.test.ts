@@ -3,66 +3,28 @@ import { readFile } from "node:fs/promises";
 import { AudioPlayerMode } from "../src/media/base/enums.ts";
 import type { CallPage } from "./call-page/call-page.ts";
 import { expect, type Person } from "./fixtures.ts";
-import { testWithPage } from "./small-pages.ts";
+import { enterAndPublish, expectPictures, test } from "./room-callers.ts";
+import { recordTone } from "./tone-file.ts";
 
 declare const callPage: CallPage;
-
-const test = testWithPage("call-page");
 
 // Two browsers that film take their time on a busy machine.
 test.describe.configure({ timeout: 60_000 });
 
 const TONE_SECONDS = 4;
-const SAMPLE_RATE = 16_000;
 /** A start code, and the parameters that stand before each key frame. */
 const H264_BEGINNING = [0, 0, 0, 1, 0x67];
 
-async function enterAndPublish({ page }: Person, room: string): Promise<void> {
-  await page.evaluate((roomId) => callPage.enter(roomId), room);
-  await page.evaluate(() => callPage.publish());
-}
-
 /** How much louder the tone arrives than what lies beside it, in decibels. */
-function measureTone(listener: Person, speaker: Person, hertz: number): Promise<number> {
-  return listener.page.evaluate(
-    async ([userId, toneHz]) => {
-      const track = callPage.client.getAudioTrack(userId);
-      if (!track) return 0;
+async function measureTone(listener: Person, speaker: Person, hertz: number): Promise<number> {
+  const levels = await listener.page.evaluate(([userId, tones]) => callPage.hear(userId, tones), [
+    speaker.userID,
+    [hertz, hertz * 0.9, hertz * 1.1],
+  ] as const);
+  if (!levels) return 0;
 
-      const context = new AudioContext();
-      const analyser = new AnalyserNode(context, { fftSize: 4096, smoothingTimeConstant: 0 });
-      context.createMediaStreamSource(new MediaStream([track])).connect(analyser);
-      await new Promise((resolve) => setTimeout(resolve, 300));
-      const levels = new Float32Array(analyser.frequencyBinCount);
-      analyser.getFloatFrequencyData(levels);
-      const levelAt = (hertz: number) =>
-        Math.max(-150, levels[Math.round((hertz / context.sampleRate) * analyser.fftSize)]);
-      await context.close();
-      return levelAt(toneHz) - Math.max(levelAt(toneHz * 0.9), levelAt(toneHz * 1.1));
-    },
-    [speaker.userID, hertz] as const,
-  );
-}
-
-/** A sound file. */
-function makeTone(hertz: number): Buffer {
-  const samples = Int16Array.from({ length: TONE_SECONDS * SAMPLE_RATE }, (_, index) =>
-    Math.round(8000 * Math.sin((2 * Math.PI * hertz * index) / SAMPLE_RATE)),
-  );
-  const header = Buffer.alloc(44);
-  header.write("RIFF", 0);
-  header.writeUInt32LE(36 + samples.byteLength, 4);
-  header.write("WAVEfmt ", 8);
-  header.writeUInt32LE(16, 16);
-  header.writeUInt16LE(1, 20);
-  header.writeUInt16LE(1, 22);
-  header.writeUInt32LE(SAMPLE_RATE, 24);
-  header.writeUInt32LE(SAMPLE_RATE * 2, 28);
-  header.writeUInt16LE(2, 32);
-  header.writeUInt16LE(16, 34);
-  header.write("data", 36);
-  header.writeUInt32LE(samples.byteLength, 40);
-  return Buffer.concat([header, Buffer.from(samples.buffer)]);
+  const [tone, ...neighbours] = levels;
+  return tone - Math.max(...neighbours);
 }
 
 test("music is heard by the others until it ends, also from a server that players dislike", async ({
@@ -74,11 +36,12 @@ test("music is heard by the others until it ends, also from a server that player
   await anna.page.route("**/song.wav", (route) =>
     route.request().resourceType() === "media"
       ? route.fulfill({ status: 403 })
-      : route.fulfill({ body: makeTone(4000) }),
+      : route.fulfill({ body: recordTone(4000, TONE_SECONDS) }),
   );
 
+  const song = recordTone(3000, TONE_SECONDS).toString("base64");
   const songs = [
-    { hertz: 3000, url: `data:audio/wav;base64,${makeTone(3000).toString("base64")}` },
+    { hertz: 3000, url: `data:audio/wav;base64,${song}` },
     { hertz: 4000, url: "/song.wav" },
   ];
   for (const { hertz, url } of songs) {
@@ -100,7 +63,7 @@ test("music is heard by the others until it ends, also from a server that player
 test("a voice that the browser can't decode is heard all the same", async ({ anna, ben }) => {
   await enterAndPublish(anna, "tower");
   await enterAndPublish(ben, "tower");
-  await expect.poll(() => getPictureCount(ben, anna), { timeout: 20_000 }).toBeGreaterThan(5);
+  await expectPictures(ben, anna);
 
   const voice = await ben.page.evaluateHandle(
     (userId) => callPage.client.room.remotePublishedUserMap.get(userId)!.remoteAudioTrack,
@@ -123,7 +86,7 @@ test("a developer records what is sent and received, as files that players can b
   await enterAndPublish(anna, "studio");
   await ben.page.goto("/?qvmrDebug=1");
   await enterAndPublish(ben, "studio");
-  await expect.poll(() => getPictureCount(ben, anna), { timeout: 20_000 }).toBeGreaterThan(5);
+  await expectPictures(ben, anna);
 
   const dialog = ben.page.getByRole("region", { name: "Call debugging" });
   await dialog.getByLabel("Seconds").fill("2");
@@ -136,8 +99,7 @@ test("a developer records what is sent and received, as files that players can b
     await expect(dialog.getByRole("status")).toHaveText(/^Saved \d\d frames$/);
   }
 
-  const seen = await getPictureCount(ben, anna);
-  await expect.poll(() => getPictureCount(ben, anna)).toBeGreaterThan(seen + 5);
+  await expectPictures(ben, anna);
   await dialog.getByRole("button", { name: "Close" }).click();
   await expect(dialog).toBeHidden();
 });
@@ -149,7 +111,7 @@ test("messages inside pictures arrive byte for byte, and in their order", async 
   }
   await enterAndPublish(anna, "letters");
   await enterAndPublish(ben, "letters");
-  await expect.poll(() => getPictureCount(ben, anna), { timeout: 20_000 }).toBeGreaterThan(5);
+  await expectPictures(ben, anna);
 
   // What looks like the beginning of a picture, with lengths of every form.
   const messages = [3, 255, 1000].map((length) =>
@@ -169,8 +131,3 @@ test("messages inside pictures arrive byte for byte, and in their order", async 
   }, messages);
   expect(await received.evaluate(({ all }) => all)).toEqual(messages);
 });
-
-async function getPictureCount(listener: Person, speaker: Person): Promise<number> {
-  const received = await listener.page.evaluate(() => callPage.getReceived());
-  return received[speaker.userID]?.pictures ?? 0;
-}

@@ -2,25 +2,13 @@ import type { ClientEvents } from "../src/media/index.ts";
 import { MutedFlag } from "../src/media/protocol/index.ts";
 import type { CallPage, Received } from "./call-page/call-page.ts";
 import { expect, openPerson, type Person, withoutNetwork } from "./fixtures.ts";
+import { enterAndPublish, getReceived, test } from "./room-callers.ts";
 import type { LocalService } from "./service.ts";
-import { testWithPage } from "./small-pages.ts";
 
 declare const callPage: CallPage;
 
-const test = testWithPage("call-page");
-
 // Two browsers that film, and a service that starts again, take their time on a busy machine.
 test.describe.configure({ timeout: 60_000 });
-
-async function enterAndPublish({ page }: Person, room: string): Promise<void> {
-  await page.evaluate((roomId) => callPage.enter(roomId), room);
-  await page.evaluate(() => callPage.publish());
-}
-
-async function getReceived(listener: Person, speaker: Person): Promise<Received | undefined> {
-  const received = await listener.page.evaluate(() => callPage.getReceived());
-  return received[speaker.userID];
-}
 
 /** Whether new sound and new pictures come in. */
 async function expectToReceive(listener: Person, speaker: Person): Promise<void> {

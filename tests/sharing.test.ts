@@ -1,10 +1,10 @@
 import type { CallPage } from "./call-page/call-page.ts";
 import { expect, type Person } from "./fixtures.ts";
-import { testWithPage } from "./small-pages.ts";
+import { test } from "./room-callers.ts";
+import { MIDDLE } from "./senses.ts";
 
 declare const callPage: CallPage;
 
-const test = testWithPage("call-page");
 // Two browsers that film take their time on a busy machine.
 test.describe.configure({ timeout: 60_000 });
 
@@ -13,6 +13,7 @@ const VOICE = 500;
 const FILM = 2000;
 const FACE = "red";
 const SCREEN = "lime";
+const HEARD_DECIBELS = -55;
 const PATIENCE = { timeout: 20_000 };
 
 /** Enters with a camera and a microphone, and has a screen with sound ready. */
@@ -29,24 +30,21 @@ async function enter({ page }: Person, room: string): Promise<void> {
         tone.start();
         return sound.stream.getAudioTracks()[0];
       };
-      const show = (color: string) => {
-        const canvas = Object.assign(document.createElement("canvas"), { width: 320, height: 240 });
-        const surface = canvas.getContext("2d")!;
-        surface.fillStyle = color;
-        setInterval(() => surface.fillRect(0, 0, 320, 240), 50);
-        return canvas.captureStream().getVideoTracks()[0];
-      };
       Object.assign(window, {
         startShare: (publish: boolean) =>
           callPage.client.startScreenShare({
             publish,
-            option: { systemAudio: true, videoTrack: show(screen), audioTrack: hum(film) },
+            option: {
+              systemAudio: true,
+              videoTrack: callPage.paint([screen], 320, 240),
+              audioTrack: hum(film),
+            },
           }),
       });
       const { client } = callPage;
       await callPage.enter(strRoomId);
       await client.startLocalAudio({ option: { audioTrack: hum(voice) } });
-      await client.startLocalVideo({ option: { videoTrack: show(face) } });
+      await client.startLocalVideo({ option: { videoTrack: callPage.paint([face], 320, 240) } });
     },
     [room, VOICE, FILM, FACE, SCREEN] as const,
   );
@@ -62,42 +60,20 @@ async function speak({ page }: Person, options: { publish?: boolean; mute?: bool
 }
 
 /** Which of the tones arrive, and the colours of the camera's picture and the screen's. Who is said to be muted makes no silence. */
-function perceive({ page }: Person, speaker: Person): Promise<string> {
-  return page.evaluate(
-    async ([userId, tones]) => {
-      const HEARD_DECIBELS = -70;
-      const user = callPage.client.room.remotePublishedUserMap.get(userId);
-      if (!user) return "";
-
-      const perceived: (number | string)[] = [];
-      const { remoteAudioTrack, remoteVideoTrack, remoteAuxiliaryTrack } = user;
-      if (remoteAudioTrack.isAvailable && remoteAudioTrack.mediaTrack) {
-        const context = new AudioContext();
-        const analyser = new AnalyserNode(context, { fftSize: 4096 });
-        const stream = new MediaStream([remoteAudioTrack.mediaTrack]);
-        context.createMediaStreamSource(stream).connect(analyser);
-        await new Promise((resolve) => setTimeout(resolve, 300));
-        const levels = new Float32Array(analyser.frequencyBinCount);
-        analyser.getFloatFrequencyData(levels);
-        const hertzPerBin = context.sampleRate / analyser.fftSize;
-        await context.close();
-        const heardTones = tones.filter(
-          (tone) => levels[Math.round(tone / hertzPerBin)] > HEARD_DECIBELS,
-        );
-        perceived.push(...(heardTones.length > 0 ? heardTones : ["silence"]));
-      }
-      for (const track of [remoteVideoTrack, remoteAuxiliaryTrack]) {
-        const video = track.player.element as HTMLVideoElement | undefined;
-        if (!track.isAvailable || !video?.videoWidth) continue;
-        const surface = new OffscreenCanvas(1, 1).getContext("2d")!;
-        surface.drawImage(video, 0, 0, 1, 1);
-        const [red, green] = surface.getImageData(0, 0, 1, 1).data;
-        perceived.push(red > 127 ? "red" : green > 127 ? "lime" : "black");
-      }
-      return perceived.join(" ");
-    },
-    [speaker.userID, [VOICE, FILM]] as const,
+async function perceive({ page }: Person, speaker: Person): Promise<string> {
+  const tones = [VOICE, FILM];
+  const { levels, colors } = await page.evaluate(
+    async ([userId, asked, place]) => ({
+      levels: await callPage.hear(userId, asked),
+      colors: (["camera", "screen"] as const).flatMap(
+        (stream) => callPage.see(userId, [place], stream) ?? [],
+      ),
+    }),
+    [speaker.userID, tones, MIDDLE] as const,
   );
+  const heard = tones.filter((_, index) => levels && levels[index] > HEARD_DECIBELS);
+  const silence = levels && heard.length === 0 ? ["silence"] : [];
+  return [...heard, ...silence, ...colors].join(" ");
 }
 
 test("a microphone that is off stays off while a screen is shared with its sound, and the other way round", async ({

@@ -3,12 +3,10 @@ import { join } from "node:path";
 
 import type { CallPage } from "./call-page/call-page.ts";
 import { expect, type Person } from "./fixtures.ts";
-import { testWithPage } from "./small-pages.ts";
+import { test } from "./room-callers.ts";
 
 declare const callPage: CallPage;
 declare const filmVolume: GainNode;
-
-const test = testWithPage("call-page");
 
 // Sound has to be listened to for a while.
 test.describe.configure({ timeout: 90_000 });

@@ -7,9 +7,11 @@ import type { Downlink } from "../../src/media/room/transport/downlink.ts";
 import { LocalVideoTrack } from "../../src/media/track/camera-track.ts";
 import type { FrameProcessor } from "../../src/media/track/frame-pipelines.ts";
 import type { LocalMixVideoTrack } from "../../src/media/track/mix-track.ts";
+import type { VideoPlayer } from "../../src/media/track/players/video-player.ts";
 import type { RemoteVideoTrack } from "../../src/media/track/remote-video-track.ts";
 import type { DecodeDowngrade } from "../../src/media/track/track-events.ts";
 import type { VideoManager } from "../../src/media/track/video-manager.ts";
+import { measureTones, type Place, readColors } from "../senses.ts";
 import { StandInDecoder } from "./stand-in-decoder.ts";
 
 export interface CallPage {
@@ -18,6 +20,12 @@ export interface CallPage {
   enter(roomId: string): Promise<void>;
   /** Begins to speak and to show oneself. */
   publish(): Promise<void>;
+  /** Films coloured fields, told as rows of names, in place of a room. */
+  paint(rows: readonly string[], width?: number, height?: number): MediaStreamTrack;
+  /** The colours in the picture of somebody's camera or screen. */
+  see(userId: string, places: readonly Place[], stream?: "camera" | "screen"): string[] | undefined;
+  /** How loud each tone is in what comes from somebody, in decibels. Nothing from whoever is said to be muted. */
+  hear(userId: string, tones: readonly number[]): Promise<number[] | undefined>;
   /** Lets messages travel inside pictures. To be called before the room is entered. */
   carryMessages(): void;
   /** A picture composed of others, as plug-ins make it, and a camera for it. */
@@ -52,6 +60,34 @@ const callPage: CallPage = {
   enter: (strRoomId) => client.enterRoom({ sdkAppId: APP_ID, userId, userSig, strRoomId }),
   async publish() {
     await Promise.all([client.startLocalAudio(), client.startLocalVideo()]);
+  },
+  paint(rows, width = 640, height = 480) {
+    const canvas = Object.assign(document.createElement("canvas"), { width, height });
+    const surface = canvas.getContext("2d")!;
+    const fields = rows.map((row) => row.split(" "));
+    const paintFields = () => {
+      for (const [row, colors] of fields.entries()) {
+        const [fieldWidth, fieldHeight] = [width / colors.length, height / fields.length];
+        for (const [column, color] of colors.entries()) {
+          surface.fillStyle = color;
+          surface.fillRect(column * fieldWidth, row * fieldHeight, fieldWidth, fieldHeight);
+        }
+      }
+    };
+    setInterval(paintFields, 50);
+    return canvas.captureStream().getVideoTracks()[0];
+  },
+  see(id, places, stream = "camera") {
+    const user = client.room.remotePublishedUserMap.get(id);
+    const track = stream === "camera" ? user?.remoteVideoTrack : user?.remoteAuxiliaryTrack;
+    const picture = (track?.player as VideoPlayer | undefined)?.elementToRender;
+    const isSeen = track?.isAvailable && picture;
+    return isSeen ? readColors([picture as HTMLVideoElement], places) : undefined;
+  },
+  async hear(id, tones) {
+    const track = client.room.remotePublishedUserMap.get(id)?.remoteAudioTrack;
+    const isHeard = track?.isAvailable && track.mediaTrack;
+    return isHeard ? measureTones([new MediaStream([track.mediaTrack!])], tones) : undefined;
   },
   carryMessages() {
     const { videoManager } = client.room;

@@ -3,6 +3,7 @@ import { loggerManager } from "../../src/media/base/reports/logger.ts";
 import { Canvas2dVideoContext } from "../../src/media/track/graph/canvas-2d-context.ts";
 import type { VideoContext } from "../../src/media/track/graph/video-context.ts";
 import { WebGLVideoContext } from "../../src/media/track/graph/webgl-context.ts";
+import { type Place, readColors } from "../senses.ts";
 
 export type ContextKind = "webgl" | "2d";
 
@@ -23,6 +24,9 @@ const FRAME_RATE = 15;
 const WIDTH = 640;
 const HEIGHT = 480;
 const COLORS = ["red", "lime", "blue", "white"];
+const CORNERS: readonly Place[] = [0.25, 0.75].flatMap((y) =>
+  [0.25, 0.75].map((x): Place => [x, y]),
+);
 
 let context: VideoContext;
 let output: MediaStreamTrack;
@@ -44,9 +48,7 @@ const picturePage: PicturePage = {
       surface.drawImage(picture, 0, 0);
       return index < 2;
     });
-    return [0.25, 0.75].flatMap((y) =>
-      [0.25, 0.75].map((x) => nameColor(surface.getImageData(x * WIDTH, y * HEIGHT, 1, 1).data)),
-    );
+    return readColors([surface.canvas], CORNERS) ?? [];
   },
 
   async countPictures(seconds) {
@@ -123,10 +125,4 @@ async function readPictures(wantsMore: (picture: VideoFrame, index: number) => b
     if (isEnough) break;
   }
   track.stop();
-}
-
-/** The nearest of the painted colours. */
-function nameColor([red, green, blue]: Uint8ClampedArray): string {
-  if (red > 128) return green > 128 ? "white" : "red";
-  return blue > 128 ? "blue" : "lime";
 }
