@@ -72,7 +72,6 @@ export class EngineDevices {
 
   /** However often it is asked for, each change is told once. */
   watch(): void {
-    this.cloud.off("onDeviceChange", this.handleChange);
     this.cloud.on("onDeviceChange", this.handleChange);
   }
 

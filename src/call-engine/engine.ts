@@ -1,4 +1,5 @@
 import {
+  Emitter,
   hideSecrets,
   isRecord,
   type JsonRecord,
@@ -8,7 +9,6 @@ import {
 } from "#common";
 import { type QVMRCloud, type QVMRDeviceInfo, QVMRVideoFillMode } from "#media-cloud";
 import type { ChatInstance } from "#messaging";
-import EventEmitter from "eventemitter3";
 
 import { type CallCoreEdge, decode } from "./call-core/edge.ts";
 import { type CallEventContents, QEPCallEvent } from "./call-core/events.ts";
@@ -119,7 +119,9 @@ export interface CoreResult {
 }
 
 /** One for the whole page: who listens stays when the engine is made anew. */
-const emitter = new EventEmitter();
+const emitter = new Emitter<{
+  [Name in EngineEventName]: [contents: EngineEvents[Name]];
+}>();
 
 /** How the call screens place, answer and end calls. */
 export class QEPCallEngine {
@@ -165,14 +167,14 @@ export class QEPCallEngine {
   /** Whoever waits for "ready" when it has been told already hears it at once. */
   static once<Name extends EngineEventName>(event: Name, handler: EngineListener<Name>): void {
     emitter.once(event, handler);
-    if (event === "ready" && this.isWasmReady) emitter.emit("ready");
+    if (event === "ready" && this.isWasmReady) emitter.emit("ready", undefined);
   }
 
   static setModule(module: CallEngineModule): void {
     callEngineLogger.info("QEPCallEngineWASM ready!");
     this.Module = module;
     this.isWasmReady = true;
-    emitter.emit("ready");
+    emitter.emit("ready", undefined);
   }
 
   constructor(options: EngineOptions) {
@@ -536,15 +538,15 @@ export class QEPCallEngine {
       this.cameraWishes.cancel();
     }
     if (Object.keys(contents).length === 0) {
-      emitter.emit(event);
+      tell(event);
       return;
     }
 
-    emitter.emit(event, contents);
+    tell(event, contents);
     if (event === QEPCallEvent.ON_CALL_RECEIVED) {
       this.callMediaType = readNumber(contents.callMediaType) === 2 ? 2 : 1;
     }
-    for (const copy of COPIES[event] ?? []) emitter.emit(copy, contents);
+    for (const copy of COPIES[event] ?? []) tell(copy, contents);
     if (FREQUENT_EVENTS.includes(event)) return;
 
     this.logger.info(event, { type: "api", text: { emitterData: contents } });
@@ -589,6 +591,11 @@ export class QEPCallEngine {
       isfromchat: String(this.isExternalKov),
     };
   }
+}
+
+/** The core names events, and says what they hold, in texts. */
+function tell(event: string, contents?: JsonRecord): void {
+  emitter.emit(event as EngineEventName, contents as never);
 }
 
 function createRefusal(fnName: string): QEPCallEngineError {

@@ -1,4 +1,11 @@
 /** Small helpers that know nothing of chats or calls, each used by at least two rooms. */
+export {
+  Emitter,
+  type Emits,
+  type EventTable,
+  type Listener,
+  type Registration,
+} from "./emitter.ts";
 export { isRecord, parseRecord, type JsonRecord } from "./json.ts";
 export { LatestCall } from "./latest-call.ts";
 export { isH5, isMobile, isPC } from "./layout-flags.ts";

@@ -7,7 +7,7 @@ const ADDRESS =
  * The pictures for people who have none of their own at hand, as they stand in profiles. The address is the same wherever
  * a page comes from, since each shows its own copy, and has the form that clients ask of a picture's address.
  */
-export const presetAvatars: readonly string[] = Array.from(
+export const presetAvatars: readonly string[] = /* @__PURE__ */ Array.from(
   { length: PRESET_COUNT },
   (_, index) => `${HOST}avatars/${index + 1}.png`,
 );

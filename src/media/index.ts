@@ -3,7 +3,6 @@ export type * from "./client/call-options.ts";
 export { QVMR } from "./client/media-client.ts";
 export type { ClientEvents, DeviceChange } from "./client/public-events.ts";
 export type { StatisticsReport } from "./client/statistics-report.ts";
-export { Emitter } from "./base/emitter.ts";
 export { ErrorCode, ErrorCodeDictionary } from "./base/errors/error-codes.ts";
 export { RtcError } from "./base/errors/public-error.ts";
 export { deepClone } from "./base/object-copies.ts";

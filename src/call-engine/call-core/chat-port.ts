@@ -1,5 +1,4 @@
-import { parseRecord, readText } from "#common";
-import EventEmitter from "eventemitter3";
+import { Emitter, parseRecord, readText } from "#common";
 
 import type { JSKov } from "../services/chat-bridge.ts";
 import { readCallContent, type CallContent, writeCallContent } from "./call-content.ts";
@@ -23,11 +22,11 @@ export type SignalAction = "invite" | "cancel" | "accept" | "reject" | "timeout"
 
 export interface ChatPortEvents {
   /** May come twice in a group: as a signal, and as a message. */
-  signal(signal: Signal): void;
+  signal: [signal: Signal];
   /** The messaging client has written into the chat by itself. */
-  written(message: object): void;
-  kickedOffline(): void;
-  signatureExpired(): void;
+  written: [message: object];
+  kickedOffline: [];
+  signatureExpired: [];
 }
 
 export interface Invitation {
@@ -45,7 +44,7 @@ export interface CallUser {
 }
 
 /** How calls use messages. Whatever sends answers with the message, which the chat shows as a line of the call. */
-export interface ChatPort extends Pick<EventEmitter<ChatPortEvents>, "on"> {
+export interface ChatPort extends Pick<Emitter<ChatPortEvents>, "on"> {
   readonly isConnected: boolean;
   login(user: CallUser): Promise<void>;
   logout(): Promise<void>;
@@ -79,7 +78,7 @@ const MESSAGE_ACTIONS: Readonly<Record<number, SignalAction | undefined>> = {
 };
 
 /** Messages over the chat bridge. */
-export class BridgedChat extends EventEmitter<ChatPortEvents> implements ChatPort {
+export class BridgedChat extends Emitter<ChatPortEvents> implements ChatPort {
   isConnected = true;
   /** The messaging client refuses an answer while another one is on its way. */
   private lastAnswer: Promise<unknown> = Promise.resolve();

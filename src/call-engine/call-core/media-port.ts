@@ -1,3 +1,4 @@
+import { Emitter } from "#common";
 import {
   MediaErrorCode,
   QVMRAppScene,
@@ -11,7 +12,6 @@ import {
   QVMRVideoResolutionMode,
   QVMRVideoStreamType,
 } from "#media-cloud";
-import EventEmitter from "eventemitter3";
 
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
 import { type CloudNews, type CloudOperations, JSQVMR } from "../services/media-bridge.ts";
@@ -28,24 +28,24 @@ export interface Room {
 }
 
 export interface MediaPortEvents {
-  entered(userID: string): void;
-  left(userID: string): void;
-  audioAvailable(userID: string, isAvailable: boolean): void;
-  videoAvailable(userID: string, isAvailable: boolean): void;
+  entered: [userID: string];
+  left: [userID: string];
+  audioAvailable: [userID: string, isAvailable: boolean];
+  videoAvailable: [userID: string, isAvailable: boolean];
   /** The user's own ID is empty. */
-  volumes(volumes: ReadonlyMap<string, number>): void;
+  volumes: [volumes: ReadonlyMap<string, number>];
   /** The user's own ID is empty. */
-  qualities(qualities: ReadonlyMap<string, number>): void;
+  qualities: [qualities: ReadonlyMap<string, number>];
   /** The service has taken this user out of the room. */
-  removed(): void;
-  connectionLost(): void;
-  connectionRecovered(): void;
+  removed: [];
+  connectionLost: [];
+  connectionRecovered: [];
   /** The media client may have left the room. */
-  roomFailed(): void;
+  roomFailed: [];
 }
 
 /** How calls use rooms, camera and microphone. */
-export interface MediaPort extends Pick<EventEmitter<MediaPortEvents>, "on"> {
+export interface MediaPort extends Pick<Emitter<MediaPortEvents>, "on"> {
   /** Keeps who enters the rooms from now on. */
   setUser(user: CallUser): Promise<void>;
   enter(room: Room): Promise<void>;
@@ -121,7 +121,7 @@ interface RunningMethod {
 }
 
 /** Rooms and devices over the media bridge. */
-export class BridgedMedia extends EventEmitter<MediaPortEvents> implements MediaPort {
+export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort {
   private user: CallUser | undefined;
   private isInRoom = false;
   /** While the room is being left. */

@@ -9,7 +9,7 @@ const UNKNOWN_FAILURE = -1;
 const ERROR_LEVEL = 2;
 
 type CloudMethod = {
-  [Name in keyof QVMRCloud]: QVMRCloud[Name] extends (...args: never) => Promise<unknown>
+  [Name in keyof QVMRCloud]-?: QVMRCloud[Name] extends (...args: never) => Promise<unknown>
     ? Name
     : never;
 }[keyof QVMRCloud];
@@ -50,7 +50,7 @@ const RELAYS = {
   onConnectionLost: () => ({}),
   onConnectionRecovery: () => ({}),
 } satisfies {
-  readonly [Name in keyof QVMRCloudEvents]?: (...args: Parameters<QVMRCloudEvents[Name]>) => object;
+  readonly [Name in keyof QVMRCloudEvents]?: (...args: QVMRCloudEvents[Name]) => object;
 };
 const RELAYED_AS = { onRecvSEIMsg: "onReceiveSEIMessage" } as const;
 

@@ -1,5 +1,5 @@
+import { Emitter } from "#common";
 import type { QVMRCloud } from "#media-cloud";
-import EventEmitter from "eventemitter3";
 
 import { CallFailure } from "../call-core/call-failure.ts";
 import type { CallContent } from "../call-core/call-content.ts";
@@ -68,7 +68,7 @@ interface OpenInvitation extends Omit<SignalWithContent, "action"> {
 }
 
 /** One device's messaging client, with the rules of signaling. */
-export class MemoryChat extends EventEmitter<ChatPortEvents> implements ChatPort {
+export class MemoryChat extends Emitter<ChatPortEvents> implements ChatPort {
   isConnected = true;
   userID = "";
   private readonly invitations = new Map<string, OpenInvitation>();
@@ -209,7 +209,7 @@ export class MemoryChat extends EventEmitter<ChatPortEvents> implements ChatPort
 }
 
 /** One device's camera, microphone and way into rooms. */
-export class MemoryMedia extends EventEmitter<MediaPortEvents> implements MediaPort {
+export class MemoryMedia extends Emitter<MediaPortEvents> implements MediaPort {
   isCameraOn = false;
   isMicrophoneOn = false;
   userID = "";

@@ -1,5 +1,5 @@
+import { Emitter } from "#common";
 import type { EngineEvents } from "#call-engine";
-import EventEmitter from "eventemitter3";
 
 import type { CallEngine, EngineEventHandlerOf, EngineEventName } from "../service/call-engine.ts";
 
@@ -9,7 +9,9 @@ type Operation = Exclude<keyof CallEngine, "on" | "off">;
 export class FakeCallEngine {
   /** What has been asked, in order. */
   readonly asked: [operation: string, ...args: unknown[]][] = [];
-  readonly cloud = Object.assign(new EventEmitter(), { muteAllRemoteAudio: async () => {} });
+  readonly cloud = Object.assign(new Emitter<Record<string, unknown[]>>(), {
+    muteAllRemoteAudio: async () => {},
+  });
   readonly answers: { [Name in Operation]?: () => unknown } = {
     calls: () => Promise.resolve({ code: 0, data: { roomID: 0, strRoomID: "room" } }),
     getDeviceList: () => Promise.resolve([]),

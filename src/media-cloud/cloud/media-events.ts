@@ -1,5 +1,5 @@
+import type { Emitter } from "#common";
 import type { ClientEvents, QVMR } from "#media";
-import type EventEmitter from "eventemitter3";
 
 import { ExitRoomReason } from "../types/codes.ts";
 import { QVMRQuality, QVMRVideoStreamType } from "../types/enumerations.ts";
@@ -12,7 +12,7 @@ import type { ScreenShare } from "./screen-share.ts";
 import { toCloudStatistics } from "./statistics.ts";
 
 interface CloudParts {
-  readonly cloud: EventEmitter<QVMRCloudEvents>;
+  readonly cloud: Emitter<QVMRCloudEvents>;
   readonly devices: Readonly<Record<"camera" | "microphone" | "speaker", DeviceChoice>>;
   readonly screenShare: ScreenShare;
   readonly entrance: RoomEntrance;

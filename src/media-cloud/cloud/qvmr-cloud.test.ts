@@ -1,5 +1,5 @@
+import { Emitter } from "#common";
 import { ErrorCode, ErrorCodeDictionary, QVMR, RtcError } from "#media";
-import EventEmitter from "eventemitter3";
 import { beforeEach, expect, test, vi } from "vitest";
 
 import { ExitRoomReason, QVMRCloudErrorCode } from "../types/codes.ts";
@@ -22,7 +22,7 @@ const VIDEO_CALL = QVMRAppScene.QVMRAppSceneVideoCall;
 function createFakeClient() {
   const calls: unknown[][] = [];
   const failures = new Map<string, { code: number; extraCode?: number }>();
-  const events = new EventEmitter();
+  const events = new Emitter<Record<string, unknown[]>>();
   const client = new Proxy(events, {
     get(target, name: string) {
       if (name in target) return Reflect.get(target, name).bind(target) as unknown;

@@ -1,6 +1,5 @@
-import { isRecord, parseRecord } from "#common";
+import { Emitter, isRecord, parseRecord } from "#common";
 import { QVMR, RtcError, type Views } from "#media";
-import EventEmitter from "eventemitter3";
 
 import { QVMRMediaMixingManager } from "../mixing/mixing-manager.ts";
 import { ExitRoomReason, QVMRCloudErrorCode } from "../types/codes.ts";
@@ -61,7 +60,7 @@ const EVERYBODY = "*";
  * Rooms, devices and remote views for calls, as one object. What happens is told as events; how callers learn of a
  * failure stands for each method below the class. Members with an underscore are for the media cloud's own parts.
  */
-export class QVMRCloud extends EventEmitter<QVMRCloudEvents> {
+export class QVMRCloud extends Emitter<QVMRCloudEvents> {
   private static shared: QVMRCloud | undefined;
   private static readonly subClouds = new Set<QVMRCloud>();
   /** For the clouds that are made from now on. */

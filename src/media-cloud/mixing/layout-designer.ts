@@ -1,4 +1,4 @@
-import { Emitter } from "#media";
+import { Emitter } from "#common";
 
 import type { QVMRVideoResolutionMode } from "../types/enumerations.ts";
 import type { QVMRMediaSource } from "../types/mixing.ts";

@@ -1,5 +1,5 @@
+import type { Emitter } from "#common";
 import { deepClone, type MixerOptions, type MixerResult, type QVMR } from "#media";
-import type EventEmitter from "eventemitter3";
 
 import { ignoreAbort } from "../cloud/failures.ts";
 import type { QVMRCloud } from "../cloud/qvmr-cloud.ts";
@@ -47,7 +47,7 @@ export class MediaMixing {
     private readonly cloud: QVMRCloud,
     private readonly client: QVMR,
     /** Tells the callers what the user does. */
-    private readonly events: EventEmitter<MixingEvents>,
+    private readonly events: Emitter<MixingEvents>,
   ) {}
 
   async bindPreviewArea(view: HTMLElement | null = null): Promise<void> {

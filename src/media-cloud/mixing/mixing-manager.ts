@@ -1,5 +1,5 @@
+import { Emitter } from "#common";
 import type { QVMR } from "#media";
-import EventEmitter from "eventemitter3";
 
 import type { QVMRCloud } from "../cloud/qvmr-cloud.ts";
 import type { MixingEvents, MixPublishParams, QVMRMediaSource } from "../types/mixing.ts";
@@ -11,7 +11,7 @@ type Operation = Exclude<keyof MediaMixing, symbol>;
  * Makes the outgoing picture of several sources: cameras, screens, images, texts and videos. Calls do without it, so
  * that what it takes is loaded only when a preview is bound. A page has one, which belongs to the cloud that asked first.
  */
-export class QVMRMediaMixingManager extends EventEmitter<MixingEvents> {
+export class QVMRMediaMixingManager extends Emitter<MixingEvents> {
   private static shared: QVMRMediaMixingManager | undefined;
 
   static getInstance(cloud: QVMRCloud, client: QVMR): QVMRMediaMixingManager {

@@ -1,4 +1,4 @@
-import { Emitter } from "#media";
+import { Emitter } from "#common";
 
 import { followPointer, isDrag } from "./pointer-gestures.ts";
 

@@ -1,4 +1,4 @@
-import { Emitter } from "#media";
+import { Emitter } from "#common";
 
 import { type HandlePlace, resizeBox } from "./box-resizing.ts";
 import { followPointer } from "./pointer-gestures.ts";

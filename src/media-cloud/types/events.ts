@@ -5,43 +5,43 @@ import type { QVMRQualityInfo, QVMRStatistics, QVMRVolumeInfo } from "./records.
 /** What a `QVMRCloud` tells, each event with its arguments. */
 export interface QVMRCloudEvents {
   /** The milliseconds that it took, or a negative code. */
-  onEnterRoom(result: number): void;
-  onExitRoom(reason: ExitRoomReason): void;
-  onSwitchRole(code: number, message: string): void;
-  onError(code: number, message: string): void;
-  onWarning(warning: unknown): void;
+  onEnterRoom: [result: number];
+  onExitRoom: [reason: ExitRoomReason];
+  onSwitchRole: [code: number, message: string];
+  onError: [code: number, message: string];
+  onWarning: [warning: unknown];
 
-  onRemoteUserEnterRoom(userID: string): void;
-  onRemoteUserLeaveRoom(userID: string): void;
-  onUserAudioAvailable(userID: string, isAvailable: boolean): void;
+  onRemoteUserEnterRoom: [userID: string];
+  onRemoteUserLeaveRoom: [userID: string];
+  onUserAudioAvailable: [userID: string, isAvailable: boolean];
   /** The camera's picture. */
-  onUserVideoAvailable(userID: string, isAvailable: boolean): void;
+  onUserVideoAvailable: [userID: string, isAvailable: boolean];
   /** The shared screen. */
-  onUserSubStreamAvailable(userID: string, isAvailable: boolean): void;
+  onUserSubStreamAvailable: [userID: string, isAvailable: boolean];
   /** From 0 to 100; the user's own ID is empty. */
-  onUserVoiceVolume(volumes: readonly QVMRVolumeInfo[], count: number): void;
+  onUserVoiceVolume: [volumes: readonly QVMRVolumeInfo[], count: number];
   /** The service has no room for pictures of this user and for this user, or has it again. */
-  onSoundAloneChanged(isSoundAlone: boolean): void;
-  onNetworkQuality(local: QVMRQualityInfo, remotes: readonly QVMRQualityInfo[]): void;
-  onStatistics(statistics: QVMRStatistics): void;
+  onSoundAloneChanged: [isSoundAlone: boolean];
+  onNetworkQuality: [local: QVMRQualityInfo, remotes: readonly QVMRQualityInfo[]];
+  onStatistics: [statistics: QVMRStatistics];
   /** The user ID is empty for the user's own sound. */
-  onFirstAudioFrame(userID: string): void;
-  onFirstVideoFrame(userID: string, stream: "main" | "sub", width: number, height: number): void;
+  onFirstAudioFrame: [userID: string];
+  onFirstVideoFrame: [userID: string, stream: "main" | "sub", width: number, height: number];
   /** The browser wants a click before it plays. */
-  onAutoPlayFailed(failure: unknown): void;
-  onRecvSEIMsg(userID: string, text: string): void;
-  onRecvCustomCmdMsg(userID: string, commandID: number, sequence: number, data: unknown): void;
+  onAutoPlayFailed: [failure: unknown];
+  onRecvSEIMsg: [userID: string, text: string];
+  onRecvCustomCmdMsg: [userID: string, commandID: number, sequence: number, data: unknown];
 
-  onCameraDidReady(): void;
-  onMicDidReady(): void;
-  onSendFirstLocalAudioFrame(): void;
-  onSendFirstLocalVideoFrame(stream: QVMRVideoStreamType): void;
-  onScreenCaptureStopped(reason: number): void;
-  onSnapshotComplete(userID: string, stream: QVMRVideoStreamType, picture: unknown): void;
-  onDeviceChange(deviceID: string, type: QVMRDeviceType, state: QVMRDeviceState): void;
-  onTestMicVolume(volume: number): void;
+  onCameraDidReady: [];
+  onMicDidReady: [];
+  onSendFirstLocalAudioFrame: [];
+  onSendFirstLocalVideoFrame: [stream: QVMRVideoStreamType];
+  onScreenCaptureStopped: [reason: number];
+  onSnapshotComplete: [userID: string, stream: QVMRVideoStreamType, picture: unknown];
+  onDeviceChange: [deviceID: string, type: QVMRDeviceType, state: QVMRDeviceState];
+  onTestMicVolume: [volume: number];
 
-  onConnectionLost(): void;
-  onTryToReconnect(): void;
-  onConnectionRecovery(): void;
+  onConnectionLost: [];
+  onTryToReconnect: [];
+  onConnectionRecovery: [];
 }

@@ -73,10 +73,10 @@ export interface MixPublishParams {
 
 /** What the mixing tells, each event with its arguments. Sources are told as they were before. */
 export interface MixingEvents {
-  onSourceSelected(source: QVMRMediaSource | null): void;
-  onSourceMoved(source: QVMRMediaSource, rect: Rect): void;
-  onSourceResized(source: QVMRMediaSource, rect: Rect): void;
-  onRightButtonClicked(source: QVMRMediaSource | undefined): void;
+  onSourceSelected: [source: QVMRMediaSource | null];
+  onSourceMoved: [source: QVMRMediaSource, rect: Rect];
+  onSourceResized: [source: QVMRMediaSource, rect: Rect];
+  onRightButtonClicked: [source: QVMRMediaSource | undefined];
   /** The user has stopped sharing a screen, which is no source any more. */
-  onSourceDisconnected(source: QVMRMediaSource | null): void;
+  onSourceDisconnected: [source: QVMRMediaSource | null];
 }

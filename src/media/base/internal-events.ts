@@ -1,3 +1,5 @@
+import { Emitter } from "#common";
+
 import type { ScheduleResult } from "../protocol/index.ts";
 import type { HeartbeatReport } from "../quality/heartbeat-record.ts";
 import type { JoinParameters } from "../room/joining.ts";
@@ -10,7 +12,6 @@ import type { RemoteTrack } from "../track/remote-track.ts";
 import type { RemoteVideoTrack } from "../track/remote-video-track.ts";
 import type { Track } from "../track/track.ts";
 import type { PublishStateChange, PublishedUser } from "../track/user-manager.ts";
-import { Emitter } from "./emitter.ts";
 import type { ConnectionState, RemoteStreamType } from "./enums.ts";
 import type { LogRecord } from "./reports/logger.ts";
 

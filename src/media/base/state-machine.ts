@@ -1,4 +1,4 @@
-import { Emitter, type EventTable } from "./emitter.ts";
+import { Emitter, type EventTable } from "#common";
 
 /** The state of a machine at first, unless it names another. */
 export const INIT = "[*]";
@@ -159,8 +159,13 @@ export class StateMachine<Events extends StateEvents & EventTable<Events>> exten
   private setState(state: string, error?: Error): void {
     const previous = this.currentState;
     this.currentState = state;
-    this.deliver(state, [previous]);
-    this.deliver("stateChanged", [state, previous, error]);
+    this.tell(state, previous);
+    this.tell("stateChanged", state, previous, error);
+  }
+
+  /** `emit` for what all machines tell: by its type it knows only what one of them does. */
+  private tell(event: string, ...contents: unknown[]): void {
+    this.emit(event as keyof Events, ...(contents as Events[keyof Events]));
   }
 }
 

@@ -1,6 +1,6 @@
+import { Emitter } from "#common";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { Emitter } from "./emitter.ts";
 import { waitFor } from "./waiting.ts";
 
 type Events = { answer: [number: number]; lost: [isForGood: boolean] };

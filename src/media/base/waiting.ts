@@ -1,4 +1,4 @@
-import type { Emits, EventTable, Listener } from "./emitter.ts";
+import type { Emits, EventTable, Listener } from "#common";
 
 export const performanceNow = (): number => performance.now();
 

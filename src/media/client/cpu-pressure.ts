@@ -1,4 +1,5 @@
-import { Emitter } from "../base/emitter.ts";
+import { Emitter } from "#common";
+
 import { environment } from "../base/platform/environment.ts";
 import { eventLogger } from "../base/reports/event-log.ts";
 import { loggerManager } from "../base/reports/logger.ts";

@@ -1,6 +1,6 @@
+import { Emitter } from "#common";
 import { expect, test, vi } from "vitest";
 
-import { Emitter } from "../base/emitter.ts";
 import { getMuteStateFromFlag } from "../base/mute-state.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import type { Plugin, PluginClass, PluginCore } from "../plugins/plugin.ts";

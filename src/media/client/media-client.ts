@@ -1,3 +1,5 @@
+import { Emitter, type Listener } from "#common";
+
 import { isDebuggingWanted } from "../plugins/debug/debug-switch.ts";
 import { AutomaticEchoCanceller } from "../plugins/echo-canceller/automatic-start.ts";
 import { SEI } from "../plugins/sei/sei-plugin.ts";
@@ -5,7 +7,6 @@ import { createRoom } from "../room/create-room.ts";
 import { getCameras, getMicrophones, getSpeakers, type DeviceRecord } from "../track/devices.ts";
 import { wrapMethods } from "./calls/method-wrappers.ts";
 import { guardStaticMethods } from "./calls/static-methods.ts";
-import { Emitter, type Listener } from "../base/emitter.ts";
 import { FrameWorkType, UserRole, UserRoleNumber } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode, ErrorCode, ErrorCodeDictionary } from "../base/errors/error-codes.ts";

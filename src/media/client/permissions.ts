@@ -1,4 +1,5 @@
-import { Emitter } from "../base/emitter.ts";
+import { Emitter } from "#common";
+
 import { loggerManager } from "../base/reports/logger.ts";
 
 type DeviceKind = "camera" | "microphone";

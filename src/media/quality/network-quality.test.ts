@@ -1,6 +1,6 @@
+import { Emitter } from "#common";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 
-import { Emitter } from "../base/emitter.ts";
 import { NetworkQualityMonitorEvent } from "../base/enums.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import type { NetworkStatisticsPush } from "../protocol/index.ts";

@@ -1,4 +1,5 @@
-import { Emitter } from "../base/emitter.ts";
+import { Emitter } from "#common";
+
 import {
   ConnectionState,
   NetworkQualityMonitorEvent,

@@ -1,6 +1,6 @@
+import { Emitter } from "#common";
 import { afterAll, beforeEach, expect, it, vi } from "vitest";
 
-import { Emitter } from "../base/emitter.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import type { Scene } from "../base/scene.ts";
 import { SignalCommandCode } from "../protocol/index.ts";

@@ -1,4 +1,5 @@
-import { Emitter } from "../base/emitter.ts";
+import { Emitter } from "#common";
+
 import { CheckPermissionType, TIMER_TYPE } from "../base/enums.ts";
 import { environment } from "../base/platform/environment.ts";
 import { isMediaDevicesSupported, isUsedInHttpProtocol } from "../base/platform/media-devices.ts";

@@ -1,4 +1,5 @@
-import { Emitter, type EventTable } from "../base/emitter.ts";
+import { Emitter, type EventTable } from "#common";
+
 import type { Room } from "../room/room.ts";
 import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
 

@@ -1,6 +1,6 @@
+import { Emitter } from "#common";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { Emitter } from "../base/emitter.ts";
 import { LocalTrackEvent, MediaType, MutedFlag } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";

@@ -1,4 +1,5 @@
-import { Emitter } from "../base/emitter.ts";
+import { Emitter } from "#common";
+
 import { UserManagerEvent, UserRole, UserRoleNumber } from "../base/enums.ts";
 import { getMuteStateFromFlag, type RemoteMuteState } from "../base/mute-state.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";

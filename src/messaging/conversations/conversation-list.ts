@@ -231,7 +231,7 @@ export class ConversationDataHandler {
   private announceList(): void {
     const { notificationCenter, conversation, ssoLog } = this.core;
     const name = EVENT.CONVERSATION_LIST_UPDATED;
-    if (notificationCenter.getOuterEventEmitter().has(name)) {
+    if (notificationCenter.getOuterEventEmitter().hasListeners(name)) {
       const isSyncCompleted = conversation.syncConversationHandler.isSyncCompleted();
       notificationCenter.emitOuterEvent(name, new ListNews(this, isSyncCompleted));
     }

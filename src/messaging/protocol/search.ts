@@ -1,24 +1,8 @@
 import type { C2cMessageRecord, GroupMessageRecord } from "./message-records.ts";
 import { ElementType, type GroupType } from "./shared-values.ts";
 
-/** Whether people look for messages of a kind. */
-const IS_SEARCHED = {
-  [ElementType.MSG_TEXT]: true,
-  [ElementType.MSG_IMAGE]: true,
-  [ElementType.MSG_AUDIO]: true,
-  [ElementType.MSG_FILE]: true,
-  [ElementType.MSG_VIDEO]: true,
-  [ElementType.MSG_LOCATION]: true,
-  [ElementType.MSG_CUSTOM]: true,
-  [ElementType.MSG_MERGER]: true,
-  [ElementType.MSG_FACE]: false,
-  [ElementType.MSG_STREAM]: false,
-  [ElementType.MSG_GRP_TIP]: false,
-  [ElementType.MSG_GRP_SYS_NOTICE]: false,
-} as const satisfies Record<ElementType, boolean>;
-
 export type SearchedType = {
-  [Type in ElementType]: (typeof IS_SEARCHED)[Type] extends true ? Type : never;
+  [Type in ElementType]: ReturnType<typeof readSearched>[Type] extends true ? Type : never;
 }[ElementType];
 
 export const SEARCHED_TYPES = /* @__PURE__ */ listSearchedTypes();
@@ -110,6 +94,25 @@ export interface SearchGroupMembersAnswer extends SearchAnswer {
 }
 
 function listSearchedTypes(): SearchedType[] {
+  const isSearched = readSearched();
   const types = Object.values(ElementType);
-  return types.filter((type): type is SearchedType => IS_SEARCHED[type]);
+  return types.filter((type): type is SearchedType => isSearched[type]);
+}
+
+/** Whether people look for messages of a kind. A function, so that pages without a search leave it out. */
+function readSearched() {
+  return {
+    [ElementType.MSG_TEXT]: true,
+    [ElementType.MSG_IMAGE]: true,
+    [ElementType.MSG_AUDIO]: true,
+    [ElementType.MSG_FILE]: true,
+    [ElementType.MSG_VIDEO]: true,
+    [ElementType.MSG_LOCATION]: true,
+    [ElementType.MSG_CUSTOM]: true,
+    [ElementType.MSG_MERGER]: true,
+    [ElementType.MSG_FACE]: false,
+    [ElementType.MSG_STREAM]: false,
+    [ElementType.MSG_GRP_TIP]: false,
+    [ElementType.MSG_GRP_SYS_NOTICE]: false,
+  } as const satisfies Record<ElementType, boolean>;
 }

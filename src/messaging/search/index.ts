@@ -9,13 +9,6 @@ import {
   SEARCHED_TYPES,
 } from "../protocol/index.ts";
 
-const SEARCHED_GROUP_TYPES: readonly unknown[] = [
-  GroupType.GRP_PUBLIC,
-  GroupType.GRP_COMMUNITY,
-  GroupType.GRP_WORK,
-  GroupType.GRP_MEETING,
-];
-
 const list = (customValidator?: (values: readonly unknown[]) => unknown) => ({
   required: false,
   rules: ["array"],
@@ -57,6 +50,8 @@ export const CloudSearch = {
 
 /** Made when asked for: a page that searches nothing drops it all. */
 function createSearchRules(): ValidateConfig {
+  const { GRP_PUBLIC, GRP_COMMUNITY, GRP_WORK, GRP_MEETING } = GroupType;
+  const GROUP_TYPES = [GRP_PUBLIC, GRP_COMMUNITY, GRP_WORK, GRP_MEETING];
   const KEYWORDS = {
     keywordList: shortList("keywordList"),
     keywordListMatchType: text(
@@ -74,7 +69,7 @@ function createSearchRules(): ValidateConfig {
   };
   const GROUP_KEYWORDS = {
     ...PAGED_KEYWORDS,
-    groupTypeList: listOf(SEARCHED_GROUP_TYPES, "groupTypeList should be supported group type"),
+    groupTypeList: listOf(GROUP_TYPES, "groupTypeList should be supported group type"),
   };
 
   return {

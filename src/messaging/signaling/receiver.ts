@@ -79,7 +79,9 @@ export class SignalingReceiver {
   ): void {
     const { notificationCenter } = this.core;
     notificationCenter.unSubscribeOuterEvent(name, handler, context);
-    const isAnybodyLeft = notificationCenter.getOuterEventEmitter().has(NEW_INVITATION_RECEIVED);
+    const isAnybodyLeft = notificationCenter
+      .getOuterEventEmitter()
+      .hasListeners(NEW_INVITATION_RECEIVED);
     this.isListening &&= isAnybodyLeft;
   }
 

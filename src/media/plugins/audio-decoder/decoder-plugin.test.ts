@@ -1,6 +1,6 @@
+import { Emitter } from "#common";
 import { beforeEach, expect, test, vi } from "vitest";
 
-import { Emitter } from "../../base/emitter.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
 import { INIT } from "../../base/state-machine.ts";
 import type { Room } from "../../room/room.ts";

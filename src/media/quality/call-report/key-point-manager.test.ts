@@ -1,7 +1,7 @@
+import { Emitter } from "#common";
 import { gunzipSync, strFromU8 } from "fflate";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 
-import { Emitter } from "../../base/emitter.ts";
 import { MediaType } from "../../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import { getMuteStateFromFlag } from "../../base/mute-state.ts";

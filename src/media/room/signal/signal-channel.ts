@@ -1,6 +1,5 @@
-import { parseRecord } from "#common";
+import { Emitter, parseRecord } from "#common";
 
-import { Emitter } from "../../base/emitter.ts";
 import { ConnectionState } from "../../base/enums.ts";
 import { composeErrorMessage } from "../../base/errors/error-message.ts";
 import type { ConnectionStateChange } from "../../base/internal-events.ts";
@@ -526,7 +525,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
     if (frame.cmd === SignalCommandCode.JOIN_ROOM_RESULT && frame.code === AnswerCode.OK) {
       this.handleJoin(frame as IncomingSignalFrame<JoinAnswer>);
     }
-    this.deliver(event, [{ data: frame }]);
+    this.emit(event as SignalResponseEvent, { data: frame } as never);
   }
 
   private handleSetup({ code, message, data }: IncomingSignalFrame<SetupPush>): void {

@@ -1,4 +1,5 @@
-import { Emitter } from "../../base/emitter.ts";
+import { Emitter } from "#common";
+
 import type { PublishedUser, RoomUser } from "../../track/user-manager.ts";
 import type { RoomParts } from "../room-parts.ts";
 import type { Room } from "../room.ts";

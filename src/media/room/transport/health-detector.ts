@@ -1,4 +1,5 @@
-import { Emitter } from "../../base/emitter.ts";
+import { Emitter } from "#common";
+
 import { HealthDetectorEvent, MULTI_VIDEO_DATA_TYPE, VideoCodec } from "../../base/enums.ts";
 import {
   INNER_EVENT,

@@ -1,4 +1,5 @@
-import { Emitter } from "../../base/emitter.ts";
+import { Emitter } from "#common";
+
 import { ConnectionState } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";

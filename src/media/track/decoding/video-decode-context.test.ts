@@ -1,6 +1,6 @@
+import { Emitter } from "#common";
 import { expect, test, vi } from "vitest";
 
-import { Emitter } from "../../base/emitter.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
 import type { EncodedFrame } from "../../room/transport/encoded-frames.ts";
 import type { RemoteVideoTrack } from "../remote-video-track.ts";

@@ -1,86 +1,55 @@
-/** A listener is stored without its argument types; each event's name fixes what it is called with. */
-export type EventListener = (...args: never[]) => unknown;
+import { Emitter, type Listener, type Registration } from "#common";
 
-interface ListenerOptions {
-  /** The listener hears only what this answers with true. */
-  readonly filter?: EventListener;
-  /** The listener stays when the others are cleared. */
+/** A listener is stored without its argument types; each event's name fixes what it is called with. */
+export type EventListener = Listener<never[]>;
+
+interface Entry extends Registration {
+  /** The listener itself, where `handler` asks its filter first. */
+  readonly filtered?: EventListener;
   readonly isLasting?: boolean;
 }
 
-interface ListenerEntry extends ListenerOptions {
-  readonly fn: EventListener;
-  readonly context: unknown;
-}
+/** An emitter whose listeners may have a filter or outlast the others, and are called as often as they are registered. */
+export class EventEmitter extends Emitter<Record<string, unknown[]>> {
+  /** With a filter the listener hears only what that answers with true. */
+  override on(
+    event: string,
+    handler: EventListener,
+    context?: unknown,
+    filter?: EventListener,
+  ): this {
+    if (!filter) return this.register(event, { handler, context });
 
-/**
- * Ordered listeners by event name. One failing listener never stops the others, and the set of
- * listeners is fixed when an emit starts: that is why every change makes a new list.
- */
-export class EventEmitter {
-  private readonly entriesByEvent = new Map<string, readonly ListenerEntry[]>();
-
-  on(event: string, fn: EventListener, context?: unknown, options?: ListenerOptions): void {
-    const entries = this.entriesByEvent.get(event) ?? [];
-    this.entriesByEvent.set(event, [...entries, { fn, context, ...options }]);
+    const ask: EventListener = (...args) =>
+      filter.apply(context, args) && handler.apply(context, args);
+    return this.register(event, { handler: ask, context, filtered: handler });
   }
 
-  /** The listener goes before it is called for the first time. */
-  once(event: string, fn: EventListener, context?: unknown): void {
-    const listener = (...args: never[]) => {
-      this.off(event, listener);
-      fn.apply(context, args);
-    };
-    this.on(event, listener);
+  /** The listener stays when the passing ones are removed. */
+  onForGood(event: string, handler: EventListener, context?: unknown): this {
+    return this.register(event, { handler, context, isLasting: true });
   }
 
-  /**
-   * Without a context the function goes whatever context it was registered with. A listener with a filter goes alone,
-   * and only with its own context.
-   */
-  off(event: string, fn?: EventListener, context?: unknown): void {
-    const entries = this.entriesByEvent.get(event);
-    if (!fn || !entries) return;
+  /** A listener with a filter goes alone, and only with its own context. */
+  override off(event: string, handler?: EventListener, context?: unknown): this {
+    if (!handler) return this;
 
-    const filtered = entries.find(
-      (entry) => entry.filter && entry.fn === fn && entry.context === context,
-    );
-    const remaining = entries.filter((entry) => {
-      if (filtered || entry.filter) return entry !== filtered;
-      return entry.fn !== fn || (context !== undefined && entry.context !== context);
-    });
-    if (remaining.length > 0) this.entriesByEvent.set(event, remaining);
-    else this.entriesByEvent.delete(event);
+    const filtered = this.registrations
+      .get(event)
+      ?.find((entry: Entry) => entry.filtered === handler && entry.context === context);
+    return filtered
+      ? this.keepListeners(event, (entry) => entry !== filtered)
+      : super.off(event, handler as Listener<unknown[]>, context);
   }
 
-  has(event: string): boolean {
-    return this.entriesByEvent.has(event);
-  }
-
-  emit(event: string, ...args: unknown[]): void {
-    const entries = this.entriesByEvent.get(event);
-    if (!entries) return;
-
-    // By index, like all else that each message passes: iterators cost much until V8 has compiled the code for good.
-    for (let index = 0; index < entries.length; index++) {
-      const { fn, context, filter } = entries[index];
-      try {
-        if (!filter || filter.apply(context, args as never[])) fn.apply(context, args as never[]);
-      } catch (error) {
-        console.warn(`Error in event handler for ${event} error: ${String(error)}`);
-      }
+  removePassingListeners(): void {
+    for (const event of this.registrations.keys()) {
+      this.keepListeners(event, ({ isLasting }: Entry) => isLasting);
     }
   }
 
-  clear(): void {
-    this.entriesByEvent.clear();
-  }
-
-  clearPassing(): void {
-    for (const [event, entries] of this.entriesByEvent) {
-      const lasting = entries.filter(({ isLasting }) => isLasting);
-      if (lasting.length > 0) this.entriesByEvent.set(event, lasting);
-      else this.entriesByEvent.delete(event);
-    }
+  protected override register(event: string, entry: Entry): this {
+    this.registrations.set(event, [...(this.registrations.get(event) ?? []), entry]);
+    return this;
   }
 }

@@ -54,8 +54,9 @@ export class NotificationCenter {
   private readonly innerEmitter = new EventEmitter();
   private readonly outerEmitter = new EventEmitter();
 
-  readonly subscribeInnerEvent: Subscribe = (event: string, ...rest: unknown[]): void =>
+  readonly subscribeInnerEvent: Subscribe = (event: string, ...rest: unknown[]): void => {
     this.innerEmitter.on(...readSubscription(event, rest));
+  };
 
   readonly unSubscribeInnerEvent: Subscribe = (event: string, ...rest: unknown[]): void => {
     const [name, handler, context] = readSubscription(event, rest);
@@ -101,7 +102,7 @@ export class NotificationCenter {
     handler: EventListenerOf<Name>,
     context?: unknown,
   ): void {
-    this.outerEmitter.on(event, handler, context, { isLasting: true });
+    this.outerEmitter.onForGood(event, handler, context);
   }
 
   unSubscribeOuterEvent<Name extends EventName>(
@@ -122,14 +123,14 @@ export class NotificationCenter {
 
   /** Nothing that was subscribed before hears anything again. */
   rest(): void {
-    this.innerEmitter.clear();
-    this.outerEmitter.clear();
+    this.innerEmitter.removeAllListeners();
+    this.outerEmitter.removeAllListeners();
   }
 
   /** The parts of an ended client hear nothing again. */
   forgetClient(): void {
-    this.innerEmitter.clear();
-    this.outerEmitter.clearPassing();
+    this.innerEmitter.removeAllListeners();
+    this.outerEmitter.removePassingListeners();
   }
 
   private emitPushedItems(packet: unknown): void {
@@ -155,6 +156,5 @@ function readSubscription(event: string, rest: readonly unknown[]) {
   const hasSubType = typeof rest[0] !== "function";
   const [handler, context, filter] = hasSubType ? rest.slice(1) : rest;
   const name = hasSubType ? `${event}:${rest[0]}` : event;
-  const options = filter ? { filter: filter as EventListener } : undefined;
-  return [name, handler as EventListener, context, options] as const;
+  return [name, handler as EventListener, context, filter as EventListener | undefined] as const;
 }

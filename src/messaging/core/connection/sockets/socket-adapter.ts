@@ -1,5 +1,6 @@
+import { Emitter } from "#common";
+
 import { ChatCore } from "../../client-hub.ts";
-import { EventEmitter, type EventListener } from "../../events/event-emitter.ts";
 import { getMiniApp } from "../../mini-app/mini-app.ts";
 import { decodeFrame, type Frame } from "../../packets/frame-codec.ts";
 import { getSteadyTime } from "../../timing/steady-clock.ts";
@@ -29,7 +30,9 @@ export interface SocketEvents {
 export class SocketAdapter {
   private _readyState: typeof CONNECTED | typeof CONNECTING | typeof DISCONNECTED = DISCONNECTED;
   private readonly _id = randomInt();
-  private readonly _emitter = new EventEmitter();
+  private readonly _emitter = new Emitter<{
+    [Name in keyof SocketEvents]: [payload: SocketEvents[Name]];
+  }>();
   private readonly _handlers: SocketHandlers = {
     onOpen: (event) => {
       if (this._readyState !== CONNECTING) return;
@@ -64,7 +67,7 @@ export class SocketAdapter {
 
   /** For good: nobody hears anything of this connection any more. */
   disconnect(): void {
-    this._emitter.clear();
+    this._emitter.removeAllListeners();
     this.close();
   }
 
@@ -91,7 +94,7 @@ export class SocketAdapter {
     listener: (payload: SocketEvents[Name]) => void,
     context?: unknown,
   ): void {
-    this._emitter.on(event, listener as EventListener, context);
+    this._emitter.on(event, listener, context);
   }
 
   private open(): void {

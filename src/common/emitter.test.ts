@@ -13,7 +13,7 @@ test("listeners hear in order, each once and on its own context, whatever the ot
     heard.push(`${this.name}: ${text}`);
   }
   const [anna, ben] = [{ name: "Anna" }, { name: "Ben" }];
-  const consoleError = vi.spyOn(console, "error").mockImplementation(() => {});
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
 
   emitter.on("news", hear, anna);
   emitter.on("news", hear, anna);
@@ -23,13 +23,16 @@ test("listeners hear in order, each once and on its own context, whatever the ot
   emitter.on("news", hear, ben);
   emitter.emit("news", "hello");
   expect(heard).toEqual(["Anna: hello", "Ben: hello"]);
-  expect(consoleError).toHaveBeenCalledOnce();
+  expect(warn).toHaveBeenCalledOnce();
 
   emitter.off("news", hear, anna);
   emitter.emit("news", "bye");
   expect(heard.slice(2)).toEqual(["Ben: bye"]);
-  expect(consoleError).toHaveBeenCalledOnce();
-  consoleError.mockRestore();
+  expect(warn).toHaveBeenCalledOnce();
+
+  emitter.on("news", hear, anna).off("news", hear);
+  expect(emitter.hasListeners("news")).toBe(false);
+  warn.mockRestore();
 });
 
 test("what listeners add or remove counts from the next event on", () => {
