@@ -23,7 +23,10 @@ test("members of a group see who has read their messages, and react to them", as
   await expect(readers.getByRole("tab", { name: "已读" })).toContainText("1");
   await readers.getByRole("tab", { name: "已读" }).click();
   await expect(readers.getByRole("listitem")).toHaveText("Ben");
-  await anna.page.keyboard.press("Escape");
+  await expect(readers).toContainText("加载结束");
+  // Whoever presses something beside it doesn't ask for it any more.
+  await anna.page.getByRole("textbox", { name: "请输入消息" }).click();
+  await expect(readers).toHaveCount(0);
   await expect(list(anna.page)).toContainText("全部已读");
 
   // A reaction from the phone, and the same from the desktop, taken back again.
