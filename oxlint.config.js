@@ -15,6 +15,12 @@ const ALLOWED_IMPORTS_OF_SERVICES = ["media/protocol", "messaging/protocol"];
 
 const DEEPEST_FOLDER = 6;
 
+/** What a timer throws would end the service. */
+const TIMERS = ["setTimeout", "setInterval", "setImmediate"].map((name) => ({
+  name,
+  message: "Import it from services/unattended.ts, which logs what the work throws.",
+}));
+
 /** The messaging client's core knows its topics by their types alone: each topic brings its own code to the core. */
 const TOPICS_OF_MESSAGING = "conversations|files|friends|groups|messages|search|signaling|users";
 const CORE_RULE = {
@@ -103,5 +109,10 @@ export default {
     ...folderRules("messaging", "core", CORE_RULE),
     ...folderRules("media", "base", MEDIA_BASE_RULE),
     ...roomRules("services", ALLOWED_IMPORTS_OF_SERVICES),
+    { files: ["services/**/*.ts"], rules: { "no-restricted-globals": ["error", ...TIMERS] } },
+    {
+      files: ["services/**/*.test.ts", "services/testing/*.ts"],
+      rules: { "no-restricted-globals": "off" },
+    },
   ],
 };

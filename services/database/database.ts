@@ -1,6 +1,7 @@
 import { DatabaseSync } from "@photostructure/sqlite";
 import { LogFile, tell, type SaveListener } from "./log-file.ts";
 import { LogThread } from "./log-thread.ts";
+import { setImmediate, setTimeout } from "../unattended.ts";
 
 export const IN_MEMORY = ":memory:";
 

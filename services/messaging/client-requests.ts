@@ -14,6 +14,7 @@ import type { Instance } from "./log-ins.ts";
 import type { Messaging } from "./messaging.ts";
 import { Refusal } from "../requests/refusal.ts";
 import { isText, isWholeNumber, ownValue } from "../requests/request-checks.ts";
+import { setImmediate } from "../unattended.ts";
 
 /** Answered to everybody, since they come before a log-in or without a name. */
 const OPEN_COMMANDS = new Set(["heartbeat.alive", "imopenstat.kov_web_report_v2"]);

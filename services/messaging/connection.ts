@@ -14,6 +14,7 @@ import {
 import type { Connection, Instance } from "./log-ins.ts";
 import type { SlowReaders } from "./slow-readers.ts";
 import type { Turns } from "../requests/turns.ts";
+import { setTimeout, unattended } from "../unattended.ts";
 
 /** While more than this waits for a client, nothing more is read from it. */
 const MAX_UNREAD_BYTES = 256 * 1024;
@@ -95,15 +96,24 @@ export class ClientConnection implements Connection {
     },
   ) {
     const { handler, slowReaders } = services;
-    webSocket.on("message", (bytes: Buffer, isBinaryFrame) =>
-      this.handleFrame({ bytes, isBinary: isBinaryFrame }),
+    webSocket.on(
+      "message",
+      unattended((bytes: Buffer, isBinaryFrame: boolean) =>
+        this.handleFrame({ bytes, isBinary: isBinaryFrame }),
+      ),
     );
-    webSocket.on("close", () => {
-      slowReaders.delete(this);
-      this.forgetTurn();
-      handler.handleClosed(this);
-    });
-    socket.on("drain", () => this.handleDrained());
+    webSocket.on(
+      "close",
+      unattended(() => {
+        slowReaders.delete(this);
+        this.forgetTurn();
+        handler.handleClosed(this);
+      }),
+    );
+    socket.on(
+      "drain",
+      unattended(() => this.handleDrained()),
+    );
     // A frame that breaks the protocol or a limit closes the socket; there is nobody left to tell.
     webSocket.on("error", () => webSocket.terminate());
   }
@@ -128,7 +138,7 @@ export class ClientConnection implements Connection {
     if (!this.isOpen) return;
 
     this.leaving.push(frame);
-    if (this.leaving.length === 1) process.nextTick(() => this.write());
+    if (this.leaving.length === 1) process.nextTick(unattended(() => this.write()));
   }
 
   /** Writes a large frame out as part of the turn in which it was asked for, not when it leaves. */
@@ -216,7 +226,7 @@ export class ClientConnection implements Connection {
       if (this.isOpen && !isFromStranger) this.serve(frame);
       this.isWaitingForTurn = false;
       // Not within this turn, whose time is counted at its end.
-      if (this.webSocket.isPaused || !isServed) queueMicrotask(() => this.serveNext());
+      if (this.webSocket.isPaused || !isServed) queueMicrotask(unattended(() => this.serveNext()));
     });
   }
 

@@ -1,4 +1,5 @@
 import { OutgoingFrame } from "./frame.ts";
+import { setTimeout } from "../unattended.ts";
 
 /** Longer answers belong to questions, which may simply be asked again. */
 const MAX_ANSWER_LENGTH = 2048;

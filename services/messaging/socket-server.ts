@@ -7,6 +7,7 @@ import { ClientConnection, type RequestHandler } from "./connection.ts";
 import { MAX_SILENCE_MS } from "./silence.ts";
 import { SlowReaders } from "./slow-readers.ts";
 import { Turns } from "../requests/turns.ts";
+import { setInterval } from "../unattended.ts";
 
 const MAX_CLIENT_ID_LENGTH = 64;
 

@@ -1,3 +1,5 @@
+import { setTimeout, unattended } from "../unattended.ts";
+
 /** Whoever has taken more than this of the service's time lately waits for everybody else. */
 const FREE_MS = 20;
 const PERIOD_MS = 100;
@@ -41,7 +43,7 @@ export class Turns {
   /** Answers how much of everybody's time it took. */
   private do({ who, bytes, work }: Turn): number {
     const start = performance.now();
-    work();
+    void unattended(work)();
     const taken = performance.now() - start + bytes / BYTES_PER_MS;
     this.spent.set(who, (this.spent.get(who) ?? 0) + taken);
     return taken;

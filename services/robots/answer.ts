@@ -1,4 +1,5 @@
 import type { C2cMessageRecord } from "#messaging/protocol";
+import { setTimeout } from "../unattended.ts";
 import type { RobotMessage, RobotMessages } from "./robot-messages.ts";
 
 /** Whoever asks again meanwhile gets one answer, to the last question. */

@@ -1,6 +1,7 @@
 import { createReadStream } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { pipeline, type Duplex } from "node:stream";
+import { unattended } from "../unattended.ts";
 import type { OwnPage } from "./own-page.ts";
 import { toWebRequest, type FilePart, type WebReply, type WebRequest } from "./web-request.ts";
 
@@ -39,12 +40,15 @@ export function createWebServer(
   });
 
   server.maxConnections = findConnectionLimit();
-  server.on("upgrade", (message, socket, firstBytes) => {
-    // From here on nobody else listens, and an error that nobody hears ends the process.
-    socket.on("error", () => socket.destroy());
-    if (ownPage.hasSent(message.headers)) openSocket(message, socket, firstBytes);
-    else socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
-  });
+  server.on(
+    "upgrade",
+    unattended((message: IncomingMessage, socket: Duplex, firstBytes: Buffer) => {
+      // From here on nobody else listens, and an error that nobody hears ends the process.
+      socket.on("error", () => socket.destroy());
+      if (ownPage.hasSent(message.headers)) openSocket(message, socket, firstBytes);
+      else socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
+    }),
+  );
   return server;
 }
 

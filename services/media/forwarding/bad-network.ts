@@ -1,3 +1,5 @@
+import { setInterval, setTimeout } from "../../unattended.ts";
+
 const WORK_PAUSE_MS = 2;
 
 /** What becomes of datagrams in either direction, and of the threads. Tests switch it on. */

@@ -8,6 +8,7 @@ import { readConnectionCheck, SecureTransport } from "./secure-transport.ts";
 import { Source } from "./source.ts";
 import { UdpSockets, type Way } from "./udp-sockets.ts";
 import { Uplink } from "./uplink.ts";
+import { setInterval } from "../../unattended.ts";
 
 const FEEDBACK_INTERVAL_MS = 50;
 const REPORT_INTERVAL_MS = 1000;

@@ -8,6 +8,7 @@ import type {
   ServiceEnd,
 } from "./messages.ts";
 import type { EligibleThread } from "./thread-choice.ts";
+import { unattended } from "../../unattended.ts";
 
 /** Each packet leaves garbage. Cleared away often, it holds up the others for less than a millisecond. */
 const YOUNG_MEMORY_MB = 3;
@@ -111,10 +112,16 @@ export class ForwardingThread implements EligibleThread {
       workerData: this.settings,
       resourceLimits: { maxYoungGenerationSizeMb: YOUNG_MEMORY_MB },
     });
-    thread.on("message", (news: ForwardingNews) => this.handleNews(news));
+    thread.on(
+      "message",
+      unattended((news: ForwardingNews) => this.handleNews(news)),
+    );
     let reason: unknown = "it was ended";
     thread.on("error", (error) => (reason = error));
-    thread.on("exit", () => this.handleEnd(reason));
+    thread.on(
+      "exit",
+      unattended(() => this.handleEnd(reason)),
+    );
     return {
       send: (command, ports) => thread.postMessage(command, ports),
       stop: () => thread.terminate(),

@@ -2,6 +2,7 @@ import type { MessagePort } from "node:worker_threads";
 import { PacketHistory } from "./packet-history.ts";
 import type { MediaPacket } from "./rtp-packet.ts";
 import type { Carrier, Source } from "./source.ts";
+import { unattended } from "../../unattended.ts";
 
 /** What the threads say to each other. */
 type Word =
@@ -26,7 +27,10 @@ export class Neighbours {
   add(port: MessagePort): void {
     const neighbour = new Neighbour(port);
     this.neighbours.add(neighbour);
-    port.on("message", (word: Word) => this.handleWord(word, neighbour));
+    port.on(
+      "message",
+      unattended((word: Word) => this.handleWord(word, neighbour)),
+    );
     port.on("close", () => this.remove(neighbour));
     for (const source of this.wanted) neighbour.tell({ type: "wanted", source });
   }

@@ -22,6 +22,7 @@ import {
   type MemberClient,
 } from "./member.ts";
 import { Room } from "./room.ts";
+import { setInterval, setTimeout } from "../../unattended.ts";
 
 const MAX_MEMBERS = 50;
 
@@ -66,7 +67,7 @@ export class Rooms implements ForwardingHandler {
   private readonly lostMembers = new Map<Member, NodeJS.Timeout>();
   private figures = new Map<number, ConnectionFigures>();
   private lastSource = 0;
-  private readonly pushTimer = setInterval(() => void this.forwarding.count(), PUSH_INTERVAL_MS);
+  private readonly pushTimer = setInterval(() => this.forwarding.count(), PUSH_INTERVAL_MS);
 
   constructor(settings: ForwardingSettings) {
     this.forwarding = new Forwarding(settings, this);

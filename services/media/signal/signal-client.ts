@@ -13,6 +13,7 @@ import { Refusal } from "../../requests/refusal.ts";
 import type { Turns } from "../../requests/turns.ts";
 import type { MemberClient } from "../rooms/member.ts";
 import type { Rooms, Seat } from "../rooms/rooms.ts";
+import { setInterval, setTimeout, unattended } from "../../unattended.ts";
 
 const PING_INTERVAL_MS = 2000;
 const MAX_SILENCE_MS = 15_000;
@@ -64,7 +65,10 @@ export class SignalClient implements MemberClient {
     private readonly turns: Turns,
   ) {
     this.closed = new Promise((resolve) => socket.on("close", resolve));
-    socket.on("message", (bytes: Buffer) => this.handleFrame(bytes));
+    socket.on(
+      "message",
+      unattended((bytes: Buffer) => this.handleFrame(bytes)),
+    );
     socket.on("pong", () => this.handlePong());
     socket.on("close", (code) => this.handleClosed(code));
     // A frame that breaks the protocol or a limit closes the socket; there is nobody left to tell.
@@ -120,7 +124,7 @@ export class SignalClient implements MemberClient {
 
     this.waitingFrames += 1;
     if (this.waitingFrames > MAX_WAITING_FRAMES) this.socket.pause();
-    this.work = this.work.then(() => this.answerInTurn(bytes));
+    this.work = this.work.then(unattended(() => this.answerInTurn(bytes)));
   }
 
   private async answerInTurn(bytes: Buffer): Promise<void> {
@@ -193,12 +197,14 @@ export class SignalClient implements MemberClient {
   private handleClosed(code: number): void {
     this.timers.forEach(clearInterval);
     // A join may still be under way.
-    this.work = this.work.then(() => {
-      if (!this.seat) return;
-      const hasLeft = code === CloseCode.NORMAL || code === CloseCode.GOING_AWAY;
-      if (hasLeft) this.rooms.leave(this.seat, PeerLeaveReason.LEFT);
-      else this.rooms.handleLostClient(this.seat, performance.now() - this.heardAt);
-    });
+    this.work = this.work.then(
+      unattended(() => {
+        if (!this.seat) return;
+        const hasLeft = code === CloseCode.NORMAL || code === CloseCode.GOING_AWAY;
+        if (hasLeft) this.rooms.leave(this.seat, PeerLeaveReason.LEFT);
+        else this.rooms.handleLostClient(this.seat, performance.now() - this.heardAt);
+      }),
+    );
   }
 }
 

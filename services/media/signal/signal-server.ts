@@ -7,6 +7,7 @@ import { Turns } from "../../requests/turns.ts";
 import type { Rooms } from "../rooms/rooms.ts";
 import type { PeopleRegister } from "./entrances.ts";
 import { SignalClient, type CommandHandler } from "./signal-client.ts";
+import { setTimeout } from "../../unattended.ts";
 
 const MAX_FRAME_BYTES = 256 * 1024;
 

@@ -30,6 +30,7 @@ import { COUNT_LIFETIME_SECONDS, type GroupNews } from "./group-news.ts";
 import { demand, isManager } from "./group-rights.ts";
 import type { Group, Groups } from "./groups.ts";
 import type { AnswerPoll, LiveRooms } from "./live-rooms.ts";
+import { setInterval } from "../../unattended.ts";
 
 /** Newcomers see what was said last. */
 const HISTORY_LENGTH = 20;

@@ -10,6 +10,7 @@ import {
 import { Refusal } from "../../requests/refusal.ts";
 import type { Caller } from "../call.ts";
 import { MAX_SILENCE_MS } from "../silence.ts";
+import { setTimeout } from "../../unattended.ts";
 
 /** What newcomers can still read, and whoever was away for a moment. */
 const MAX_KEPT_ITEMS = 300;

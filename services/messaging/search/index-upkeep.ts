@@ -4,6 +4,7 @@ import { SideConnection } from "../../database/side-connection.ts";
 import { keptFreeBytes } from "../../free-space.ts";
 import { isDamage, openIndex } from "./index-file.ts";
 import { MessageIndexer } from "./message-indexer.ts";
+import { setTimeout } from "../../unattended.ts";
 
 /** How long a new message may be missing in the index. Until then each search looks at the message itself. */
 const CHECK_INTERVAL_MS = 200;

@@ -3,6 +3,7 @@ import { IN_MEMORY, type Database, type Statement } from "../../database/databas
 import { KEEP_LITTLE, SideConnection } from "../../database/side-connection.ts";
 import { indexPathOf, isDamage, READ_PROGRESS, type Progress } from "./index-file.ts";
 import { IndexUpkeep, type IndexNews, type IndexPaths } from "./index-upkeep.ts";
+import { setTimeout, unattended } from "../../unattended.ts";
 
 export type IndexCommand = "renew" | "stop";
 
@@ -87,7 +88,10 @@ export class MessageIndex {
       resourceLimits: { maxYoungGenerationSizeMb: 4 },
     });
     thread.unref();
-    thread.on("message", (news: IndexNews) => this.handleNews(news));
+    thread.on(
+      "message",
+      unattended((news: IndexNews) => this.handleNews(news)),
+    );
     thread.on("error", (error) => this.handleEnd(error));
     const ended = new Promise((resolve) => thread.once("exit", resolve));
     const send = (command: IndexCommand) => thread.postMessage(command);

@@ -14,6 +14,7 @@ import type { LogIns } from "../log-ins.ts";
 import type { Pushes } from "../pushes.ts";
 import { isId, isListOf, isOneOf, isOptional, isShortText } from "../../requests/request-checks.ts";
 import type { Profiles } from "./profiles.ts";
+import { setTimeout } from "../../unattended.ts";
 
 /** Most lost connections are back before anybody has to hear of them. */
 const OFFLINE_DELAY_MS = 5000;
