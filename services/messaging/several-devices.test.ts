@@ -288,6 +288,20 @@ test("the owner of a live group finds it after a reload, enters it by opening it
   await reloaded.logOut();
 }, 20_000);
 
+test("whoever has declined a call reads the messages before it, too", async () => {
+  const toAnn = `C2C${ann.userID}`;
+  await ben.open(toAnn);
+  await ben.open("");
+  await ann.say(`C2C${ben.userID}`, "May I call you?");
+  const inviteID = await ann.call(ben.userID);
+  await vi.waitFor(() => expect(ben.calls).toMatchObject([{ inviteID }]));
+  await ben.settleCall("reject", ben.calls[0]);
+  expect(ben.listed(toAnn)!.unreadCount).toBeGreaterThan(0);
+
+  await ben.open(toAnn);
+  for (const device of [ben, benToo]) await isListed(device, toAnn, { unreadCount: 0 });
+});
+
 test.each(["group", "one to one"])("a deleted message is gone everywhere, %s", async (kind) => {
   const chat = kind === "group" ? await makeGroup() : `C2C${ann.userID}`;
   const told = kind === "group" ? chat : `C2C${ben.userID}`;

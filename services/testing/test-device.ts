@@ -5,6 +5,11 @@ type Engine = ReturnType<ChatEngine["QEPChatEngine"]["getInstance"]>;
 export type MessageModel = InstanceType<ChatEngine["MessageModel"]>;
 export type Session = Readonly<Record<string, string>>;
 
+interface OpenCall {
+  readonly inviteID: string;
+  readonly inviter: string;
+}
+
 const LONGEST_LOADING_MS = 10_000;
 
 /** All devices find the same storage here. What one of them has not sent yet stays its own: none is ever gone. */
@@ -26,10 +31,15 @@ export class TestDevice {
     return new TestDevice(engine, session);
   }
 
+  /** Those that others have begun, the newest last. */
+  readonly calls: OpenCall[] = [];
+
   private constructor(
     readonly engine: Engine,
     readonly session: Session,
-  ) {}
+  ) {
+    this.client.addSignalingListener("newInvitationReceived", ({ data }) => this.calls.push(data));
+  }
 
   get userID(): string {
     return this.engine.userID;
@@ -77,6 +87,23 @@ export class TestDevice {
     return this.engine.QEPChat.sendMessage(message, after && { after });
   }
 
+  /** Begins a call between two as the call screens do. Answers its invitation. */
+  async call(userID: string): Promise<string> {
+    const data = describeCall(this.userID);
+    const { inviteID, data: sent } = await this.client.invite({ userID, data, timeout: 30 });
+    this.showOwnSignal(sent.message);
+    return inviteID;
+  }
+
+  /** Accepts, rejects or cancels a call. */
+  async settleCall(
+    action: "accept" | "reject" | "cancel",
+    { inviteID, inviter }: OpenCall,
+  ): Promise<void> {
+    const { data } = await this.client[action]({ inviteID, data: describeCall(inviter) });
+    this.showOwnSignal(data.message);
+  }
+
   /** A line of the list of conversations. */
   listed(conversationID: string) {
     return this.engine.QEPConversation.findConversation(conversationID);
@@ -84,6 +111,12 @@ export class TestDevice {
 
   logOut(): Promise<void> {
     return this.engine.destroy();
+  }
+
+  private showOwnSignal(message: ReturnType<MessageModel["getMessage"]>): void {
+    if (message.conversationID === this.openChat) {
+      this.engine.QEPChat.updateMessageList([message], "push");
+    }
   }
 
   private get isPageLoaded(): boolean {
@@ -100,6 +133,11 @@ async function makeEngine(): Promise<Engine> {
   // oxlint-disable-next-line no-restricted-imports -- Here the service meets what people use.
   const { QEPChatEngine } = await import("#chat-engine");
   return QEPChatEngine.getInstance();
+}
+
+function describeCall(caller: string): string {
+  const data = { cmd: "audioCall", inviter: caller };
+  return JSON.stringify({ businessID: "av_call", call_type: 1, data });
 }
 
 export function textOf({ type, payload, isRevoked }: MessageModel): string {

@@ -164,7 +164,6 @@ export class SetMessageRead {
     if (isAnyChanged) this.list.emitConversationListUpdate();
   }
 
-  /** Goes from the newest message back to the first that was read before. */
   private markMessageAsRead(
     conversationID: string,
     { time, order = Infinity, sequence }: ReadMark,
@@ -176,13 +175,7 @@ export class SetMessageRead {
         (message.time === time && message._order > order) ||
         (sequence && message.sequence > sequence),
       );
-    for (let index = messages.length - 1; index >= 0; index--) {
-      const message = messages[index];
-      if (isBeyond(message)) continue;
-      if (message.flow === "in" && message.isRead) return;
-
-      message.setIsRead(true);
-    }
+    for (const message of messages) if (!isBeyond(message)) message.setIsRead(true);
   }
 
   getNewestMark({ conversationID, type, lastMessage }: ChatConversation): ReadMark {

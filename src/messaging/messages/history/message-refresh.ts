@@ -24,14 +24,8 @@ export class MessageRefresh {
         ? incoming.slice(-unreadCount).filter(({ isRevoked }) => isRevoked).length
         : 0;
     for (const message of messages) if (message.flow === "out") message.setIsRead(true);
-    for (const message of incoming.slice(
-      0,
-      Math.max(0, incoming.length - unreadCount - revokedCount),
-    )) {
-      if (message.isRead) break;
-
-      message.setIsRead(true);
-    }
+    const readCount = Math.max(0, incoming.length - unreadCount - revokedCount);
+    for (const message of incoming.slice(0, readCount)) message.setIsRead(true);
   }
 
   /** Groups show each sender's name of then, and how many have read a message is asked for on its own. */
