@@ -218,6 +218,38 @@ test("a call rings again after a reload, and waits for a caller whose network ha
   await expectToTalk(anna, ben);
 });
 
+test("a page that logs in doesn't ring for a call that ends in that moment", async ({
+  anna,
+  browsers,
+  service,
+}) => {
+  const line = await CuttableLine.open(service.address);
+  const ben = await openCaller(browsers.Ben, service, "Ben", { address: line.address });
+  await openChats(service, anna, ben);
+  await press(anna, "语音通话");
+  await expect(button(ben, "接听")).toBeVisible(PATIENCE);
+
+  const isAskingForMissedCalls = new Promise<void>((resolve) =>
+    ben.page.on("websocket", (socket) =>
+      socket.on("framesent", ({ payload }) => {
+        if (payload.includes("openim.getmsg")) resolve();
+      }),
+    ),
+  );
+  await Promise.all([
+    ben.page.reload(),
+    isAskingForMissedCalls.then(() =>
+      button(anna, "挂断").evaluate((hangUp: HTMLElement) => hangUp.click()),
+    ),
+  ]);
+  await openChat(ben, anna.nickname);
+  await expectLine(ben, "对方已取消");
+  await talk(ben, anna, "语音通话");
+  await expectToTalk(anna, ben);
+  await ben.page.context().close();
+  line.close();
+});
+
 test("whoever refuses the microphone learns how to allow it, and nobody waits for them", async ({
   ben,
   dora,

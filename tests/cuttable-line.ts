@@ -1,7 +1,17 @@
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
+import { Transform } from "node:stream";
 
-/** Somebody's own line to the service. While it is cut nothing passes, and nobody is told: as in a tunnel. */
+/** One way. Within one machine there is hardly any, and news that overtake each other elsewhere never do. */
+const DELAY_MS = 100;
+
+/** What a socket sends, with the line that takes it to the other end. */
+type Way = readonly [from: Socket, line: Transform];
+
+/**
+ * Somebody's own line to the service, which is a little longer than the machine's own. While it is cut nothing passes,
+ * and nobody is told: as in a tunnel.
+ */
 export class CuttableLine {
   static async open(serviceAddress: string): Promise<CuttableLine> {
     const line = new CuttableLine(Number(new URL(serviceAddress).port));
@@ -11,7 +21,7 @@ export class CuttableLine {
   }
 
   private readonly server = createServer((socket) => this.join(socket));
-  private readonly pairs = new Set<readonly [Socket, Socket]>();
+  private readonly ways = new Set<Way>();
   private isCut = false;
 
   private constructor(private readonly servicePort: number) {}
@@ -21,20 +31,15 @@ export class CuttableLine {
   }
 
   cut(): void {
-    if (this.isCut) return;
-
     this.isCut = true;
-    for (const [near, far] of this.pairs) {
-      near.unpipe(far);
-      far.unpipe(near);
-    }
+    for (const [from, line] of this.ways) from.unpipe(line);
   }
 
   mend(): void {
     if (!this.isCut) return;
 
     this.isCut = false;
-    for (const [near, far] of this.pairs) near.pipe(far).pipe(near);
+    for (const [from, line] of this.ways) from.pipe(line);
   }
 
   close(): void {
@@ -44,20 +49,35 @@ export class CuttableLine {
 
   /** What was on its way over the cut line never arrives. */
   loseAll(): void {
-    for (const sockets of this.pairs) for (const socket of sockets) socket.destroy();
+    for (const way of this.ways) for (const end of way) end.destroy();
   }
 
   private join(near: Socket): void {
     const far = connect(this.servicePort, "127.0.0.1");
-    const pair = [near, far] as const;
-    this.pairs.add(pair);
-    for (const socket of pair) {
-      socket.on("error", () => socket.destroy());
-      socket.on("close", () => {
-        this.pairs.delete(pair);
-        for (const either of pair) either.destroy();
+    for (const [from, to] of [
+      [near, far],
+      [far, near],
+    ]) {
+      const line = createDelay();
+      const way: Way = [from, line];
+      this.ways.add(way);
+      line.pipe(to);
+      if (!this.isCut) from.pipe(line);
+      from.on("error", () => from.destroy());
+      from.on("close", () => {
+        this.ways.delete(way);
+        line.end();
       });
     }
-    if (!this.isCut) near.pipe(far).pipe(near);
   }
+}
+
+function createDelay(): Transform {
+  return new Transform({
+    transform(chunk, _encoding, takeNext) {
+      setTimeout(() => this.push(chunk), DELAY_MS);
+      takeNext();
+    },
+    flush: (end) => void setTimeout(end, DELAY_MS),
+  });
 }

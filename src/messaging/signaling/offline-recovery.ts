@@ -8,15 +8,25 @@ interface WaitingInvitation {
   readonly signalingList: ChatMessage[];
 }
 
+interface EarlyAnswer {
+  readonly signal: ReceivedSignal;
+  readonly message: ChatMessage;
+}
+
 /** Records of ended calls never run out. Nobody wants to hear of more than the newest. */
 const MAX_WAITING = 100;
 
 /** Keeps the invitations that came while the user was away or nobody listened, as long as they are open. */
 export class SignalingOfflineRecovery {
   private readonly waiting = new Map<string, WaitingInvitation>();
+  /** While a page logs in, the end of a call may come before the missed invitation to it. */
+  private earlyAnswers: readonly EarlyAnswer[] = [];
 
   constructor(private readonly core: PluginCore) {
-    core.notificationCenter.subscribeInnerEvent(core.InnerEvent.LOGOUT, () => this.waiting.clear());
+    core.notificationCenter.subscribeInnerEvent(core.InnerEvent.LOGOUT, () => {
+      this.waiting.clear();
+      this.earlyAnswers = [];
+    });
   }
 
   keep(signal: ReceivedSignal, message: ChatMessage): void {
@@ -32,10 +42,14 @@ export class SignalingOfflineRecovery {
       if (concernsUser && !this.hasExpired(signal, message)) this.add(signal, message);
       return;
     }
+    if (!known) {
+      this.earlyAnswers = [...this.earlyAnswers.slice(1 - MAX_WAITING), { signal, message }];
+      return;
+    }
 
     const isOver = !groupID || isForUser || actionType === SignalingActionType.CANCEL_INVITE;
     if (isOver) this.waiting.delete(inviteID);
-    else known?.signalingList.push(message);
+    else known.signalingList.push(message);
   }
 
   /** Gives away what is still open, in the order of time. */
@@ -54,6 +68,9 @@ export class SignalingOfflineRecovery {
     this.waiting.set(signal.inviteID, { signal, signalingList: [message] });
     const [oldest] = this.waiting.keys();
     if (this.waiting.size > MAX_WAITING) this.waiting.delete(oldest);
+
+    const isAnswer = (early: EarlyAnswer) => early.signal.inviteID === signal.inviteID;
+    for (const early of this.earlyAnswers.filter(isAnswer)) this.keep(early.signal, early.message);
   }
 
   private hasExpired({ timeout }: ReceivedSignal, message: ChatMessage): boolean {

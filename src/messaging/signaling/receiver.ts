@@ -153,7 +153,11 @@ export class SignalingReceiver {
     }
 
     const invitation = this.store.getSignaling(signal.inviteID);
-    if (!invitation || !isEntitled(signal, message.from, invitation)) return;
+    if (!invitation) {
+      this.offlineRecovery.keep(signal, message);
+      return;
+    }
+    if (!isEntitled(signal, message.from, invitation)) return;
 
     const { inviteID, groupID, data = "", inviteeList } = signal;
     const news = { inviteID, inviter: invitation.inviter, groupID, data };

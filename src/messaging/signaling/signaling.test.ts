@@ -207,6 +207,25 @@ test("after a log-in the missed calls ring that are still open", async () => {
   await expect(ann.client.cancel({ inviteID: "own" })).resolves.toBeDefined();
 });
 
+test.each([
+  ["that its caller has withdrawn meanwhile", "bob", { actionType: 2 }, []],
+  ["that another device has answered meanwhile", "ann", { actionType: 3 }, []],
+  ["that somebody else calls over", "eve", { actionType: 2, inviter: "eve" }, ["i"]],
+])("a page that logs in and then learns of a call %s", async (_, sender, end, ringing) => {
+  listen();
+  await ann.client.logout();
+  const invitation = record("bob", {}, { MsgTimeStamp: Math.floor(Date.now() / 1000) });
+  // The news of the end overtakes the list of what was missed, which holds it, too.
+  const news = record(sender, end);
+  ann.server.answer("openim.getmsg", () => {
+    ann.server.pushItem({ C2cMsgArray: [news] });
+    return { SyncFlag: 2, Cookie: "1", MsgList: [invitation, news] };
+  });
+  await ann.logIn();
+  await ann.settle();
+  expect(told.map(([, inviteID]) => inviteID)).toEqual(ringing);
+});
+
 describe("when nobody answers in time", () => {
   beforeEach(() => {
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
