@@ -163,7 +163,6 @@ export class ClientRequests implements RequestHandler {
     const answer = this.welcome(instance, key);
 
     this.database.whenSaved((failure) => {
-      instance.isEntering = false;
       if (failure) {
         connection.answer(request, { ErrorCode: ErrorCode.SERVICE_FAULT });
         return;

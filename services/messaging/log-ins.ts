@@ -108,6 +108,11 @@ export class LogIns {
 
     const instance = this.add({ ...details, instanceId: id, endCode: null });
     instance.isEntering = true;
+    this.database.whenSaved((failure) => {
+      instance.isEntering = false;
+      // The next log-in may get the same number, and with it all that is kept for this one.
+      if (failure) this.forget(instance);
+    });
     return { instance, key };
   }
 
@@ -231,11 +236,15 @@ export class LogIns {
 
   /** Nobody can go on with a displaced log-in. A socket on which the same client logs in anew stays open. */
   private displace(instance: Instance, successor: Connection): void {
+    this.forget(instance);
+    if (instance.connection !== successor) instance.connection?.close();
+    this.end(instance);
+  }
+
+  private forget(instance: Instance): void {
     this.instancesByKey.delete(instance.keyHash);
     const others = this.allOf(instance.userId).filter((other) => other !== instance);
     this.instancesByUser.set(instance.userId, others);
-    if (instance.connection !== successor) instance.connection?.close();
-    this.end(instance);
   }
 }
 
