@@ -26,7 +26,7 @@ it.runIf(canFillDisk)(
     const back = await TestClient.connect(service.port, next.clientId);
     await back.logIn(next);
     // Its answer comes behind all that was kept.
-    await back.ask("im_open_status.wshello", {});
+    await back.ask("openim.getmsg", { Cookie: "1", SyncFlag: 0 });
     expect(back.items).toEqual([]);
 
     for (const client of [refused.client, next, back]) client.close();
