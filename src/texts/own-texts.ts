@@ -29,6 +29,20 @@ export const ownTexts = {
   "QEPContact.：": { zh_cn: "：", en: ": ", zh_tw: "：" },
   "message.tip.：": { zh_cn: "：", en: ": ", zh_tw: "：" },
   "message.custom.：": { zh_cn: "：", en: ": ", zh_tw: "：" },
+  // What follows a name in the line that a group's call leaves.
+  "message.custom.group.发起通话": { zh_cn: "发起通话", en: "started a call", zh_tw: "發起通話" },
+  "message.custom.group.取消通话": {
+    zh_cn: "取消通话",
+    en: "canceled the call",
+    zh_tw: "取消通話",
+  },
+  "message.custom.group.已接听": { zh_cn: "已接听", en: "joined the call", zh_tw: "已接聽" },
+  "message.custom.group.拒绝通话": {
+    zh_cn: "拒绝通话",
+    en: "declined the call",
+    zh_tw: "拒絕通話",
+  },
+  "message.custom.group.无应答": { zh_cn: "无应答", en: "didn't answer", zh_tw: "無應答" },
   "QEPChat.联网后加载消息": {
     zh_cn: "联网后将加载消息",
     en: "Messages appear once you are online",

@@ -33,7 +33,7 @@ export function callRecordText(
     case CallAction.INVITE:
       return inviteText(call, senderName, t);
     case CallAction.CANCEL:
-      if (isGroup) return `${senderName} ${t("取消通话")}`;
+      if (isGroup) return `${senderName} ${t("group.取消通话")}`;
       return textForSide(people, texts, {
         inviter: "已取消",
         invitee: "对方已取消",
@@ -41,9 +41,9 @@ export function callRecordText(
         newKey: "已取消",
       });
     case CallAction.ACCEPT:
-      return switchText(call, t) ?? (isGroup ? `${senderName} ${t("已接听")}` : t("已接听"));
+      return switchText(call, t) ?? (isGroup ? `${senderName} ${t("group.已接听")}` : t("已接听"));
     case CallAction.REJECT:
-      if (isGroup) return `${senderName} ${t("拒绝通话")}`;
+      if (isGroup) return `${senderName} ${t("group.拒绝通话")}`;
       return textForSide(people, texts, {
         inviter: call.isBusy ? "对方忙线中" : "对方已拒绝",
         invitee: call.isBusy ? "忙线未接听" : "已拒绝",
@@ -61,7 +61,7 @@ export function callRecordText(
           newKey: "对方无应答",
         });
       }
-      return `${people.isSenderInviter ? people.getInviteeNames() : senderName} ${t("无应答")}`;
+      return `${people.isSenderInviter ? people.getInviteeNames() : senderName} ${t("group.无应答")}`;
     }
     default:
       return "";
@@ -70,7 +70,7 @@ export function callRecordText(
 
 function inviteText(call: CallSignaling, senderName: string, t: CallTexts["t"]): string {
   const isCall = call.command === "audioCall" || call.command === "videoCall";
-  if (call.groupID && isCall) return `${senderName} ${t("发起通话")}`;
+  if (call.groupID && isCall) return `${senderName} ${t("group.发起通话")}`;
   if (call.command !== "hangup") return switchText(call, t) ?? t("发起通话");
 
   return call.groupID ? t("通话结束") : `${t("通话时长")}${t("：")}${durationText(call.duration)}`;
