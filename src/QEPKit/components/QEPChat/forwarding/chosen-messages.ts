@@ -27,9 +27,10 @@ export function forgetChosenMessages(): void {
 
 /**
  * As in the message menu: the files of an unsent message are on this device alone. Others may take a message back while
- * the user is still choosing to whom it goes.
+ * the user is still choosing to whom it goes. The record of a call would tell of a call with the receiver.
  */
 export function canBeForwarded(message: MessageModel): boolean {
   const { status, hasRiskContent, isDeleted, isRevoked } = message;
-  return status === "success" && !hasRiskContent && !isDeleted && !isRevoked;
+  const isIntact = status === "success" && !hasRiskContent && !isDeleted && !isRevoked;
+  return isIntact && !message.getSignalingInfo();
 }

@@ -51,9 +51,9 @@ test.each([
   application.update("application", "textOffers", { hasVoiceToText: true });
 });
 
-test("a call cannot be quoted", () => {
+test("the record of a call can only be deleted, alone or with others", () => {
   client.answer("getSignalingInfo", {});
-  expect(offered(modelOf({ type: MSG_CUSTOM }))).not.toContain("引用");
+  expect(offered(modelOf({ type: MSG_CUSTOM }))).toEqual(["删除", "多选"]);
 });
 
 test("what a tool shows below the message, it hides again", () => {

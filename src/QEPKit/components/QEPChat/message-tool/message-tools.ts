@@ -48,6 +48,9 @@ const RECALL_TOO_LATE: readonly unknown[] = [
 ];
 
 const isSent = ({ status }: MessageModel): boolean => status === "success";
+/** The record of a call is no message of its sender's: by itself it would tell of another call. */
+const isSentByPerson = (message: MessageModel): boolean =>
+  isSent(message) && !message.getSignalingInfo();
 
 /** In the order of the menu. */
 const tools: readonly MessageToolItem[] = [
@@ -72,7 +75,7 @@ const tools: readonly MessageToolItem[] = [
     feature: "RevokeMessage",
     text: "撤回",
     icon: recallIcon,
-    isOffered: (message) => message.flow === "out" && isSent(message),
+    isOffered: (message) => message.flow === "out" && isSentByPerson(message),
     run: recall,
   },
   {
@@ -86,7 +89,7 @@ const tools: readonly MessageToolItem[] = [
     feature: "ForwardMessage",
     text: "转发",
     icon: forwardIcon,
-    isOffered: isSent,
+    isOffered: isSentByPerson,
     run: whenFinished(({ ID }) =>
       QEPStore.getInstance().update("custom", "singleForwardMessageID", ID),
     ),
@@ -95,7 +98,7 @@ const tools: readonly MessageToolItem[] = [
     feature: "QuoteMessage",
     text: "引用",
     icon: quoteIcon,
-    isOffered: (message) => isSent(message) && !message.getSignalingInfo(),
+    isOffered: isSentByPerson,
     run: (message) => message.quoteMessage(),
   },
   {
