@@ -61,6 +61,11 @@ export const ownTexts = {
   "component.向右旋转": { zh_cn: "向右旋转", en: "Rotate right", zh_tw: "向右旋轉" },
   "QEPChat.显示图片": { zh_cn: "显示图片", en: "Show pictures", zh_tw: "顯示圖片" },
   "component.保存图片": { zh_cn: "保存图片", en: "Save picture", zh_tw: "儲存圖片" },
+  "QEPGroup.好友需自行加入直播群": {
+    zh_cn: "所选好友不会自动入群：请把群 ID 告诉他们，由他们自行加入",
+    en: "Your friends aren't in the group yet: tell them its ID, so that they can join",
+    zh_tw: "所選好友不會自動入群：請把群 ID 告訴他們，由他們自行加入",
+  },
   "QEPGroup.已申请": { zh_cn: "已申请", en: "Applied", zh_tw: "已申請" },
   "QEPContact.正在搜索": { zh_cn: "正在搜索…", en: "Searching…", zh_tw: "正在搜尋…" },
   "QEPContact.好友资料": { zh_cn: "好友资料", en: "Friend profile", zh_tw: "好友資料" },
