@@ -66,6 +66,7 @@ const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | st
   [2683, { chinese: "成员角色无效", english: "There is no such role" }],
   [2684, { chinese: "不能修改自己的角色", english: "You can't change your own role" }],
   [2685, { chinese: "不能禁言自己", english: "You can't mute yourself" }],
+  [2686, { chinese: "请设置移出直播群的时长", english: "Say for how long to remove the member" }],
   [2687, { chinese: "直播群不支持该操作", english: "Live groups don't support this" }],
   [2700, { chinese: "对方不是您的好友", english: "This user isn't your friend" }],
   [2710, { chinese: "好友分组已存在", english: "The friend group exists already" }],
@@ -81,6 +82,7 @@ const ERROR_TEXTS: ReadonlyMap<number | string, ErrorText> = new Map<number | st
     { chinese: "操作过于频繁，请稍后重试", english: "Too many requests. Please wait a little" },
   ],
   [3005, { chinese: "您已退出登录", english: "You are logged out" }],
+  [8010, { chinese: "通话邀请已失效", english: "This invitation is over" }],
 
   [ErrorCode.SIGNATURE_EXPIRED, { chinese: "登录已过期", english: "The log-in has expired" }],
   ...[
@@ -249,7 +251,8 @@ export const errorTextTable = once((): string => {
   const lines = [];
   for (const [code, { chinese, english }] of ERROR_TEXTS) {
     lines.push(`${code}_cn:${chinese};`, `${code}_zh_tw:${toTraditional(chinese)};`);
-    lines.push(`${code}_en:${english};`, `${code}:${chinese};`);
+    // Clients take every straight apostrophe out of the table.
+    lines.push(`${code}_en:${english.replaceAll("'", "’")};`, `${code}:${chinese};`);
   }
   return `${lines.join("\n")}\n`;
 });
