@@ -155,6 +155,44 @@ test("members pin messages, and the owner takes one back", async () => {
   expect(await pinned()).toEqual([]);
 });
 
+test("what only those online were sent leads nobody to the stored message before it", async () => {
+  const options = { name: "Office", type: "Public", memberList: [{ userID: ben.userID }] };
+  const { groupID } = (await ann.client.createGroup(options)).data.group;
+  const conversationID = GROUP + groupID;
+  const stored = await write(ben, groupID, GROUP, "Important");
+  await vi.waitFor(() => expect(ann.received.at(-1)!.ID).toBe(stored.ID));
+  const whisper = async () => {
+    const text = { to: groupID, conversationType: GROUP, payload: { text: "Psst" } };
+    const message = ann.client.createTextMessage(text);
+    await ann.client.sendMessage(message, { onlineUserOnly: true });
+    return message;
+  };
+  const sent = await whisper();
+  await vi.waitFor(() => expect(ben.received.at(-1)!.ID).toBe(sent.ID));
+
+  const received = ben.received.at(-1)!;
+  for (const [{ client }, message] of [[ann, sent] as const, [ben, received] as const]) {
+    for (const request of [
+      () => client.revokeMessage(message),
+      () => client.modifyMessage(message),
+      () => client.pinGroupMessage({ groupID, message, isPinned: true }),
+      () => client.addMessageReaction(message, "like"),
+    ]) {
+      await expect(request()).rejects.toMatchObject({ code: ErrorCode.MESSAGE_NOT_FOUND });
+    }
+    await client.deleteMessage([message]);
+    const { data } = await client.getMessageListHopping({ conversationID, direction: 0 });
+    expect(data.messageList.at(-1)).toMatchObject({ ID: stored.ID, isRevoked: false, version: 0 });
+  }
+
+  await whisper();
+  const heard = hearRevoked(ann);
+  await ben.client.revokeMessage(stored);
+  await vi.waitFor(() => expect(heard).toHaveLength(1));
+  const { lastMessage } = await conversationOf(ann, conversationID);
+  expect(lastMessage).toMatchObject({ messageForShow: "Psst", isRevoked: false });
+});
+
 test("a mention goes with its message, there or away", async () => {
   const options = { name: "Band", type: "Public", memberList: [{ userID: ben.userID }] };
   const { groupID } = (await ann.client.createGroup(options)).data.group;

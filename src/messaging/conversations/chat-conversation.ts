@@ -104,8 +104,8 @@ export class ChatConversation {
   }
 
   isLastMessageRevoked({ sequence, time, from }: RevokedMessage): boolean {
-    const { lastSequence, lastTime, fromAccount } = this.lastMessage;
-    if (sequence !== lastSequence || this.type === TYPES.CONV_SYSTEM) return false;
+    const { lastSequence, lastTime, fromAccount, onlineOnlyFlag: isUnstored } = this.lastMessage;
+    if (sequence !== lastSequence || isUnstored || this.type === TYPES.CONV_SYSTEM) return false;
     if (this.type === TYPES.CONV_GROUP) return true;
 
     // The two of a one-to-one conversation count their messages each for themselves, and may come to the same number.

@@ -1,10 +1,12 @@
 import { TYPES } from "../core/constants/public-types.ts";
+import { ChatError } from "../core/errors/chat-error.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import type {
-  AnswerBody,
-  C2cMessageAddress,
-  CommandRequest,
-  MessageIdentity,
+import {
+  type AnswerBody,
+  type C2cMessageAddress,
+  type CommandRequest,
+  ErrorCode,
+  type MessageIdentity,
 } from "../protocol/index.ts";
 import type { ChatMessage } from "./chat-message.ts";
 
@@ -25,6 +27,7 @@ export async function askAboutMessage<Method extends MessageMethod>(
   message: ChatMessage,
   details: Omit<CommandRequest<Command<Method>>, keyof C2cMessageAddress>,
 ): Promise<AnswerBody<Command<Method>> | undefined> {
+  refuseUnstored(message);
   const { conversationType, from, to, sequence } = message;
   const ask = (name: string, address: object) =>
     common.buildAndSendPacket({
@@ -38,6 +41,14 @@ export async function askAboutMessage<Method extends MessageMethod>(
     return ask(`group_${method}`, { GroupId: to, MsgSeq: sequence });
   }
   return undefined;
+}
+
+/**
+ * What only those online were sent is kept nowhere. In a group it has the number of the stored message before it, which
+ * a request would hit in its place.
+ */
+export function refuseUnstored({ _onlineOnlyFlag }: ChatMessage): void {
+  if (_onlineOnlyFlag) throw new ChatError({ code: ErrorCode.MESSAGE_NOT_FOUND });
 }
 
 export function messageKeyOf({ clientSequence, random, time }: ChatMessage): string {

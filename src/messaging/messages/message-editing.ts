@@ -8,6 +8,7 @@ import { toChatError } from "../core/errors/operation-failure.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
+import { refuseUnstored } from "./message-addresses.ts";
 import { modifyC2CMessage, modifyGroupMessage, type ModifiedContent } from "./message-requests.ts";
 import { applyModification } from "./receiving/received-news.ts";
 
@@ -63,10 +64,15 @@ async function requestChange(message: ChatMessage): Promise<ModifiedContent> {
     throw new ChatError({ functionName, code, moreMessage });
   }
 
-  const request = conversationType === TYPES.CONV_C2C ? modifyC2CMessage : modifyGroupMessage;
-  const content = await request(message).catch((error: unknown) => {
+  let content: ModifiedContent | null;
+  try {
+    refuseUnstored(message);
+    content = await (conversationType === TYPES.CONV_C2C ? modifyC2CMessage : modifyGroupMessage)(
+      message,
+    );
+  } catch (error) {
     throw toChatError(functionName, error, { moreMessage });
-  });
+  }
   if (content) return content;
 
   const text = "The service has not said whether it changed the message";

@@ -171,10 +171,8 @@ function settleMessage(
   message.time = time;
   message._order = order;
   if (message.conversationType === TYPES.CONV_GROUP) message.sequence = sequence;
-  if (isOnlineOnly(message, options)) {
-    message._onlineOnlyFlag = true;
-    return;
-  }
+  if (options.onlineUserOnly) message._onlineOnlyFlag = true;
+  if (isOnlineOnly(message, options)) return;
 
   messageDataHandler.storeSentMessage(message);
   const { excludedFromLastMessage, excludedFromUnreadCount } = options.messageControlInfo ?? {};

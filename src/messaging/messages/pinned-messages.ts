@@ -3,6 +3,7 @@ import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import type { ChatResponse, UserProfile } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
+import { refuseUnstored } from "./message-addresses.ts";
 
 /** Fetches exactly the messages that are named. */
 const GET_BY_SEQUENCES = 3;
@@ -13,7 +14,7 @@ export class PinnedMessages {
 
   async pinGroupMessage({
     groupID: GroupId,
-    message: { sequence: MsgSeq },
+    message,
     isPinned,
   }: {
     readonly groupID: string;
@@ -22,7 +23,9 @@ export class PinnedMessages {
   }): Promise<ChatResponse<object>> {
     const { buildAndSendPacket, getCurrentUserID } = this.core.common;
     const userID = getCurrentUserID();
+    const { sequence: MsgSeq } = message;
     try {
+      refuseUnstored(message);
       await (isPinned
         ? buildAndSendPacket({
             servcmd: "group_open_http_svc.pin_message",
@@ -70,7 +73,8 @@ export class PinnedMessages {
       ...messageDataHandler.getSparseMessageList(conversationID),
     ];
     const held = sequences.flatMap(
-      (wanted) => local.find(({ sequence }) => sequence === wanted) ?? [],
+      (wanted) =>
+        local.find((message) => message.sequence === wanted && !message._onlineOnlyFlag) ?? [],
     );
     const heldSequences = new Set(held.map(({ sequence }) => sequence));
     const messageSequenceList = sequences.filter((sequence) => !heldSequences.has(sequence));

@@ -83,7 +83,8 @@ export class ReactionRequests {
   }): Promise<ChatResponse<{ resultList: ReactionsOfMessage[] }>> {
     const messageIDs = new Map<string | number | undefined, string>();
     const results: ReactionsAnswer["Results"] = [];
-    for (const messages of chunk(messageList, MAX_MESSAGES_WITH_REACTIONS)) {
+    const stored = messageList.filter(({ _onlineOnlyFlag }) => !_onlineOnlyFlag);
+    for (const messages of chunk(stored, MAX_MESSAGES_WITH_REACTIONS)) {
       const answer = await this.requestReactions(messages, Count, messageIDs);
       results.push(...answer.Results);
     }

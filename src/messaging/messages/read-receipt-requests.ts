@@ -6,6 +6,7 @@ import type { PluginCore } from "../core/plugin-services.ts";
 import { MAX_USERS_PER_PAGE } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
+import { refuseUnstored } from "./message-addresses.ts";
 
 /** Whom `getGroupMessageReadMemberList` lists. */
 const Filter = { READ: 0, UNREAD: 1 } as const;
@@ -29,7 +30,8 @@ export class ReadReceiptRequests {
     const functionName = "sendMessageReadReceipt";
     const userID = this.core.common.getCurrentUserID();
     const awaited = messageList.filter(
-      ({ needReadReceipt, from }) => needReadReceipt && from !== userID,
+      ({ needReadReceipt, from, _onlineOnlyFlag }) =>
+        needReadReceipt && from !== userID && !_onlineOnlyFlag,
     );
     if (awaited.length === 0) {
       throw new ChatError({ functionName, code: ERROR_CODE.READ_RECEIPT_MSG_LIST_EMPTY });
@@ -51,8 +53,8 @@ export class ReadReceiptRequests {
     const userID = this.core.common.getCurrentUserID();
     const isInGroup = messageList[0].conversationType === TYPES.CONV_GROUP;
     const ownMessages = messageList.filter(
-      ({ needReadReceipt, from, status }) =>
-        isInGroup && needReadReceipt && from === userID && status === "success",
+      ({ needReadReceipt, from, status, _onlineOnlyFlag }) =>
+        isInGroup && needReadReceipt && from === userID && status === "success" && !_onlineOnlyFlag,
     );
     if (ownMessages.length > 0) {
       try {
@@ -76,6 +78,7 @@ export class ReadReceiptRequests {
     readonly count?: number;
   }): Promise<ChatResponse<ReadMembers>> {
     try {
+      refuseUnstored(message);
       const answer = await this.core.common.buildAndSendPacket({
         servcmd: "group_open_http_svc.get_group_msg_receipt_detail",
         data: {

@@ -6,6 +6,7 @@ import type { PluginCore } from "../core/plugin-services.ts";
 import type { RevokeMessageAnswer } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
+import { refuseUnstored } from "./message-addresses.ts";
 import { nameRevokers } from "./revoked-messages.ts";
 
 export class MessageRevocation {
@@ -24,6 +25,7 @@ export class MessageRevocation {
     }
 
     try {
+      refuseUnstored(message);
       const answer = await this.request(message);
       const code = answer.RecallRetList?.[0]?.RetCode;
       if (code) throw new ChatError({ functionName, code });

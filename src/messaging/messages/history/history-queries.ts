@@ -65,8 +65,9 @@ export class HistoryMessageQuery {
       messages.length <= PAGE_SIZE &&
       this.core.message.messageHistory.isHistoryMessageFetchCompleted(conversationID);
     const [first] = messageList;
-    const isGroup = this.core.common.isGroupConv(conversationID);
-    const anchor = isGroup ? String(first?.sequence ?? "") : (first?.ID ?? "");
+    // A message that only those online were sent shares its number with the one before it.
+    const isNumbered = this.core.common.isGroupConv(conversationID) && !first?._onlineOnlyFlag;
+    const anchor = isNumbered ? String(first?.sequence ?? "") : (first?.ID ?? "");
     return { messageList, isCompleted, nextReqMessageID: isCompleted ? "" : anchor };
   }
 

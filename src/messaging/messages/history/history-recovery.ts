@@ -327,13 +327,13 @@ export class HistoryMessageRecovery {
 
   /**
    * A group that is known to have no messages begins at 0; one-to-one the sync of unread messages fills such a gap.
-   * A message that could not be sent has no place in the service's order.
+   * A message that could not be sent has no place in the service's order, nor has one for those online alone.
    */
   private getNewestMark(conversationID: string): number | undefined {
     const { messageDataHandler, messageHistory } = this.core.message;
     const newest = messageDataHandler
       .getLocalMessageList(conversationID)
-      .findLast(({ status }) => status === "success");
+      .findLast(({ status, _onlineOnlyFlag }) => status === "success" && !_onlineOnlyFlag);
     if (this.core.common.isC2CConv(conversationID)) return newest?.time;
 
     const isComplete = messageHistory.isHistoryMessageFetchCompleted(conversationID);
