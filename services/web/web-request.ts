@@ -1,4 +1,5 @@
 import type { IncomingMessage } from "node:http";
+import { isIP } from "node:net";
 import type { Readable } from "node:stream";
 import { parseRecord, type JsonRecord } from "#common";
 
@@ -12,6 +13,7 @@ export interface WebRequest {
   readonly headers: IncomingMessage["headers"];
   /** The IP address that asks. */
   readonly address: string;
+  /** And through no proxy, which could bring requests from anywhere. */
   readonly isFromThisMachine: boolean;
   /** Whether nobody waits for an answer any more: the client has left, or the service is stopping. */
   readonly isCutOff: boolean;
@@ -40,12 +42,13 @@ export class BodyTooLarge extends Error {}
 
 const JSON_TYPE = /^application\/json\s*(;|$)/i;
 
+const FORWARDED_FOR = "x-forwarded-for";
+
 const LOOPBACK_ADDRESSES = new Set(["127.0.0.1", "::1", "::ffff:127.0.0.1"]);
 
 export function toWebRequest(message: IncomingMessage): WebRequest {
   // Kept, since a message that was given up no longer knows it.
   const { socket } = message;
-  const address = socket.remoteAddress ?? "";
   const [path, query = ""] = (message.url ?? "/").split("?", 2);
   return {
     method: message.method ?? "GET",
@@ -53,8 +56,9 @@ export function toWebRequest(message: IncomingMessage): WebRequest {
     query,
     body: message,
     headers: message.headers,
-    address,
-    isFromThisMachine: LOOPBACK_ADDRESSES.has(address),
+    address: readAddress(message),
+    isFromThisMachine:
+      isLoopback(socket.remoteAddress) && message.headers[FORWARDED_FOR] === undefined,
     get isCutOff() {
       return socket.destroyed;
     },
@@ -66,6 +70,23 @@ export function toWebRequest(message: IncomingMessage): WebRequest {
         : undefined;
     },
   };
+}
+
+/**
+ * The IP address that asks. A proxy on this machine names it behind all that it was told itself; from elsewhere anybody
+ * could claim to be one.
+ */
+export function readAddress({ socket, headers }: IncomingMessage): string {
+  const { remoteAddress = "" } = socket;
+  const named = String(headers[FORWARDED_FOR] ?? "")
+    .split(",")
+    .at(-1)!
+    .trim();
+  return isLoopback(remoteAddress) && isIP(named) ? named : remoteAddress;
+}
+
+function isLoopback(address = ""): boolean {
+  return LOOPBACK_ADDRESSES.has(address);
 }
 
 async function readBody(message: IncomingMessage, maxBytes: number): Promise<Buffer> {

@@ -4,6 +4,7 @@ import type { Socket } from "node:net";
 import { CloseCode, SIGNAL_PATH } from "#media/protocol";
 import { WebSocketServer } from "ws";
 import { Turns } from "../../requests/turns.ts";
+import { readAddress } from "../../web/web-request.ts";
 import type { Rooms } from "../rooms/rooms.ts";
 import type { PeopleRegister } from "./entrances.ts";
 import { SignalClient, type CommandHandler } from "./signal-client.ts";
@@ -40,7 +41,7 @@ export class SignalServer {
   /** The address holds a signature: it must never be logged. */
   handleUpgrade(request: IncomingMessage, socket: Duplex, firstBytes: Buffer): void {
     const parameters = new URLSearchParams((request.url ?? "").split("?", 2)[1]);
-    const { remoteAddress = "", localAddress = "" } = socket as Socket;
+    const { localAddress = "" } = socket as Socket;
     const userId = parameters.get("userId") ?? "";
     const appId = Number(parameters.get("sdkAppId"));
     const signature = parameters.get("userSig") ?? "";
@@ -49,7 +50,7 @@ export class SignalServer {
       appId,
       signature,
       isKnown: this.people.checkSignature(signature, userId, appId).state === "valid",
-      address: remoteAddress,
+      address: readAddress(request),
       serviceAddress: localAddress,
     };
     this.server.handleUpgrade(request, socket, firstBytes, (webSocket) => {
