@@ -81,7 +81,7 @@ test("members are mentioned by keys or by touch, and addresses stay what they ar
   await ben.page.getByRole("textbox", { name: "请输入消息" }).tap();
   await ben.page.keyboard.type("在 @");
   await ben.page.getByRole("option", { name: "Anna" }).tap();
-  await ben.page.keyboard.type(" 你呢");
+  await ben.page.keyboard.type("你呢");
   await ben.page.getByRole("button", { name: "发送" }).tap();
   await expect(anna.page.getByRole("log")).toContainText("在 @Anna 你呢");
 });

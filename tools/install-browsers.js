@@ -3,9 +3,14 @@ import { setTimeout } from "node:timers/promises";
 
 import { run } from "./run.js";
 
-/** Firefox takes the codec of most other browsers' pictures from the library. */
-const PACKAGES =
-  "chromium-headless-shell firefox-esr libavcodec-extra fonts-noto-cjk fonts-noto-color-emoji";
+const PACKAGES = [
+  "chromium-headless-shell",
+  // Takes the codec of most other browsers' pictures from the library.
+  "firefox-esr libavcodec-extra",
+  // The engine of iPhones and Safari, which wants a screen.
+  "webkit2gtk-driver xvfb",
+  "fonts-noto-cjk fonts-noto-color-emoji",
+].join(" ");
 const LOCK_RETRY_MS = 3_000;
 const LONGEST_LOCK_WAIT_MS = 15 * 60_000;
 

@@ -39,7 +39,7 @@ export class PlainEditor implements TextEditor {
     area.addEventListener("blur", onChange, { signal });
     area.addEventListener("compositionstart", () => (this.isComposing = true), { signal });
     area.addEventListener("compositionend", () => (this.isComposing = false), { signal });
-    area.addEventListener("blur", () => this.rememberCaret(), { signal });
+    document.addEventListener("selectionchange", () => this.rememberCaret(), { signal });
   }
 
   get hasFocus(): boolean {
@@ -105,6 +105,8 @@ export class PlainEditor implements TextEditor {
   }
 
   blur(): void {
+    // The browser may not have told yet where the last key has put it.
+    this.rememberCaret();
     this.area.blur();
   }
 
@@ -134,13 +136,14 @@ export class PlainEditor implements TextEditor {
   }
 
   private findCaret(): Range {
-    if (this.hasFocus) this.rememberCaret();
+    this.rememberCaret();
     return this.lastCaret ?? this.endOfContent();
   }
 
+  /** Only while the area has the focus: on iPhones the selection is gone before "blur" tells that it was lost. */
   private rememberCaret(): void {
     const selection = getSelection();
-    if (!selection?.rangeCount) return;
+    if (!this.hasFocus || !selection?.rangeCount) return;
 
     const range = selection.getRangeAt(0);
     if (this.area.contains(range.commonAncestorContainer)) this.lastCaret = range.cloneRange();

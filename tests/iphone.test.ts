@@ -1,0 +1,67 @@
+import { randomUUID } from "node:crypto";
+import { resolve } from "node:path";
+
+import { expect, openGroup, PASSWORD, test as base, write } from "./fixtures.ts";
+import { PhoneBrowser } from "./phone-browser.ts";
+
+const PICTURE = resolve("tests/portrait.jpg");
+const PICTURE_FIELD = "input[accept*=png]";
+
+const test = base.extend<{ phone: PhoneBrowser }>({
+  phone: async ({}, use) => {
+    const phone = await PhoneBrowser.launch();
+    await use(phone);
+    await phone.close();
+  },
+});
+test.skip(!PhoneBrowser.isInstalled, "Only Debian's packages bring an iPhone's engine");
+test.describe.configure({ timeout: 90_000 });
+
+test("somebody with an iPhone registers, mentions a friend, chooses an emoji, and exchanges pictures", async ({
+  anna,
+  phone,
+  service,
+}) => {
+  const username = `ida-${randomUUID().slice(0, 8)}`;
+  await phone.open(service.address);
+  await phone.tap("没有账号？去注册");
+  for (const [field, value] of [
+    ["请输入用户名", username],
+    ["请输入昵称", "Ida"],
+    ["请输入密码", PASSWORD],
+    ["请再次输入密码", PASSWORD],
+  ]) {
+    await phone.tap(field);
+    await phone.type(value);
+  }
+  await phone.tap("注册并登录");
+  await phone.tap("通讯录");
+  await phone.tap("消息");
+
+  await service.post("/test/create-group", { name: "船社", userIDs: [anna.userID, username] });
+  await openGroup(anna.page, "船社");
+  await write(anna, "在吗");
+  await phone.tap("船社");
+  await phone.tap("请输入消息");
+  await phone.type("在 @");
+  await phone.tap("Anna");
+  await phone.type("你呢");
+  await phone.tap("表情");
+  await phone.tap("[微笑]");
+  await phone.tap("发送");
+  const messages = anna.page.getByRole("log").locator(".message-li");
+  await expect(messages.last()).toContainText("在 @Anna 你呢");
+  await expect(messages.last().getByAltText("[微笑]")).toBeVisible();
+
+  await phone.chooseFile(PICTURE_FIELD, PICTURE);
+  await expect(messages.last().getByAltText("[图片]")).not.toHaveJSProperty("naturalWidth", 0);
+  await anna.page.locator(PICTURE_FIELD).setInputFiles(PICTURE);
+  await expect
+    .poll(() =>
+      phone.evaluate(() => {
+        const pictures = document.querySelectorAll<HTMLImageElement>("[role=log] [alt='[图片]']");
+        return Array.from(pictures, ({ naturalWidth }) => naturalWidth > 0);
+      }),
+    )
+    .toEqual([true, true]);
+});
