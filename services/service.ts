@@ -75,7 +75,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
   const avatars = new Avatars(settings.dataFolder, () => portOf(webServer.address()));
   const fileAllowance = new StorageAllowance(MAX_FILE_BYTES_PER_HOUR);
   const freeSpace = freeSpaceOf(settings.dataFolder);
-  const fileStore = new FileStore(settings.dataFolder, messaging.files);
+  const fileStore = new FileStore(settings.dataFolder, messaging.files, freeSpace);
   await fileStore.open();
 
   const checkSignature = (signature: string, userId: string, appId: number): SignatureCheck =>
@@ -117,13 +117,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
   const accountRoutes = new AccountRoutes(accountServices);
   const testHooks = new TestHooks(accountServices, messaging, clientRequests, media);
   const page = new PageFiles(settings.pageFolder);
-  const fileRoutes = new FileRoutes(
-    messaging.uploads,
-    messaging.files,
-    fileStore,
-    fileAllowance,
-    freeSpace,
-  );
+  const fileRoutes = new FileRoutes(messaging.uploads, messaging.files, fileStore, fileAllowance);
   const routes: WebRoute[] = [
     (request) => fileRoutes.answer(request),
     (request) => avatars.answer(request),

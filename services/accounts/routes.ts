@@ -121,8 +121,8 @@ export class AccountRoutes {
     if (!fileAllowance.take(userId, picture.length)) {
       throw new AccountRefusal(429, "上传过于频繁，请稍后重试");
     }
-    const store = () => avatars.store(userId, picture, profiles.senderOf(userId).avatar);
-    return { avatar: await freeSpace.use(picture.length, store) };
+    await freeSpace.demand(picture.length);
+    return { avatar: await avatars.store(userId, picture, profiles.senderOf(userId).avatar) };
   }
 
   private answerPermission(request: WebRequest): JsonRecord {

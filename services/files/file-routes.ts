@@ -3,7 +3,7 @@ import { stat } from "node:fs/promises";
 import type { Readable } from "node:stream";
 import { finished } from "node:stream/promises";
 import { MAX_FILE_BYTES, UploadFileType } from "#messaging/protocol";
-import { DiskNearlyFull, type FreeSpace } from "../free-space.ts";
+import { DiskNearlyFull } from "../free-space.ts";
 import type { StorageAllowance } from "../storage-allowance.ts";
 import type { WebReply, WebRequest } from "../web/web-request.ts";
 import { readByteRange } from "./byte-range.ts";
@@ -31,7 +31,6 @@ export class FileRoutes {
     private readonly files: StoredFiles,
     private readonly store: FileStore,
     private readonly allowance: StorageAllowance,
-    private readonly freeSpace: FreeSpace,
   ) {}
 
   async answer(request: WebRequest): Promise<WebReply | undefined> {
@@ -91,7 +90,7 @@ export class FileRoutes {
     }
 
     try {
-      await this.freeSpace.use(size, () => this.store.receive(upload, size, body));
+      await this.store.receive(upload, size, body);
       return { body: "" };
     } catch (error) {
       if (error instanceof WrongContent) {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { UploadFileType } from "#messaging/protocol";
+import type { FreeSpace } from "../free-space.ts";
 import { useSpareThread } from "../spare-threads.ts";
 import { isVideo, playedMediaType } from "./media-types.ts";
 import { preparePicture } from "./renditions.ts";
@@ -28,6 +29,7 @@ export class FileStore {
   constructor(
     dataFolder: string,
     private readonly files: StoredFiles,
+    private readonly freeSpace: FreeSpace,
   ) {
     this.finished = join(dataFolder, "files");
     this.unfinished = join(dataFolder, "files", "unfinished");
@@ -48,6 +50,7 @@ export class FileStore {
 
   /** Resolves when the whole file and what is known of it are on disk. */
   async receive(upload: Upload, size: number, content: Readable): Promise<void> {
+    await this.freeSpace.demand(size);
     const { fileId, owner, name, kind } = upload;
     const folder = join(this.unfinished, fileId);
     try {
@@ -55,6 +58,7 @@ export class FileStore {
       const path = contentPath(folder);
       await pipeline(
         content,
+        (parts: AsyncIterable<Buffer>) => this.freeSpace.watch(parts),
         createWriteStream(path, { mode: 0o600, highWaterMark: WRITE_AT_ONCE_BYTES }),
       );
       const details = await examine(upload, path, folder);
