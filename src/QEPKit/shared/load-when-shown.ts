@@ -8,6 +8,7 @@ import {
   watch,
   type Component,
   type Ref,
+  type SetupContext,
 } from "vue";
 
 import { showToast } from "../common/toast/show-toast.ts";
@@ -22,7 +23,7 @@ let isNetworkToastShown = false;
 
 /**
  * A part of a screen whose code is loaded when it is first shown, so that the first chat opens sooner.
- * What takes its place meanwhile is seen only when the network is slow.
+ * What takes its place meanwhile is told the same as the part.
  */
 export function loadWhenShown<Part extends Component>(
   load: () => Promise<{ readonly default: Part }>,
@@ -50,6 +51,7 @@ export function loadWhenShown<Part extends Component>(
       return component;
     },
     loadingComponent: waitingPlace(failureCount, loadingComponent),
+    delay: 0,
   });
 }
 
@@ -60,7 +62,7 @@ export async function partsLoaded(): Promise<void> {
 
 /** Says that the network is missing for as long as somebody looks at the place of a part that can't be loaded. */
 function waitingPlace(failureCount: Readonly<Ref<number>>, content?: Component): Component {
-  return defineComponent(() => {
+  const setUp = (_props: object, { attrs }: SetupContext) => {
     const page = getCurrentInstance()?.proxy;
     const tell = (): void => {
       const place = (page?.$el as Node | undefined)?.parentElement;
@@ -68,8 +70,9 @@ function waitingPlace(failureCount: Readonly<Ref<number>>, content?: Component):
     };
     onMounted(tell);
     watch(failureCount, tell);
-    return () => content && h(content);
-  });
+    return () => content && h(content, attrs);
+  };
+  return defineComponent(setUp, { inheritAttrs: false });
 }
 
 function tellMissingNetwork(): void {

@@ -5,9 +5,10 @@ import {
   type MessageModel,
   type MessageType,
 } from "#chat-engine";
-import type { Component } from "vue";
+import { h, type Component, type VNode } from "vue";
 
 import { loadWhenShown } from "../../../shared/load-when-shown.ts";
+import { pictureBox } from "./picture/picture-box.ts";
 import PlainMessage from "./plain/PlainMessage.vue";
 import { recordKindOf } from "./records/record-kinds.ts";
 import MessageText from "./text/MessageText.vue";
@@ -39,10 +40,18 @@ const messageElements: { readonly [Type in MessageType]: MessageElement } = {
   [TYPES.MSG_CUSTOM]: { component: late("MessageCustom"), hasSpinner: true },
   [TYPES.MSG_FACE]: { component: late("MessageFace"), hasSpinner: true },
   [TYPES.MSG_LOCATION]: { component: late("MessageLocation"), hasSpinner: true },
-  [TYPES.MSG_IMAGE]: { component: late("MessageImage"), isTight: true, isPicture: true },
-  [TYPES.MSG_VIDEO]: { component: late("MessageVideo"), isTight: true, isPicture: true },
+  [TYPES.MSG_IMAGE]: {
+    component: late("MessageImage", PicturePlace),
+    isTight: true,
+    isPicture: true,
+  },
+  [TYPES.MSG_VIDEO]: {
+    component: late("MessageVideo", PicturePlace),
+    isTight: true,
+    isPicture: true,
+  },
   [TYPES.MSG_AUDIO]: { component: late("MessageAudio") },
-  [TYPES.MSG_FILE]: { component: late("MessageFile") },
+  [TYPES.MSG_FILE]: { component: late("MessageFile", FilePlace) },
   [TYPES.MSG_MERGER]: { component: late("MessageRecord"), isTight: true, hasSpinner: true },
   [TYPES.MSG_STREAM]: plain,
   [TYPES.MSG_GRP_TIP]: plain,
@@ -88,6 +97,22 @@ export function isText({ type }: ShownRecord): boolean {
   return type === TYPES.MSG_TEXT;
 }
 
-function late(name: keyof typeof import("./late-elements.ts")): Component {
-  return loadWhenShown(async () => ({ default: (await import("./late-elements.ts"))[name] }));
+function late(name: keyof typeof import("./late-elements.ts"), place?: Component): Component {
+  return loadWhenShown(
+    async () => ({ default: (await import("./late-elements.ts"))[name] }),
+    place,
+  );
 }
+
+/** Keeps the room of a picture or film free until it can be drawn, so that nothing moves then. */
+function PicturePlace({ content = {} }: { readonly content?: MessageContent }): VNode {
+  const { width, height, snapshotWidth = width, snapshotHeight = height } = content;
+  return h("div", { style: pictureBox(snapshotWidth, snapshotHeight) });
+}
+PicturePlace.props = ["content"];
+
+/** The same for a file, whose name has one line. */
+function FilePlace(): VNode {
+  return h("div", { style: { width: "160px", height: "46px" } });
+}
+FilePlace.inheritAttrs = false;
