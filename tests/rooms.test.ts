@@ -1,6 +1,7 @@
 import type { ClientEvents } from "../src/media/index.ts";
 import { MutedFlag } from "../src/media/protocol/index.ts";
 import type { CallPage, Received } from "./call-page/call-page.ts";
+import { CuttableLine } from "./cuttable-line.ts";
 import { expect, openPerson, type Person, withoutNetwork } from "./fixtures.ts";
 import { enterAndPublish, getReceived, test } from "./room-callers.ts";
 import type { LocalService } from "./service.ts";
@@ -78,6 +79,42 @@ test("two people in a room hear and see each other, until one leaves and comes b
   await anna.page.evaluate(() => callPage.enter("garden"));
   await expectToReceive(ben, anna);
   await expectToReceive(anna, ben);
+});
+
+test("whoever hangs up while the other's picture is on its way sees it in the next call", async ({
+  anna,
+  browser,
+  service,
+}) => {
+  await service.post("/test/disturb-media", { roundTripMs: 100 });
+  const line = await CuttableLine.open(service.address);
+  const ben = await openPerson(browser, service, "Ben", { address: line.address });
+  await enterAndPublish(anna, "terrace");
+  for (const isHiddenBefore of [false, true]) {
+    const seen = await ben.page.evaluate(
+      async ([userId, isHidden]) => {
+        const { client } = callPage;
+        const isSubscribed = new Promise<void>((resolve) => {
+          client.room.once("remote-published", ({ remoteVideoTrack }) =>
+            remoteVideoTrack.once("subscribe", () => resolve()),
+          );
+        });
+        await callPage.enter("terrace");
+        await isSubscribed;
+        const { pictures } = (await callPage.getReceived())[userId];
+        const hiding = isHidden && client.stopRemoteVideo({ userId, streamType: "main" });
+        await Promise.all([hiding, client.exitRoom()]);
+        return pictures;
+      },
+      [anna.userID, isHiddenBefore] as const,
+    );
+    expect(seen).toBe(0);
+  }
+  await ben.page.evaluate(() => callPage.enter("terrace"));
+  await expectToReceive(ben, anna);
+  await ben.page.context().close();
+  line.close();
+  await service.post("/test/disturb-media", {});
 });
 
 const WAYS_TO_SEND = [

@@ -26,6 +26,7 @@ class FakeTrack extends Emitter<Record<string, unknown[]>> {
   });
   stop = vi.fn();
   setAudioVolume = vi.fn();
+  throwIfClosed = vi.fn();
 
   constructor(readonly userId: string) {
     super();

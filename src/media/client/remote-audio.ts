@@ -77,6 +77,7 @@ export class RemoteAudio {
       this.replaceFailingDecoder(track);
       const volume = this.volumes.get(userId) ?? this.volumes.get(EVERYBODY) ?? UNCHANGED_VOLUME;
       await updateRemoteAudioPlayOption(track, volume, room);
+      track.throwIfClosed();
     } catch (error) {
       startedUsers.delete(userId);
       throw error;

@@ -4,6 +4,7 @@ import { RtcError } from "../base/errors/public-error.ts";
 import { deepClone, deepMerge } from "../base/object-copies.ts";
 import { INIT } from "../base/state-machine.ts";
 import { getViewListFromView } from "../base/views.ts";
+import { createConnectionAbort } from "../room/transport/connection-wait.ts";
 import type { Downlink } from "../room/transport/downlink.ts";
 import type { RemoteVideoTrack } from "../track/remote-video-track.ts";
 import type {
@@ -49,7 +50,7 @@ export class RemoteVideo {
       return;
     }
     const user = room.remotePublishedUserMap.get(userId);
-    if (!user) return;
+    if (!user) throw createConnectionAbort(`${userId} has left`);
 
     const track = getTrack(user, streamType);
     this.listen(track);
@@ -64,6 +65,7 @@ export class RemoteVideo {
     await room.subscribe(track);
     this.replaceFailingDecoder(track, streamType);
     await updateVideoPlayOption(track, { objectFit, mirror, poster, canvasRender }, view);
+    track.throwIfClosed();
     client._announcements.announce(track);
     watchedVideos.set(getKey(options), { config: deepClone(options) });
     if (option.receiveWhenViewVisible !== undefined) this.receiveWhenVisible(track, options);

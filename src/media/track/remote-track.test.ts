@@ -98,6 +98,21 @@ it("doesn't wait for ever for a picture that never comes", async () => {
   const waiting = track.waitHasMediaTrack();
   await vi.advanceTimersByTimeAsync(5000);
   await expect(waiting).resolves.toBeUndefined();
+
+  await receive();
+  play.mockReturnValue(new Promise(() => {}));
+  const starting = track.play();
+  await vi.advanceTimersByTimeAsync(5000);
+  await expect(starting).resolves.toBeUndefined();
+});
+
+it("ends all waiting as soon as somebody has left, subscribed or not", async () => {
+  await track.play();
+  const waiting = track.waitHasMediaTrack();
+  track.close();
+  await expect(waiting).rejects.toThrow("anna or this side has left");
+  expect(stop).toHaveBeenCalled();
+  expect(() => track.throwIfClosed()).toThrow("has left");
 });
 
 it.each([

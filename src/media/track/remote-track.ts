@@ -6,6 +6,7 @@ import { countOutcome } from "../base/reports/counters.ts";
 import { INIT } from "../base/state-machine.ts";
 import { waitFor } from "../base/waiting.ts";
 import type { Room } from "../room/room.ts";
+import { createConnectionAbort } from "../room/transport/connection-wait.ts";
 import type { Downlink } from "../room/transport/downlink.ts";
 import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
 import { DecodeCheck } from "./decode-check.ts";
@@ -35,11 +36,13 @@ export abstract class RemoteTrack extends Track {
   readonly waitHasMediaTrack = pendingPromiseTimeout(
     "waitHasMediaTrack",
     async () => {
-      if (!this.mediaTrack) await waitFor(this, "input-media-track-changed");
+      const { signal } = this.end;
+      if (!this.mediaTrack) await waitFor(this, "input-media-track-changed", { signal });
     },
     { seconds: MEDIA_TRACK_TIMEOUT_SECONDS, mode: LateCall.RESOLVE },
   );
 
+  private readonly end = new AbortController();
   private readonly decodeCheck = new DecodeCheck(this);
   private isAvailableNow = false;
   private wasRemotePublished: boolean | undefined;
@@ -150,7 +153,15 @@ export abstract class RemoteTrack extends Track {
     return decoded;
   }
 
+  /** For whoever has waited for something: when the user or this side has left, nothing is to come of it. */
+  throwIfClosed(): void {
+    this.end.signal.throwIfAborted();
+  }
+
   override close(): void {
+    this.end.abort(createConnectionAbort(`${this.userId} or this side has left`));
+    // The base leaves the player of a track alone that isn't subscribed.
+    this.stop(true);
     super.close();
     if (this.outMediaTrack) this.uninstallTrackEvent(this.outMediaTrack);
   }

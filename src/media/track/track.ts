@@ -1,4 +1,5 @@
 import { MediaType, type RemoteStreamType } from "../base/enums.ts";
+import { LateCall, pendingPromiseTimeout } from "../base/call-limits.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { isRotate90Or270 } from "../base/pictures.ts";
 import { environment } from "../base/platform/environment.ts";
@@ -43,6 +44,15 @@ export interface TrackOptions {
 
 /** How long the messenger's browser may take to play in spite of its refusal. */
 const PIMLO_PLAY_DELAY_MS = 100;
+
+/** Done when there is something to see or hear. That may never come, and whoever waits has a next thing to do. */
+const startPlayer = pendingPromiseTimeout(
+  "play",
+  function (this: MediaElementPlayer, options?: PlayOptions) {
+    return this.play(options);
+  },
+  { seconds: 5, mode: LateCall.RESOLVE },
+);
 
 /**
  * Sound or picture of one source, local or remote. Its input is captured or received; its output is
@@ -187,7 +197,7 @@ export class Track extends StateMachine<TrackEvents> {
     this.log.info("play with options: ", options);
     this.player.setTrack(this.playerMediaTrack);
     try {
-      await this.player.play(options);
+      await startPlayer.call(this.player, options);
       if (subContainers.length > 0) await this.playSubContainer(subContainers, options);
     } catch (error) {
       void this.handleAutoPlayFailed(error);
@@ -211,7 +221,7 @@ export class Track extends StateMachine<TrackEvents> {
     }
     for (const player of this.subVideoPlayerMap.values()) {
       player.setViewMirror(this.player.viewMirror);
-      await player.play();
+      await startPlayer.call(player);
     }
   }
 
