@@ -3,10 +3,16 @@ import { Semaphore } from "es-toolkit";
 /** Node does slow work in four threads. Every message waits there for the disk, so one always stays free. */
 const filePlaces = new Semaphore(2);
 const passwordPlaces = new Semaphore(1);
+const readingPlaces = new Semaphore(2);
 
 /** Runs work on files that keeps a thread busy for long, such as scaling and flushing, a little at a time. */
 export function useSpareThread<Result>(work: () => Promise<Result>): Promise<Result> {
   return useOneOf(filePlaces, work);
+}
+
+/** Reads a piece of a file. It takes a moment, but hundreds of people may download something at once. */
+export function useReadingThread<Result>(work: () => Promise<Result>): Promise<Result> {
+  return useOneOf(readingPlaces, work);
 }
 
 /** Hashes a password. Nobody who logs in waits behind the pictures of others. */

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, readdir, readFile, rm } from "node:fs/promises";
+import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { UNFINISHED_ENDING, writeWholeFile } from "../data-folder.ts";
 import { FILE_HOST } from "../web/own-page.ts";
@@ -73,13 +73,15 @@ export class Avatars {
     if (!name || !type) {
       return headers.host?.startsWith(FILE_HOST) ? { status: 404, body: "" } : undefined;
     }
+    const file = join(this.folder, name);
     try {
+      const { size } = await stat(file);
       return {
         headers: {
           "Content-Type": type.mediaType,
           "Cache-Control": "public, max-age=31536000, immutable",
         },
-        body: await readFile(join(this.folder, name)),
+        body: { file, start: 0, length: size },
       };
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;

@@ -1,6 +1,6 @@
-import { readFile } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { extname, join, normalize, sep } from "node:path";
-import type { WebReply, WebRequest } from "../web/web-request.ts";
+import type { FilePart, WebReply, WebRequest } from "../web/web-request.ts";
 import { pagePolicy } from "./page-policy.ts";
 
 const MEDIA_TYPES = new Map([
@@ -39,7 +39,7 @@ const COMPRESSED_FORMS = [
 ] as const;
 const COMPRESSIBLE = /^text|svg/;
 
-const MISSING_FILE_CODES = new Set(["ENOENT", "EISDIR", "ENOTDIR", "ENAMETOOLONG"]);
+const MISSING_FILE_CODES = new Set(["ENOENT", "ENOTDIR", "ENAMETOOLONG"]);
 
 /**
  * Serves the built page. Paths that the page itself understands, such as /home, answer the page. A page that was opened
@@ -56,7 +56,7 @@ export class PageFiles {
     if (method !== "GET" && method !== "HEAD") return undefined;
 
     const file = fileOf(path);
-    const body = file && (await this.read(file));
+    const body = file && (await this.find(file));
     if (!body) return undefined;
 
     const mediaType = MEDIA_TYPES.get(extname(file)) ?? "application/octet-stream";
@@ -73,7 +73,7 @@ export class PageFiles {
 
     const encodings = String(headers["accept-encoding"]);
     for (const { encoding, extension } of COMPRESSED_FORMS) {
-      const compressed = encodings.includes(encoding) && (await this.read(file + extension));
+      const compressed = encodings.includes(encoding) && (await this.find(file + extension));
       if (compressed) {
         return { headers: { ...reply.headers, "Content-Encoding": encoding }, body: compressed };
       }
@@ -81,18 +81,21 @@ export class PageFiles {
     return reply;
   }
 
-  private async read(file: string): Promise<Buffer | undefined> {
+  private async find(file: string): Promise<FilePart | undefined> {
     for (const folder of this.folders) {
-      const content = await readIfThere(join(folder, file));
-      if (content) return content;
+      const path = join(folder, file);
+      const length = await findSize(path);
+      if (length !== undefined) return { file: path, start: 0, length };
     }
     return undefined;
   }
 }
 
-async function readIfThere(path: string): Promise<Buffer | undefined> {
+/** Nothing when there is no such file. */
+async function findSize(path: string): Promise<number | undefined> {
   try {
-    return await readFile(path);
+    const found = await stat(path);
+    return found.isFile() ? found.size : undefined;
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
     if (code && MISSING_FILE_CODES.has(code)) return undefined;

@@ -31,7 +31,7 @@ export interface WebReply {
   readonly body: string | Uint8Array | FilePart;
 }
 
-/** Some bytes of a file, at least one. They are read while they are sent. */
+/** Some bytes of a file. They are read while they are sent, so that nobody's slow line takes memory for all of them. */
 export interface FilePart {
   readonly file: string;
   readonly start: number;

@@ -1,7 +1,9 @@
-import { createReadStream } from "node:fs";
+import { open } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { pipeline, type Duplex } from "node:stream";
+import { useReadingThread } from "../spare-threads.ts";
 import { unattended } from "../unattended.ts";
+import { AnswerOrder } from "./answer-order.ts";
 import type { OwnPage } from "./own-page.ts";
 import { toWebRequest, type FilePart, type WebReply, type WebRequest } from "./web-request.ts";
 
@@ -14,7 +16,11 @@ export type SocketRoute = (message: IncomingMessage, socket: Duplex, firstBytes:
 /** For what is opened by itself, such as an uploaded file: it may load and run nothing. */
 const STRICTEST_POLICY = "default-src 'none'; frame-ancestors 'none'";
 
-const READ_AT_ONCE_BYTES = 1024 * 1024;
+/** What is read and not taken waits in memory, for everybody who downloads something. */
+const READ_AT_ONCE_BYTES = 64 * 1024;
+
+/** Whoever takes nothing of an answer for so long is cut off. */
+const MAX_PAUSE_MS = 60_000;
 
 const FOREIGN_REQUEST_TEXT =
   "The service answers its own page alone. To open the page under another name, add that to HOST_NAMES.";
@@ -24,20 +30,26 @@ export function createWebServer(
   ownPage: OwnPage,
   routes: readonly WebRoute[],
   openSocket: SocketRoute,
+  maxPauseMs = MAX_PAUSE_MS,
 ): Server {
-  const server = createServer((message, response) => {
-    if (!ownPage.hasSent(message.headers)) {
-      send(message, response, { status: 403, body: FOREIGN_REQUEST_TEXT });
-      return;
+  const replyTo = async (message: IncomingMessage): Promise<WebReply> => {
+    if (!ownPage.hasSent(message.headers)) return { status: 403, body: FOREIGN_REQUEST_TEXT };
+    try {
+      return await answer(routes, toWebRequest(message));
+    } catch (error) {
+      console.error(`${message.method} request failed:`, error);
+      return { status: 500, body: "" };
     }
-    answer(routes, toWebRequest(message)).then(
-      (reply) => send(message, response, reply),
-      (error: unknown) => {
-        console.error(`${message.method} request failed:`, error);
-        send(message, response, { status: 500, body: "" });
-      },
-    );
-  });
+  };
+  const order = new AnswerOrder();
+  const server = createServer(
+    unattended(async (message: IncomingMessage, response: ServerResponse) => {
+      await order.waitForTurn(message, response);
+      const reply = await replyTo(message);
+      response.setTimeout(maxPauseMs);
+      send(message, response, reply);
+    }),
+  );
 
   server.maxConnections = findConnectionLimit();
   server.on(
@@ -83,16 +95,29 @@ function send(message: IncomingMessage, response: ServerResponse, reply: WebRepl
   else response.end(body);
 }
 
-function sendFilePart(response: ServerResponse, { file, start, length }: FilePart): void {
-  const part = createReadStream(file, {
-    start,
-    end: start + length - 1,
-    highWaterMark: READ_AT_ONCE_BYTES,
-  });
-  pipeline(part, response, (error) => {
+function sendFilePart(response: ServerResponse, part: FilePart): void {
+  pipeline(readPart(part), response, (error) => {
     // Players leave in the middle whenever somebody moves on.
     if (error && error.code !== "ERR_STREAM_PREMATURE_CLOSE") {
-      console.error(`${file} could not be sent:`, error);
+      console.error(`${part.file} could not be sent:`, error);
     }
   });
+}
+
+async function* readPart({ file, start, length }: FilePart): AsyncGenerator<Buffer> {
+  const source = await open(file);
+  try {
+    const end = start + length;
+    for (let position = start; position < end;) {
+      const piece = Buffer.allocUnsafe(Math.min(READ_AT_ONCE_BYTES, end - position));
+      const { bytesRead } = await useReadingThread(() =>
+        source.read(piece, 0, piece.length, position),
+      );
+      if (bytesRead === 0) throw new Error(`It ends before ${end}`);
+      position += bytesRead;
+      yield piece.subarray(0, bytesRead);
+    }
+  } finally {
+    await source.close();
+  }
 }

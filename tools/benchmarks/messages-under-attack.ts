@@ -12,6 +12,7 @@ import { LocalService } from "../../tests/service.ts";
 import { ATTACK_MS, enter, pause, write, type Scene, type User } from "../attacks/attacker.ts";
 import { MESSAGE_ATTACKS } from "../attacks/message-attacks.ts";
 import { ROOM_AND_FILE_ATTACKS } from "../attacks/room-and-file-attacks.ts";
+import { STRANGER_ATTACKS } from "../attacks/stranger-attacks.ts";
 
 const MESSAGE_INTERVAL_MS = 10;
 const LOG_IN_INTERVAL_MS = 500;
@@ -24,7 +25,7 @@ const REACTED_MESSAGES = 1000;
 const REACTIONS_PER_MESSAGE = 50;
 
 const PASSWORD = "correct horse";
-const ATTACKS = { ...MESSAGE_ATTACKS, ...ROOM_AND_FILE_ATTACKS };
+const ATTACKS = { ...MESSAGE_ATTACKS, ...ROOM_AND_FILE_ATTACKS, ...STRANGER_ATTACKS };
 
 async function main(): Promise<void> {
   const service = await LocalService.start();
