@@ -43,7 +43,7 @@ const write = (text: string) =>
   chat.sendTextMessage({ payload: { text } }).catch((error: unknown) => error);
 const shown = () =>
   store.getData("chat", "messageList").map(({ payload, status }) => [payload, status]);
-const isMarked = () => store.getData("conversation", "unsentConversationIDs").has("C2Cbob");
+const isMarked = () => store.getData("conversation", "unsentMessageTimes").has("C2Cbob");
 
 function sentTexts(): unknown[] {
   const isSending = (name: string) => name === "sendMessage" || name === "resendMessage";

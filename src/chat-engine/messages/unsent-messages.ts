@@ -109,13 +109,18 @@ export class UnsentMessages extends ClientAccess {
     this.showMarks();
   }
 
-  /** The list of conversations marks those with messages that have failed. */
+  /** The list of conversations marks those whose newest message has failed. */
   private showMarks(): void {
-    const failed = this.getAll().filter(({ state }) => state !== "leaving");
-    const marked = new Set(failed.map(({ message }) => message.conversationID ?? ""));
-    const shown = this.store.getData("conversation", "unsentConversationIDs");
-    if (marked.size === shown.size && [...marked].every((ID) => shown.has(ID))) return;
+    const times = new Map<string, number>();
+    for (const { message, state } of this.getAll()) {
+      const { conversationID, time = 0 } = message;
+      if (state === "leaving" || !conversationID) continue;
+      times.set(conversationID, Math.max(times.get(conversationID) ?? 0, time));
+    }
+    const shown = this.store.getData("conversation", "unsentMessageTimes");
+    if (times.size === shown.size && [...times].every(([ID, time]) => shown.get(ID) === time))
+      return;
 
-    this.store.update("conversation", "unsentConversationIDs", marked);
+    this.store.update("conversation", "unsentMessageTimes", times);
   }
 }

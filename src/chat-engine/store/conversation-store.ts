@@ -12,8 +12,8 @@ export interface ConversationState {
   currentConversation: ConversationModel | null | undefined;
   /** How the user lost a group: 4 removed, 5 dismissed, 8 quit; 0 when it can be used again. */
   operationTypeMap: Map<string, number>;
-  /** Where messages of the user have failed. */
-  unsentConversationIDs: ReadonlySet<string>;
+  /** Where messages of the user have failed, with the time of the newest. */
+  unsentMessageTimes: ReadonlyMap<string, number>;
 }
 
 export interface ConversationChanges {
@@ -32,7 +32,7 @@ export class ConversationStore extends SubStore<ConversationState, ConversationC
       conversationList: [],
       currentConversation: undefined,
       operationTypeMap: new Map(),
-      unsentConversationIDs: new Set(),
+      unsentMessageTimes: new Map(),
     }));
   }
 
