@@ -250,6 +250,31 @@ test("a page that logs in doesn't ring for a call that ends in that moment", asy
   line.close();
 });
 
+test("a call comes about though a line is away while somebody enters the room", async ({
+  ben,
+  browsers,
+  service,
+}) => {
+  const line = await CuttableLine.open(service.address);
+  const anna = await openCaller(browsers.Anna, service, "Anna", { address: line.address });
+  await openChats(service, anna, ben);
+  for (const [caller, callee] of [
+    [ben, anna],
+    [anna, ben],
+  ]) {
+    await press(caller, "语音通话");
+    const entry = anna.page.waitForRequest("**/api/v1/config");
+    await press(callee, "接听");
+    await entry;
+    await withoutNetwork(anna, () => anna.page.waitForTimeout(SHORT_BREAK_MS));
+    await expectToTalk(anna, ben);
+    await press(anna, "挂断");
+    await Promise.all([anna, ben].map(expectToBeFree));
+  }
+  await anna.page.context().close();
+  line.close();
+});
+
 test("whoever refuses the microphone learns how to allow it, and nobody waits for them", async ({
   ben,
   dora,

@@ -74,6 +74,9 @@ type RenderParams = Partial<QVMRRenderParams>;
 
 const VOLUME_INTERVAL_MS = 500;
 const LONGEST_EXIT_MS = 5000;
+/** As long as the others wait for whoever has accepted. */
+const LONGEST_WAY_INTO_ROOM_MS = 15_000;
+const ENTRANCE_PAUSE_MS = 1000;
 const { QVMRVideoStreamTypeBig: BIG_STREAM } = QVMRVideoStreamType;
 const FRAMES_PER_SECOND = 15;
 
@@ -107,7 +110,8 @@ const DEVICE_FAILURES: ReadonlyMap<number, CallEngineErrorCode> = new Map([
   [QVMRCloudErrorCode.MicrophoneConstraintsUnsatisfied, CallEngineErrorCode.NOT_MICROPHONE_LIST],
 ]);
 
-const ROOM_FAILURES: readonly number[] = [
+/** The service is out of reach, or doesn't answer. What it refuses has another code. */
+const LINE_FAILURES: readonly number[] = [
   MediaErrorCode.SERVER_ERROR,
   MediaErrorCode.OPERATION_FAILED,
 ];
@@ -145,20 +149,20 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
 
   async enter(room: Room): Promise<void> {
     try {
-      await this.enterOnce(room);
+      await this.enterPatiently(room);
     } catch (error) {
       if (!isStillInside(error)) throw error;
 
       // It is an old room.
       this.leave();
-      await this.enterOnce(room);
+      await this.enterPatiently(room);
     }
     await this.run("enableAudioVolumeEvaluation", [VOLUME_INTERVAL_MS]);
   }
 
   async enterAgain(room: Room): Promise<void> {
     try {
-      await this.enterOnce(room);
+      await this.enterPatiently(room);
     } catch (error) {
       if (!isStillInside(error)) throw error;
     }
@@ -245,6 +249,23 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
     this.bridge.destroyQVMR();
   }
 
+  /** A line that is away for a moment loses nobody the call. */
+  private async enterPatiently(room: Room): Promise<void> {
+    const { exits } = this;
+    const lastTryAt = Date.now() + LONGEST_WAY_INTO_ROOM_MS;
+    for (;;) {
+      try {
+        await this.enterOnce(room);
+        return;
+      } catch (error) {
+        const isLineBroken = LINE_FAILURES.includes((error as CallFailure).code);
+        if (!isLineBroken || Date.now() >= lastTryAt) throw error;
+      }
+      await new Promise<void>((resolve) => after(ENTRANCE_PAUSE_MS, resolve));
+      this.checkWanted(exits);
+    }
+  }
+
   private async enterOnce({ roomId, strRoomId, mediaType }: Room): Promise<void> {
     const { exits } = this;
     await this.leaving;
@@ -293,6 +314,11 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
     if (!run.hasSucceeded) throw toPublicFailure(run.failure ?? new CallFailure(-1, method));
   }
 
+  /** Whoever enters learns the failure from the entry itself. */
+  private get isEntering(): boolean {
+    return [...this.running].some(({ successEvent }) => successEvent === "onEnterRoom");
+  }
+
   private handleNews(news: CloudNews): void {
     this.noteOutcome(news);
     // What is told late of the last room must not reach the next call.
@@ -301,7 +327,7 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
     const [name, data] = news;
     switch (name) {
       case "onError":
-        if (ROOM_FAILURES.includes(data.errCode)) this.emit("roomFailed");
+        if (LINE_FAILURES.includes(data.errCode) && !this.isEntering) this.emit("roomFailed");
         break;
       case "onExitRoom":
         this.isInRoom = false;

@@ -7,6 +7,7 @@ import type { JSKov } from "../services/chat-bridge.ts";
 import { JSQVMR } from "../services/media-bridge.ts";
 import { startEngineModule } from "../testing/engine-module.ts";
 import { writeCallContent } from "./call-content.ts";
+import type { CallFailure } from "./call-failure.ts";
 import { BridgedChat } from "./chat-port.ts";
 import type { CoreCallback, CoreObserver } from "./edge.ts";
 import { BridgedMedia } from "./media-port.ts";
@@ -77,6 +78,34 @@ test("whoever hangs up on the way into the room doesn't get there", async () => 
   arrive();
   await expect(late).rejects.toMatchObject({ code: -1203 });
   await vi.waitFor(() => expect(exitRoom).toHaveBeenCalledTimes(4));
+});
+
+test.each([
+  ["and is in the room once the line is back", 2, undefined, 3],
+  ["and gives up when it stays away", Infinity, 5500, 16],
+  ["but not when nobody wants to get there any more", 2, -1203, 2],
+])("whoever enters without a line tries again, %s", async (_, failures, code, tries) => {
+  const { cloud, media, enterRoom } = await startMedia();
+  vi.useFakeTimers();
+  const roomFailed = vi.fn();
+  media.on("roomFailed", roomFailed);
+  enterRoom.mockImplementation(async () => {
+    const isAway = enterRoom.mock.calls.length <= failures;
+    cloud.emit("onEnterRoom", isAway ? -1 : 10);
+    if (isAway) cloud.emit("onError", 5500, "no line");
+  });
+  const entry = media.enter(room).then(
+    () => undefined,
+    (failure: CallFailure) => failure.code,
+  );
+  await vi.advanceTimersByTimeAsync(1500);
+  if (code === -1203) media.leave();
+  await vi.advanceTimersByTimeAsync(20_000);
+
+  expect(await entry).toBe(code);
+  expect(enterRoom).toHaveBeenCalledTimes(tries);
+  expect(roomFailed).not.toHaveBeenCalled();
+  vi.useRealTimers();
 });
 
 test("what is told late of the last room doesn't reach the next call", async () => {
