@@ -22,6 +22,8 @@ test.describe.configure({ timeout: 120_000 });
 const OUTAGE_MS = 20_000;
 const RESTART_MS = 2000;
 const SHORT_BREAK_MS = 1000;
+/** The note of a poor network comes sooner. */
+const LONG_SILENCE_MS = 12_000;
 /** A call whose line stays away is over by then. */
 const LONGEST_WITHOUT_LINE_MS = 45_000;
 /** Long before the service would be given up. */
@@ -101,6 +103,27 @@ test("a call goes on long after a short break of the line", async ({ anna, ben, 
   await expectToTalk(anna, ben);
   await withoutNetwork(anna, () => anna.page.waitForTimeout(SHORT_BREAK_MS));
   await anna.page.waitForTimeout(LONGEST_WITHOUT_LINE_MS);
+  await expectToTalk(anna, ben);
+});
+
+test("whoever switches the loudspeaker off reads nothing of a poor network, unless there is one", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const note = anna.page.getByText(/^当前通话.*网络不佳$/);
+  await openChats(service, anna, ben);
+  await talk(anna, ben, "语音通话");
+  await expectToTalk(anna, ben);
+  await service.post("/test/disturb-media", { lostPercent: 100 });
+  await expect(note).toBeVisible(PATIENCE);
+  await service.post("/test/disturb-media", {});
+  await expect(note).toBeHidden(PATIENCE);
+
+  await press(anna, "扬声器已开");
+  await anna.page.waitForTimeout(LONG_SILENCE_MS);
+  await expect(note).toBeHidden();
+  await press(anna, "扬声器已关");
   await expectToTalk(anna, ben);
 });
 

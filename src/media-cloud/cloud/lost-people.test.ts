@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest";
 
 import { LostPeople } from "./lost-people.ts";
 
-test("knows who has lost the network from who is silent, and from an own line that is broken", () => {
+test("knows who has lost the network from who isn't wanted, who is silent, and from an own line that is broken", () => {
   vi.useFakeTimers();
   const people = new LostPeople();
   let bytesReceived = 0;
@@ -25,8 +25,14 @@ test("knows who has lost the network from who is silent, and from an own line th
   expect([report(9, 30, 0), report(0, 0, 0), report(0, 0, 0)]).toEqual([false, false, false]);
 
   expect([report(9, 0, 0), report(9, 0, 0)]).toEqual([false, true]);
-  people.handleStream("ben", "audio", false);
+  // The loudspeaker is off, and Ben's camera too.
   people.handleStream("ben", "main", false);
+  people.handleWish("*", "audio", false);
+  expect([report(9, 0), report(9, 0), report(9, 0)]).toEqual([false, false, false]);
+  people.handleWish("*", "audio", true);
+  expect([report(9, 0), report(9, 0)]).toEqual([false, true]);
+
+  people.handleStream("ben", "audio", false);
   expect([report(9, 0), report(9, 0), report(9, 0)]).toEqual([false, false, false]);
   vi.useRealTimers();
 });

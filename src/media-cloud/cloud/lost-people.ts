@@ -4,10 +4,17 @@ type Stream = "audio" | "main" | "sub";
 
 /** Shorter breaks pass by themselves. */
 const LONGEST_SILENCE_MS = 3500;
+const EVERYBODY = "*";
 
 /** Knows whose network is gone: nothing comes of them any more though they speak or film, and the own line works. */
 export class LostPeople {
   private readonly streams = new Map<string, Set<Stream>>();
+  /** What this user wants to hear and see, by stream and person. What nothing is said of is wanted. */
+  private readonly wishes: Readonly<Record<Stream, Map<string, boolean>>> = {
+    audio: new Map(),
+    main: new Map(),
+    sub: new Map(),
+  };
   /** Since when nothing has come of those who were received before. */
   private silentSince: ReadonlyMap<string, number> = new Map();
   private lost: ReadonlySet<string> = new Set();
@@ -24,6 +31,13 @@ export class LostPeople {
     this.streams.set(userID, streams);
   }
 
+  /** The user ID "*" means everybody. */
+  handleWish(userID: string, stream: Stream, isWanted: boolean): void {
+    const wishes = this.wishes[stream];
+    if (userID === EVERYBODY) wishes.clear();
+    wishes.set(userID, isWanted);
+  }
+
   handleReport({ bytesReceived, remoteStatistics }: StatisticsReport): void {
     const now = Date.now();
     const isLineAlive = bytesReceived > this.bytesReceived;
@@ -32,9 +46,11 @@ export class LostPeople {
     for (const { userId, audio, video } of remoteStatistics) {
       const since = this.silentSince.get(userId);
       const isReceived = [audio, ...video].some(({ bitrate }) => bitrate > 0);
-      // While the own line is broken, nobody else is to blame.
-      const isExcused = since !== undefined && !isLineAlive;
-      const isSending = Boolean(this.streams.get(userId)?.size);
+      const streams = [...(this.streams.get(userId) ?? [])];
+      const isSending = streams.length > 0;
+      const isWanted = streams.some((stream) => this.isWanted(userId, stream));
+      // Nobody is to blame while the own line is broken, nor for what this user doesn't want to get.
+      const isExcused = since !== undefined && (!isLineAlive || (isSending && !isWanted));
       if (isReceived || isExcused) silentSince.set(userId, now);
       else if (since !== undefined && isSending) silentSince.set(userId, since);
     }
@@ -45,8 +61,14 @@ export class LostPeople {
 
   reset(): void {
     this.streams.clear();
+    for (const wishes of Object.values(this.wishes)) wishes.clear();
     this.silentSince = new Map();
     this.lost = new Set();
     this.bytesReceived = 0;
+  }
+
+  private isWanted(userID: string, stream: Stream): boolean {
+    const wishes = this.wishes[stream];
+    return wishes.get(userID) ?? wishes.get(EVERYBODY) ?? true;
   }
 }

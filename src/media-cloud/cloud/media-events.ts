@@ -6,7 +6,7 @@ import { QVMRQuality, QVMRVideoStreamType } from "../types/enumerations.ts";
 import type { QVMRCloudEvents } from "../types/events.ts";
 import { QVMRQualityInfo } from "../types/records.ts";
 import type { DeviceChoice } from "./device-choice.ts";
-import { LostPeople } from "./lost-people.ts";
+import type { LostPeople } from "./lost-people.ts";
 import type { RoomEntrance } from "./room-entrance.ts";
 import type { ScreenShare } from "./screen-share.ts";
 import { toCloudStatistics } from "./statistics.ts";
@@ -16,6 +16,7 @@ interface CloudParts {
   readonly devices: Readonly<Record<"camera" | "microphone" | "speaker", DeviceChoice>>;
   readonly screenShare: ScreenShare;
   readonly entrance: RoomEntrance;
+  readonly lostPeople: LostPeople;
 }
 
 type Change<Name extends keyof ClientEvents> = ClientEvents[Name][0];
@@ -26,13 +27,12 @@ const { QVMRVideoStreamTypeBig, QVMRVideoStreamTypeSub } = QVMRVideoStreamType;
 export class MediaEvents {
   /** Whom the last statistics spoke of. */
   private remoteUserIDs: readonly string[] = [];
-  private readonly lostPeople = new LostPeople();
 
   constructor(
     client: QVMR,
     private readonly parts: CloudParts,
   ) {
-    const { cloud, devices, screenShare } = parts;
+    const { cloud, devices, screenShare, lostPeople } = parts;
     client
       .on("error", ({ code, message }) => cloud.emit("onError", code, message))
       .on("remote-user-enter", ({ userId }) => cloud.emit("onRemoteUserEnterRoom", userId))
@@ -66,7 +66,7 @@ export class MediaEvents {
       .on("connection-state-changed", (change) => this.handleConnectionState(change))
       .on("statistics", (report) => {
         this.remoteUserIDs = report.remoteStatistics.map(({ userId }) => userId);
-        this.lostPeople.handleReport(report);
+        lostPeople.handleReport(report);
         cloud.emit("onStatistics", toCloudStatistics(report));
       })
       .on("network-quality", (quality) => this.handleNetworkQuality(quality))
@@ -85,11 +85,11 @@ export class MediaEvents {
   /** Whoever is in the next room is not known yet. */
   reset(): void {
     this.remoteUserIDs = [];
-    this.lostPeople.reset();
+    this.parts.lostPeople.reset();
   }
 
   private tellAudio(userID: string, isAvailable: boolean): void {
-    this.lostPeople.handleStream(userID, "audio", isAvailable);
+    this.parts.lostPeople.handleStream(userID, "audio", isAvailable);
     this.parts.cloud.emit("onUserAudioAvailable", userID, isAvailable);
   }
 
@@ -97,7 +97,7 @@ export class MediaEvents {
     { userId, streamType }: Change<"remote-video-available">,
     isAvailable: boolean,
   ): void {
-    this.lostPeople.handleStream(userId, streamType, isAvailable);
+    this.parts.lostPeople.handleStream(userId, streamType, isAvailable);
     const event = streamType === "sub" ? "onUserSubStreamAvailable" : "onUserVideoAvailable";
     this.parts.cloud.emit(event, userId, isAvailable);
   }
@@ -129,7 +129,7 @@ export class MediaEvents {
       "onNetworkQuality",
       new QVMRQualityInfo("", toQuality(quality.uplinkNetworkQuality)),
       this.remoteUserIDs.map((userID) => {
-        const isLost = this.lostPeople.has(userID);
+        const isLost = this.parts.lostPeople.has(userID);
         return new QVMRQualityInfo(userID, isLost ? QVMRQuality.QVMRQuality_Down : received);
       }),
     );

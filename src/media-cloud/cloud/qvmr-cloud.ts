@@ -21,6 +21,7 @@ import { type Device, DeviceChoice, type DeviceUser } from "./device-choice.ts";
 import { callExperimentalApi } from "./experimental-calls.ts";
 import { ignoreAbort, isAbort, toCloudCode } from "./failures.ts";
 import { QVMRCloudLogger } from "./logger.ts";
+import { LostPeople } from "./lost-people.ts";
 import { MediaEvents } from "./media-events.ts";
 import { Microphone } from "./microphone.ts";
 import { type BackgroundParams, type BeautyLevels, PictureEffects } from "./picture-effects.ts";
@@ -103,6 +104,7 @@ export class QVMRCloud extends Emitter<QVMRCloudEvents> {
   private readonly testEffects: PictureEffects;
   private readonly devices: Record<"camera" | "microphone" | "speaker", DeviceChoice>;
   private readonly mediaEvents: MediaEvents;
+  private readonly lostPeople = new LostPeople();
   private readonly ending = new AbortController();
   private playoutVolume = 100;
 
@@ -115,7 +117,7 @@ export class QVMRCloud extends Emitter<QVMRCloudEvents> {
     this.client = client;
     this.testClient = testClient;
     this._entrance = new RoomEntrance(client);
-    this._remoteVideos = new RemoteVideos(client);
+    this._remoteVideos = new RemoteVideos(client, this.lostPeople);
     this.screenShare = new ScreenShare(client);
     this.camera = new Camera(client, testClient);
     this._microphone = new Microphone(client, testClient, (volume) =>
@@ -134,8 +136,9 @@ export class QVMRCloud extends Emitter<QVMRCloudEvents> {
       microphone: this.createChoice(QVMRDeviceTypeMic, this._microphone, QVMR.getMicrophoneList),
       speaker: this.createChoice(QVMRDeviceTypeSpeaker, speaker, QVMR.getSpeakerList),
     };
-    const { devices, screenShare, _entrance: entrance } = this;
-    this.mediaEvents = new MediaEvents(client, { cloud: this, devices, screenShare, entrance });
+    const { devices, screenShare, _entrance: entrance, lostPeople } = this;
+    const parts = { cloud: this, devices, screenShare, entrance, lostPeople };
+    this.mediaEvents = new MediaEvents(client, parts);
     // Pages that came over a network in the clear have no devices.
     navigator.mediaDevices?.addEventListener("devicechange", () => this.handleDeviceChange(), {
       signal: this.ending.signal,
@@ -413,13 +416,13 @@ export class QVMRCloud extends Emitter<QVMRCloudEvents> {
   }
 
   async muteRemoteAudio(userID: string, isMuted = false): Promise<void> {
-    if (userID) await this.client.muteRemoteAudio(userID, isMuted);
+    if (userID) await this.muteSound(userID, isMuted);
     else this.tellMissing("userId");
   }
 
   /** Also of those who come later. */
   async muteAllRemoteAudio(isMuted: boolean): Promise<void> {
-    await this.client.muteRemoteAudio(EVERYBODY, isMuted);
+    await this.muteSound(EVERYBODY, isMuted);
   }
 
   async setRemoteAudioVolume(userID: string, volume: number): Promise<void> {
@@ -552,6 +555,11 @@ export class QVMRCloud extends Emitter<QVMRCloudEvents> {
     const { code, message } = failure;
     this._logger.warn(`(${method}) failed - ${code} - ${message}`);
     this.emit("onError", toCloudCode(failure, method), message);
+  }
+
+  private async muteSound(userID: string, isMuted: boolean): Promise<void> {
+    this.lostPeople.handleWish(userID, "audio", !isMuted);
+    await this.client.muteRemoteAudio(userID, isMuted);
   }
 
   private createChoice(

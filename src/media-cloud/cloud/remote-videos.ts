@@ -2,6 +2,7 @@ import { ErrorCode, type QVMR, type RemoteVideoOptions, RtcError, type Views } f
 
 import { QVMRVideoMirrorType, QVMRVideoStreamType } from "../types/enumerations.ts";
 import { ignoreAbort, startOrUpdate } from "./failures.ts";
+import type { LostPeople } from "./lost-people.ts";
 import { type RenderParams, toObjectFit, toStreamName } from "./picture-settings.ts";
 
 export interface RemoteRenderParams extends RenderParams {
@@ -17,12 +18,16 @@ const MAIN = QVMRVideoStreamType.QVMRVideoStreamTypeBig;
 export class RemoteVideos {
   private readonly videos = new Map<string, RemoteVideoOptions>();
 
-  constructor(private readonly client: QVMR) {}
+  constructor(
+    private readonly client: QVMR,
+    private readonly lostPeople: LostPeople,
+  ) {}
 
   /** Does nothing while the other shows no picture: it is to be called again when one has come. */
   async show(userID: string, streamType: QVMRVideoStreamType, view?: Views): Promise<void> {
     const small = streamType === QVMRVideoStreamType.QVMRVideoStreamTypeSmall;
     const video = this.configure(userID, streamType, { view, small });
+    this.lostPeople.handleWish(userID, toStreamName(streamType), true);
     await ignoreMissing(
       startOrUpdate(
         () => this.client.startRemoteVideo(video),
@@ -41,10 +46,15 @@ export class RemoteVideos {
   }
 
   async hide(userId: string, streamType: QVMRVideoStreamType): Promise<void> {
-    await this.client.stopRemoteVideo({ userId, streamType: toStreamName(streamType) });
+    const streamName = toStreamName(streamType);
+    this.lostPeople.handleWish(userId, streamName, false);
+    await this.client.stopRemoteVideo({ userId, streamType: streamName });
   }
 
   async hideAll(): Promise<void> {
+    for (const stream of ["main", "sub"] as const) {
+      this.lostPeople.handleWish(EVERYBODY, stream, false);
+    }
     await this.client.stopRemoteVideo({ userId: EVERYBODY });
   }
 
