@@ -1,11 +1,17 @@
 /** The local service: accounts, messaging, file storage and media on one machine. */
 import { startService } from "./service.ts";
-import { readSettings } from "./settings.ts";
+import { areCallsCutOff, readSettings } from "./settings.ts";
 import { StartProblem } from "./start-problem.ts";
 
 try {
-  const service = await startService(readSettings(process.env));
+  const settings = readSettings(process.env);
+  const service = await startService(settings);
   console.log(`Zorvik is ready: http://localhost:${service.port}`);
+  if (areCallsCutOff(settings)) {
+    console.log(
+      "Calls have sound and picture on this machine alone. MEDIA_HOST=0.0.0.0 lets others hear and see.",
+    );
+  }
   service.prepareCalls();
 
   let stopping: Promise<void> | undefined;

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { readSettings } from "./settings.ts";
+import { areCallsCutOff, readSettings } from "./settings.ts";
 
 it.each([
   { MEDIA_PORT: "40000", ports: [40000] },
@@ -14,4 +14,12 @@ it.each([
 
 it.each(["all", "40001-40000", "65535-65536", "-1"])("says what MEDIA_PORT may be: %s", (port) => {
   expect(() => readSettings({ MEDIA_PORT: port })).toThrow(/^MEDIA_PORT must be a port/);
+});
+
+it.each([
+  [{}, false],
+  [{ HOST_NAMES: "chat.example" }, true],
+  [{ HOST_NAMES: "chat.example", MEDIA_HOST: "0.0.0.0" }, false],
+])("knows whether whoever opens the page elsewhere could hear nobody: %o", (settings, isCutOff) => {
+  expect(areCallsCutOff(readSettings(settings))).toBe(isCutOff);
 });

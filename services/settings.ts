@@ -1,5 +1,6 @@
 import { availableParallelism } from "node:os";
 import { resolve } from "node:path";
+import { isThisMachine } from "#common";
 import { StartProblem } from "./start-problem.ts";
 
 /** Part of every signature; the app reads the same number from its own settings. */
@@ -49,6 +50,11 @@ export function readSettings(environment: Record<string, string | undefined>): S
     sessionLifetimeSeconds: readNumber(environment, "SESSION_SECONDS", 30 * DAY_SECONDS),
     hasTestHooks: environment.TEST_HOOKS === "1",
   };
+}
+
+/** People who come under a name of the service sit elsewhere, where sound and picture of calls don't get. */
+export function areCallsCutOff({ hostNames, mediaHost }: Settings): boolean {
+  return hostNames.length > 0 && isThisMachine(mediaHost);
 }
 
 /** One port, such as "40000", several, such as "40000-40003", or none, when any free ones will do. */

@@ -12,7 +12,15 @@ import {
   test,
 } from "./callers.ts";
 import { CuttableLine } from "./cuttable-line.ts";
-import { expect, logIn, logOut, openChat, type Person, withoutNetwork } from "./fixtures.ts";
+import {
+  expect,
+  logIn,
+  logOut,
+  openChat,
+  openPerson,
+  type Person,
+  withoutNetwork,
+} from "./fixtures.ts";
 import type { LocalService } from "./service.ts";
 
 // Several browsers that film take their time on a busy machine.
@@ -125,6 +133,24 @@ test("whoever switches the loudspeaker off reads nothing of a poor network, unle
   await expect(note).toBeHidden();
   await press(anna, "扬声器已关");
   await expectToTalk(anna, ben);
+});
+
+test("where nothing but the page gets through, both read it until somebody is heard", async ({
+  anna,
+  browsers,
+  service,
+}) => {
+  const ben = await openPerson(browsers.Ben, service, "Ben", { initScript: blockMedia });
+  await openChats(service, anna, ben);
+  await talk(anna, ben, "语音通话");
+  await expect(anna.page.getByText("当前通话对方网络不佳")).toBeVisible(PATIENCE);
+  await expect(ben.page.getByText("当前通话你的网络不佳")).toBeVisible(PATIENCE);
+
+  await ben.page.evaluate(() => document.dispatchEvent(new Event("open-way")));
+  await expect(anna.page.getByText("当前通话对方网络不佳")).toBeHidden(PATIENCE);
+  await expect(ben.page.getByText("当前通话你的网络不佳")).toBeHidden(PATIENCE);
+  await expectToHear(anna, ben);
+  await ben.page.context().close();
 });
 
 test("whoever hangs up without a network can call again as soon as it is back", async ({
@@ -380,6 +406,18 @@ test("a caller who hangs up while the other one answers leaves nobody in a call"
   await talk(ben, anna, "语音通话");
   await expectToTalk(anna, ben);
 });
+
+/** Runs in the page: no connection for media comes up, as behind a firewall, until the document hears of a way. */
+function blockMedia(): void {
+  let isBlocked = true;
+  document.addEventListener("open-way", () => (isBlocked = false));
+  const Connection = RTCPeerConnection;
+  window.RTCPeerConnection = class extends Connection {
+    constructor(configuration: RTCConfiguration = {}) {
+      super({ ...configuration, ...(isBlocked && { iceTransportPolicy: "relay" }) });
+    }
+  };
+}
 
 async function expectToTalk(one: Person, other: Person): Promise<void> {
   await Promise.all([expectToHear(one, other), expectToHear(other, one)]);

@@ -227,6 +227,7 @@ export class Connection {
     }
     return {
       connection: id,
+      isConnected: this.isConnected,
       sound: sumUp(sound),
       pictures: sumUp(pictures),
       roundTrip: this.measuredRoundTrip,

@@ -81,6 +81,8 @@ export type ForwardingNews =
 /** Since the last figures. */
 export interface ConnectionFigures {
   readonly connection: number;
+  /** Whether a way for sound and picture was ever found. */
+  readonly isConnected: boolean;
   readonly sound: PacketCount;
   readonly pictures: PacketCount;
   /** Milliseconds; missing until a receiver has reported. */

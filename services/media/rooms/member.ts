@@ -27,6 +27,9 @@ export const NOTHING_PUBLISHED: PublishState = {
 };
 const NOTHING_MUTED: MuteState = { audio: false, bigVideo: false, auxVideo: false };
 
+/** A way for sound and picture is found sooner, unless something like a firewall is in it. */
+const LONGEST_SEARCH_MS = 10_000;
+
 /** The signal socket of a member. */
 export interface MemberClient {
   /** Milliseconds. */
@@ -55,6 +58,8 @@ export class Member {
   sharedConnection = 0;
   /** With one connection per stream: the one that it publishes over. */
   uplinkConnection = 0;
+  /** When sound and picture could last travel, or were first to. */
+  private reachedAt = performance.now();
   /** The service has lost its media, and a new socket alone doesn't bring them back. */
   mustJoinAnew = false;
 
@@ -81,6 +86,11 @@ export class Member {
     return [this.sharedConnection, this.uplinkConnection, ...watched].filter(Boolean);
   }
 
+  /** Whether it is in the room and can neither be heard nor hear. */
+  get isUnreachable(): boolean {
+    return performance.now() - this.reachedAt > LONGEST_SEARCH_MS;
+  }
+
   get mayPublish(): boolean {
     return !this.isInLiveScene || this.role === UserRoleNumber.ANCHOR;
   }
@@ -105,6 +115,10 @@ export class Member {
 
   get isPublishing(): boolean {
     return this.arrived.size > 0;
+  }
+
+  handleReached(): void {
+    this.reachedAt = performance.now();
   }
 
   forgetPublished(): void {

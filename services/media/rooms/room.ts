@@ -160,12 +160,15 @@ export class Room {
   }
 
   pushPublishers(): void {
+    const unreachable = [...this.members.values()].filter((member) => member.isUnreachable);
+    const unreachableUsers = unreachable.map(({ userId }) => userId);
     for (const member of this.members.values()) {
       const { isSoundAlone } = member;
       member.client?.push(SignalCommandCode.UPDATE_REMOTE_MUTE_STAT, {
         userList: this.publishersFor(member),
         mixRobotList: [],
         isSoundAlone,
+        unreachableUsers,
       } satisfies PublishedUsersPush);
     }
   }

@@ -178,6 +178,7 @@ export class Rooms implements ForwardingHandler {
     this.figures = new Map(figures.map((entry) => [entry.connection, entry]));
     for (const room of this.rooms.values()) {
       for (const member of room.everybody) {
+        if (this.isReached(member)) member.handleReached();
         member.client?.push(SignalCommandCode.UPLINK_NETWORK_STATS, this.statisticsOf(member));
       }
     }
@@ -206,6 +207,12 @@ export class Rooms implements ForwardingHandler {
   private createSources(): Record<MediaKind, number> {
     const next = () => ++this.lastSource;
     return { audio: next(), bigVideo: next(), smallVideo: next(), auxVideo: next() };
+  }
+
+  /** Who needs no connection, since there is nothing to send or to get, lacks none. */
+  private isReached({ connections }: Member): boolean {
+    const isConnected = (id: number) => this.figures.get(id)?.isConnected;
+    return connections.length === 0 || connections.some(isConnected);
   }
 
   private statisticsOf(member: Member): NetworkStatisticsPush {

@@ -124,14 +124,21 @@ export class MediaEvents {
 
   /** How well the others are received is measured for all of them together, unless nothing comes of somebody. */
   private handleNetworkQuality(quality: Change<"network-quality">): void {
-    const received = toQuality(quality.downlinkNetworkQuality);
-    this.parts.cloud.emit(
+    const { uplinkNetworkQuality, downlinkNetworkQuality, unreachableUsers } = quality;
+    const { cloud, lostPeople } = this.parts;
+    const rate = (userID: string, measured: number) => {
+      const isLost = lostPeople.has(userID) || unreachableUsers.includes(userID);
+      return new QVMRQualityInfo(
+        userID,
+        isLost ? QVMRQuality.QVMRQuality_Down : toQuality(measured),
+      );
+    };
+    // Of who can't be reached there are no statistics.
+    const others = new Set([...this.remoteUserIDs, ...unreachableUsers.filter(Boolean)]);
+    cloud.emit(
       "onNetworkQuality",
-      new QVMRQualityInfo("", toQuality(quality.uplinkNetworkQuality)),
-      this.remoteUserIDs.map((userID) => {
-        const isLost = this.parts.lostPeople.has(userID);
-        return new QVMRQualityInfo(userID, isLost ? QVMRQuality.QVMRQuality_Down : received);
-      }),
+      rate("", uplinkNetworkQuality),
+      [...others].map((userID) => rate(userID, downlinkNetworkQuality)),
     );
   }
 }

@@ -165,9 +165,12 @@ test.each([
   expect(told).toEqual([expected]);
 });
 
-test("the network quality names those of whom the last statistics spoke", () => {
+test("the network quality names those of whom the last statistics spoke, and who can't be reached", () => {
   const { room, told } = createCloud();
-  const quality = { uplinkNetworkQuality: 1, downlinkNetworkQuality: 3 };
+  const quality = {
+    ...{ uplinkNetworkQuality: 1, downlinkNetworkQuality: 3 },
+    unreachableUsers: ["dora"],
+  };
   room.events.emit("statistics", {
     ...{ rtt: 20, upLoss: 1, downLoss: 2, bytesSent: 3, bytesReceived: 4 },
     localStatistics: { audio: { bitrate: 0 }, video: [] },
@@ -192,7 +195,11 @@ test("the network quality names those of whom the last statistics spoke", () => 
     ],
   });
   expect(own).toEqual(new QVMRQualityInfo("", 1));
-  expect(others).toEqual([new QVMRQualityInfo("ben", 3), new QVMRQualityInfo("carol", 3)]);
+  expect(others).toEqual([
+    new QVMRQualityInfo("ben", 3),
+    new QVMRQualityInfo("carol", 3),
+    new QVMRQualityInfo("dora", 6),
+  ]);
 });
 
 test.each([

@@ -74,7 +74,7 @@ export interface ClientEvents {
   "remote-video-unavailable": [event: OfStream];
   "audio-volume": [event: { result: AudioVolumeItem[] }];
   "audio-frame": [frame: PcmFrame];
-  "network-quality": [quality: NetworkQualityEvent];
+  "network-quality": [quality: NetworkQualityEvent & { unreachableUsers: readonly string[] }];
   "connection-state-changed": [change: ConnectionStateChange];
   "audio-play-state-changed": [change: PlayerStateChange & OfUser];
   "video-play-state-changed": [change: PlayerStateChange & OfStream];

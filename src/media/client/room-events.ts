@@ -45,6 +45,7 @@ export class RoomEvents {
         ...quality,
         uplinkRTT: Math.min(quality.uplinkRTT, LONGEST_RTT_MS),
         downlinkRTT: Math.min(quality.downlinkRTT, LONGEST_RTT_MS),
+        unreachableUsers: room.unreachableUsers.map((id) => (id === room.userId ? "" : id)),
       });
     });
     room.on("remote-published", (user) => this.listenToPlayers(user));

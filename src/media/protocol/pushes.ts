@@ -35,6 +35,8 @@ export interface PublishedUsersPush {
   fakeMixUser?: MixRobotRecord;
   /** The service can hardly keep up: whoever receives this push sends no pictures for now. */
   isSoundAlone?: boolean;
+  /** Who is in the room, and yet no way for sound and picture was found, as behind some firewalls. */
+  unreachableUsers?: string[];
 }
 
 export interface PublishedUserRecord {

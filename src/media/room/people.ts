@@ -103,6 +103,8 @@ export class People {
     const { userList, mixRobotList, fakeMixUser, isSoundAlone = room.isSoundAlone } = push;
     if (!room.isJoined || !userList) return;
 
+    room.unreachableUsers = push.unreachableUsers ?? [];
+
     const listed = userList.filter(({ flag }) => flag !== CROSS_ROOM_BIT);
     const robots = (mixRobotList ?? []).map((robot) => ({ ...toPublisher(robot), isRobot: true }));
     const publishers = [...robots.reverse(), ...listed.map(toPublisher)];

@@ -125,6 +125,8 @@ export class RoomBase extends StateMachine<RoomEvents> {
   localPublishFlag = 0;
   /** The service can hardly keep up, and takes and gives no pictures here for now. */
   isSoundAlone = false;
+  /** By what the service says: no way was found for their sound and pictures. This user may be one of them. */
+  unreachableUsers: readonly string[] = [];
   protected readonly log: ScopedLogger;
 
   constructor(options: RoomOptions) {

@@ -209,6 +209,7 @@ export class Room extends RoomBase {
     } else this.dropSignalChannel();
     this.localPublishFlag = 0;
     this.isSoundAlone = false;
+    this.unreachableUsers = [];
     this.statsCollector.reset();
     this.closeSharedConnection();
     this.addresses.forgetSchedule();
