@@ -5,6 +5,8 @@ import { expect, type Page, test } from "@playwright/test";
 import { logIn, PASSWORD } from "./fixtures.ts";
 import { LocalService } from "./service.ts";
 
+const PICTURE = "tests/portrait.jpg";
+
 /** How other machines of the same network reach this one. */
 const outerAddress = Object.values(networkInterfaces())
   .flatMap((addresses) => addresses ?? [])
@@ -52,6 +54,33 @@ for (const host of ["localhost", "127.0.0.1", outerAddress]) {
     expect(refusals).toEqual([]);
   });
 }
+
+test("a browser that finds this machine as localhost alone has pictures and photos all the same", async ({
+  playwright,
+  launchOptions,
+}) => {
+  const args = ["--host-resolver-rules=MAP *.localhost ~NOTFOUND"];
+  const browser = await playwright.chromium.launch({ ...launchOptions, args });
+  const [anna, ben] = await Promise.all([browser.newPage(), browser.newPage()]);
+  await openAt("localhost", anna, "anna");
+  await anna.getByRole("button", { name: "设置" }).click();
+  await anna.getByRole("button", { name: "编辑资料" }).click();
+  await anna.locator("input[accept='image/*']").setInputFiles(PICTURE);
+  const photo = "img[src*='/avatars/anna/']";
+  await expect(anna.locator(photo)).not.toHaveJSProperty("naturalWidth", 0);
+  await anna.getByRole("button", { name: "保存" }).click();
+  await expect(anna.getByText("修改个人资料成功")).toBeVisible();
+
+  await openAt("localhost", ben, "ben-");
+  await service.post("/test/send-text", { from: "anna", to: "ben-", text: "照片" });
+  await ben.getByText("照片").click();
+  await expect(ben.getByRole("log").locator(photo)).not.toHaveJSProperty("naturalWidth", 0);
+  await ben.locator("input[accept*=png]").setInputFiles(PICTURE);
+  await anna.getByText("[图片]").click();
+  const picture = anna.getByRole("log").getByAltText("[图片]");
+  await expect(picture).not.toHaveJSProperty("naturalWidth", 0);
+  await browser.close();
+});
 
 test("whoever calls, or is called, at another machine without encryption reads what is missing", async ({
   browser,

@@ -3,6 +3,7 @@ import "./engine/mounted-modules.ts";
 
 export {
   ERROR_CODE,
+  findServices,
   isNetworkFailure,
   MAX_FILE_BYTES,
   MAX_KEYWORDS,

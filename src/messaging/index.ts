@@ -35,7 +35,12 @@ export type {
   UserSearchOptions,
 } from "./search/cloud-search.ts";
 export { Signaling } from "./signaling/index.ts";
-export { setServiceSites, type ServiceSettings } from "./core/packets/service-sites.ts";
+export {
+  findServices,
+  getServiceSettings,
+  setServiceSites,
+  type ServiceSettings,
+} from "./core/packets/service-sites.ts";
 export { payloadOf } from "./payloads.ts";
 export {
   MAX_FILE_BYTES,

@@ -60,6 +60,6 @@ export async function resumeSession(): Promise<void> {
 /** The connection is made while the account service checks the password. */
 async function loadConnectedChat(): ReturnType<typeof loadChat> {
   const chat = await loadChat();
-  chat.connect();
+  void chat.connect();
   return chat;
 }

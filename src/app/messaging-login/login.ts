@@ -1,4 +1,10 @@
-import { getStorageItem, QEPChatEngine, QEPLogin, QEPUserService } from "#chat-engine";
+import {
+  findServices,
+  getStorageItem,
+  QEPChatEngine,
+  QEPLogin,
+  QEPUserService,
+} from "#chat-engine";
 import { delay } from "es-toolkit";
 
 import { notLoggedIn } from "../account/account-service.ts";
@@ -13,7 +19,8 @@ import { isRepeatLoginError } from "./repeat-login.ts";
 const clientOptions = { framework: "vue3", useUploadPlugin: true };
 
 /** Connects to the messaging service before it is known who logs in. */
-export function connect(): void {
+export async function connect(): Promise<void> {
+  await findServices();
   QEPLogin.getInstance().prepare({ SDKAppID: settings.messagingAppId, ...clientOptions });
 }
 
@@ -76,6 +83,7 @@ export async function leaveMessaging(nextUserID = ""): Promise<void> {
 }
 
 async function logInClient(session: AppSession): Promise<void> {
+  await findServices();
   // The user may have left while this login was prepared.
   if (!isStoredSession(session)) throw notLoggedIn();
 

@@ -1,4 +1,5 @@
 import { findPresetFile, isThisMachine } from "#common";
+import { getServiceSettings } from "#messaging";
 
 import { pictureAddresses } from "../models/picture-addresses.ts";
 
@@ -15,6 +16,6 @@ export function findAvatar(address: string): string {
   const isInPage = protocol === "blob:" || protocol === "data:";
   if (isInPage || hostname === location.hostname) return address;
   if (!isThisMachine(hostname)) return pictureAddresses.defaultUser;
-  // The service names its own machine, which other machines reach as they reach the page.
-  return isThisMachine(location.hostname) ? address : location.origin + pathname;
+  // The service names its own machine, which each page reaches in its own way.
+  return getServiceSettings().fileAddress + pathname;
 }

@@ -34,47 +34,62 @@ export interface ServiceSettings {
   readonly fileAddress: string;
 }
 
-let settings = findOwnServices();
+/** A machine knows its own names at once. */
+const LONGEST_SEARCH_MS = 1_000;
+
+let differences: Partial<ServiceSettings> = {};
+/** Whether the browser finds this machine under names such as "files.localhost". Safari knows "localhost" alone. */
+let hasFurtherNames = true;
+let search: Promise<void> | undefined;
 
 /** Fills in what differs from the services of the page's own host. Takes effect with the next `create`. */
 export function setServiceSites(changes: Partial<ServiceSettings>): void {
-  settings = { ...settings, ...changes };
+  differences = { ...differences, ...changes };
 }
 
 export function getServiceSettings(): ServiceSettings {
-  return settings;
+  return { ...findOwnServices(), ...differences };
+}
+
+/** Before the first `create`: finds out which names lead to the services. */
+export function findServices(): Promise<void> {
+  return (search ??= tryFurtherNames());
+}
+
+async function tryFurtherNames(): Promise<void> {
+  const { fileAddress, downloadAddress } = findOwnServices();
+  if (fileAddress === downloadAddress) return;
+
+  try {
+    const signal = AbortSignal.timeout(LONGEST_SEARCH_MS);
+    await fetch(fileAddress, { method: "HEAD", mode: "no-cors", signal });
+  } catch {
+    hasFurtherNames = false;
+  }
 }
 
 export function getSiteAddresses(site: Site, isTest: boolean): SiteAddresses {
-  const { addresses, sites, testAddresses, testSites } = settings;
+  const { addresses, sites, testAddresses, testSites } = getServiceSettings();
   const production = sites[site] ?? addresses;
   return isTest ? (testSites[site] ?? testAddresses ?? production) : production;
 }
 
-/**
- * The host that served the page. On this machine the socket has a host name of its own, which not
- * every browser finds: the page's name is the way round.
- */
+/** The host that served the page. On this machine sockets and files have names of their own where browsers find them. */
 function findOwnServices(): ServiceSettings {
-  const { protocol, hostname, host, port, origin } = globalThis.location ?? {
-    protocol: "http:",
-    hostname: "localhost",
-    host: "localhost",
-    port: "",
-    origin: "http://localhost",
-  };
+  const page = globalThis.location ?? new URL("http://localhost");
+  const { protocol, hostname, host, port, origin } = page;
   const scheme = protocol === "https:" ? "wss:" : "ws:";
   const ownAddress = `${scheme}//${host}`;
-  const localAddress = `${scheme}//ws.localhost${port && `:${port}`}`;
+  const services = { sites: {}, testSites: {}, diagnosisAddress: "", downloadAddress: origin };
+  if (!hasFurtherNames || !isThisMachine(hostname)) {
+    return { ...services, addresses: { DEFAULT: ownAddress }, fileAddress: origin };
+  }
+
+  const place = `localhost${port && `:${port}`}`;
   return {
-    addresses: isThisMachine(hostname)
-      ? { DEFAULT: localAddress, BACKUP: ownAddress }
-      : { DEFAULT: ownAddress },
-    sites: {},
-    testSites: {},
-    diagnosisAddress: "",
-    downloadAddress: origin,
-    // Where there are more names than one, what people send has another than the page.
-    fileAddress: isThisMachine(hostname) ? `http://files.localhost${port && `:${port}`}` : origin,
+    ...services,
+    addresses: { DEFAULT: `${scheme}//ws.${place}`, BACKUP: ownAddress },
+    // What people send has another name than the page.
+    fileAddress: `http://files.${place}`,
   };
 }
