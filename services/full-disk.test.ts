@@ -33,3 +33,40 @@ it.runIf(canFillDisk)(
     await service.stop();
   },
 );
+
+it.runIf(canFillDisk)("lets people go from live groups and come back", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "Date"], shouldAdvanceTime: true });
+  const service = await TestService.start();
+  const enter = async (name: string) => {
+    const { userID, userSig } = await service.register(name);
+    const client = await TestClient.connect(service.port);
+    await client.logIn({ userID, userSig });
+    return client;
+  };
+  const [anna, ben] = [await enter("anna"), await enter("benjamin")];
+  const group = { Name: "Concert", Type: "AVChatRoom" } as const;
+  const { GroupId } = await anna.ask("group_open_http_svc.create_group", group);
+  const join = (client: TestClient) =>
+    client.ask("group_open_http_svc.apply_join_group", { GroupId });
+  const listen = (client: TestClient, { LongPollingKey = "", StartSeq = 0 }) =>
+    client.ask("group_open_long_polling_http_svc.get_msg", { Key: LongPollingKey, StartSeq });
+  const countVisitors = async () => {
+    const answer = await anna.ask("group_open_http_svc.get_online_member_num", { GroupId });
+    return answer.OnlineMemberNum;
+  };
+
+  await join(anna);
+  const place = await join(ben);
+  const news = listen(anna, await join(anna));
+  expect(await countVisitors()).toBe(2);
+  await withFullDisk(async () => {
+    vi.advanceTimersByTime(165_000);
+    expect((await news).RspMsgList).toMatchObject([{ MsgBody: { List_Account: ["benjamin"] } }]);
+  });
+  expect(await countVisitors()).toBe(1);
+  void listen(ben, place);
+  expect(await countVisitors()).toBe(2);
+  for (const client of [anna, ben]) client.close();
+  await service.stop();
+  vi.useRealTimers();
+});

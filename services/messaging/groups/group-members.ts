@@ -165,7 +165,7 @@ export class GroupMembers implements Topic {
     const group = groups.find(groupId);
     if (!group) throw new Refusal(ErrorCode.UNKNOWN_GROUP);
 
-    if (group.type === GroupType.GRP_AVCHATROOM) return liveGroups.join(group, call.userId);
+    if (group.type === GroupType.GRP_AVCHATROOM) return liveGroups.join(group, call);
 
     const { type: Type, joinOption } = group;
     if (groups.memberOf(groupId, call.userId)) {
@@ -195,8 +195,8 @@ export class GroupMembers implements Topic {
     const { groups, departures, news, liveGroups } = this.services;
     const { group, member } = groups.enter(groupId, call.userId);
     if (group.type === GroupType.GRP_AVCHATROOM) {
-      liveGroups.leave(groupId, call.userId);
-      news.notify(call.userId, group, { ReportType: GroupNoticeType.QUIT }, call);
+      liveGroups.leave(groupId, call);
+      news.notifyCaller(group, { ReportType: GroupNoticeType.QUIT }, call);
       return;
     }
     demand(!isOwner(member) || group.type === GroupType.GRP_WORK);

@@ -90,6 +90,12 @@ export class GroupNews {
     call.push(userId, this.notice(group, body, call));
   }
 
+  /** The same for the instance that asks, and no other. */
+  notifyCaller(group: Group, body: GroupNoticeBody, call: Call): void {
+    const { userId, instanceId: onlyInstanceId } = call;
+    call.pushes.push({ userId, item: this.notice(group, body, call), onlyInstanceId });
+  }
+
   /** The same for the caller's other instances. */
   notifyOwnOthers(group: Group, body: GroupNoticeBody, call: Call): void {
     call.pushToOwnOthers(this.notice(group, body, call));

@@ -53,6 +53,11 @@ function textsHeardBy({ received }: Person): unknown[] {
   return received.flatMap(({ payload }) => (payload && "text" in payload ? [payload.text] : []));
 }
 
+function isNoticeOf(groupID: string) {
+  return ({ type, to }: Person["received"][0]) =>
+    type === "KOVGroupSystemNoticeElem" && to === groupID;
+}
+
 describe("a live group", () => {
   it("lets people look in, hear what is said, and keeps out whom its owner sends away", async () => {
     const { data } = await anna.client.createGroup({ name: "Concert", type: "AVChatRoom" });
@@ -111,7 +116,34 @@ describe("a live group", () => {
     expect(performance.now() - start).toBeLessThan(1500);
   });
 
-  it("goes on for whoever was away for minutes, and not for who has left on another device", async () => {
+  it("is asked for its news once at a time, though two joinings have crossed", async () => {
+    const { data } = await anna.client.createGroup({ name: "Concert", type: "AVChatRoom" });
+    const { groupID } = data.group;
+    let open = 0;
+    const mostOpen: number[] = [];
+    const { poll } = LiveRooms.prototype;
+    const polls = vi.spyOn(LiveRooms.prototype, "poll");
+    polls.mockImplementation(function (this: LiveRooms, key, start, caller, answer) {
+      const isBens = caller.userId === ben.userID && key.endsWith(groupID);
+      if (isBens) mostOpen.push((open += 1));
+      poll.call(this, key, start, caller, (...page) => {
+        if (isBens) open -= 1;
+        answer(...page);
+      });
+    });
+
+    const join = () => ben.client.joinGroup({ groupID });
+    await Promise.all([join(), join()]);
+    for (const text of ["Once", "Twice"]) {
+      await say(anna, groupID, text);
+      await vi.waitFor(() => expect(textsHeardBy(ben)).toContain(text));
+    }
+    expect(Math.max(...mostOpen)).toBe(1);
+    polls.mockRestore();
+    await ben.client.quitGroup(groupID);
+  });
+
+  it("goes on for whoever was away for minutes, and for who has left on another device", async () => {
     const { data } = await anna.client.createGroup({ name: "Concert", type: "AVChatRoom" });
     const { groupID } = data.group;
     await anna.client.joinGroup({ groupID });
@@ -133,7 +165,7 @@ describe("a live group", () => {
     line.mend();
     await vi.waitFor(() => expect(textsHeardBy(carl)).toContain("Still there?"), 10_000);
     await say(carl, groupID, "Yes");
-    await vi.waitFor(() => expect(textsHeardBy(anna)).toContain("Yes"));
+    await vi.waitFor(() => expect(textsHeardBy(anna)).toContain("Yes"), 10_000);
     expect((await carl.client.joinGroup({ groupID })).data.status).toBe("AlreadyInGroup");
 
     const { data: session } = await service.post("/api/auth/login", {
@@ -142,10 +174,17 @@ describe("a live group", () => {
     });
     const other = await TestClient.connect(service.port);
     await other.logIn(session as { userID: string; userSig: string });
+    await other.ask("group_open_http_svc.apply_join_group", { GroupId: groupID });
     await other.ask("group_open_http_svc.quit_group", { GroupId: groupID });
     other.close();
-    await hasNoGroups(carl);
-    expect((await carl.client.joinGroup({ groupID })).data.status).toBe("JoinedSuccess");
-    await say(carl, groupID, "Back again");
+    await say(ben, groupID, "And now?");
+    await vi.waitFor(() => expect(textsHeardBy(carl)).toContain("And now?"), 10_000);
+    await say(carl, groupID, "Of course");
+    expect(carl.received.filter(isNoticeOf(groupID))).toEqual([]);
+
+    await carl.client.quitGroup(groupID);
+    await vi.waitFor(async () =>
+      expect((await anna.client.getGroupOnlineMemberCount(groupID)).data.memberCount).toBe(2),
+    );
   }, 20_000);
 });

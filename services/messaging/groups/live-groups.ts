@@ -29,7 +29,7 @@ import type { Profiles } from "../users/profiles.ts";
 import { COUNT_LIFETIME_SECONDS, type GroupNews } from "./group-news.ts";
 import { demand, isManager } from "./group-rights.ts";
 import type { Group, Groups } from "./groups.ts";
-import type { AnswerPoll, LiveRooms } from "./live-rooms.ts";
+import type { AnswerPoll, DeviceInRoom, LiveRooms } from "./live-rooms.ts";
 import { setInterval } from "../../unattended.ts";
 
 /** Newcomers see what was said last. */
@@ -51,9 +51,9 @@ export class LiveGroups implements Topic {
     command(
       "group_open_http_svc.get_huge_group_msg",
       { GroupId: isId, LongPollingKey: isText, PullPreSeq: isWholeNumber },
-      ({ LongPollingKey: key, PullPreSeq: end }, { userId }) => {
+      ({ LongPollingKey: key, PullPreSeq: end }, call) => {
         const { rooms } = this.services;
-        const groupId = rooms.findByKey(key, userId);
+        const groupId = rooms.findByKey(key, call);
         return { RspMsgList: rooms.itemsBefore(groupId, end, HISTORY_LENGTH) };
       },
     ),
@@ -120,28 +120,29 @@ export class LiveGroups implements Topic {
       "SELECT 1 FROM live_bans WHERE group_id = ? AND user_id = ? AND ends_at > unixepoch()",
     );
     this.removeEndedBans = database.prepare("DELETE FROM live_bans WHERE ends_at <= unixepoch()");
-    logIns.onEnd(({ userId }) => {
-      if ([...logIns.instancesOf(userId)].length > 0) return;
-      for (const groupId of rooms.groupsOf(userId)) this.leave(groupId, userId);
-    });
-    setInterval(() => this.sweep(), SWEEP_INTERVAL_MS).unref();
+    logIns.onEnd(({ userId, instanceId }) =>
+      this.endVisits(rooms.groupsOf(userId).map((groupId) => ({ groupId, userId, instanceId }))),
+    );
+    // Closed pages say no farewell.
+    setInterval(() => this.endVisits(rooms.silentDevices()), SWEEP_INTERVAL_MS).unref();
   }
 
-  join(group: Group, userId: string): JoinGroupAnswer {
+  join(group: Group, caller: Caller): JoinGroupAnswer {
     const { rooms, news } = this.services;
     const { groupId, type: Type } = group;
+    const { userId } = caller;
     demand(!this.readBan.get(groupId, userId));
 
     const history = rooms.itemsBefore(groupId, Infinity, HISTORY_LENGTH);
-    const { visitor, isNew } = rooms.enter(groupId, userId);
+    const { key, isNew } = rooms.enter(groupId, caller);
     const StartSeq = rooms.nextSequenceOf(groupId);
     if (isNew) news.tellVisitors(group, GroupTipOperation.GRP_TIP_MBR_JOIN, [userId], userId);
     return {
       Type,
       JoinedStatus: JoinStatus.JOIN_STATUS_SUCCESS,
       HugeGroupFlag: 1,
-      LongPollingKey: visitor.key,
-      AVChatRoomKey: visitor.key,
+      LongPollingKey: key,
+      AVChatRoomKey: key,
       StartSeq,
       RspMsgList: history,
     };
@@ -149,19 +150,19 @@ export class LiveGroups implements Topic {
 
   /** Whoever was silent for long, or listened when the service was started anew, comes back with the key of before. */
   poll(key: string, start: number, caller: Caller, answer: AnswerPoll): void {
-    const { groups, rooms } = this.services;
+    const { database, groups, rooms } = this.services;
     const groupId = rooms.groupToReturnTo(key, caller.userId);
     const group = groupId ? groups.find(groupId) : undefined;
     const isBack = group?.type === GroupType.GRP_AVCHATROOM;
-    const presentKey = isBack ? this.join(group, caller.userId).LongPollingKey! : key;
+    const presentKey = isBack
+      ? database.change(() => this.join(group, caller)).LongPollingKey!
+      : key;
     rooms.poll(presentKey, start, caller, answer);
   }
 
-  leave(groupId: string, userId: string): void {
-    const { groups, rooms, news } = this.services;
-    const group = groups.find(groupId);
-    if (!rooms.leave(groupId, userId) || !group) return;
-    news.tellVisitors(group, GroupTipOperation.GRP_TIP_MBR_QUIT, [userId], userId);
+  /** The others on whose devices the same person listens go on. */
+  leave(groupId: string, caller: Caller): void {
+    if (this.services.rooms.leave(groupId, caller)) this.tellDeparture(groupId, caller.userId);
   }
 
   /** Answers the number that the message has among those of the group. */
@@ -198,7 +199,7 @@ export class LiveGroups implements Topic {
   close(group: Group, call: Call): void {
     const { rooms, news } = this.services;
     for (const { userId } of rooms.visitorsOf(group.groupId)) {
-      rooms.leave(group.groupId, userId);
+      rooms.sendAway(group.groupId, userId);
       news.notify(userId, group, { ReportType: GroupNoticeType.DISMISSED }, call);
     }
   }
@@ -239,18 +240,20 @@ export class LiveGroups implements Topic {
     const group = this.enterAsManager(groupId, call.userId);
     const banned = userIds.filter((userId) => userId !== call.userId);
     this.removeEndedBans.run();
-    for (const userId of banned) {
-      this.writeBan.run(groupId, userId, seconds);
-      rooms.leave(groupId, userId);
-      const notice = {
-        ReportType: GroupNoticeType.BANNED_FROM_LIVE_GROUP,
-        BanDuration: seconds,
-        RemarkInfo: reason,
-      };
-      news.notify(userId, group, notice, call);
-    }
+    for (const userId of banned) this.writeBan.run(groupId, userId, seconds);
+
+    // Whoever is not there hears of it when he wants to come in.
+    const removed = banned.filter((userId) => rooms.sendAway(groupId, userId));
+    if (removed.length === 0) return;
+
+    const notice = {
+      ReportType: GroupNoticeType.BANNED_FROM_LIVE_GROUP,
+      BanDuration: seconds,
+      RemarkInfo: reason,
+    };
+    for (const userId of removed) news.notify(userId, group, notice, call);
     const { GRP_TIP_BAN_AVCHATROOM_MEMBER } = GroupTipOperation;
-    news.tellVisitors(group, GRP_TIP_BAN_AVCHATROOM_MEMBER, banned, call.userId);
+    news.tellVisitors(group, GRP_TIP_BAN_AVCHATROOM_MEMBER, removed, call.userId);
   }
 
   private mark(groupId: string, userId: string, marks: readonly number[], isSet: boolean): boolean {
@@ -262,11 +265,21 @@ export class LiveGroups implements Topic {
     return visitor !== undefined;
   }
 
-  private sweep(): void {
-    const { rooms } = this.services;
-    for (const visit of rooms.silentVisits()) {
-      this.leave(visit.groupId, visit.userId);
-      rooms.keepPlace(visit);
-    }
+  /** Nobody has asked for it: the devices may come back. */
+  private endVisits(devices: readonly DeviceInRoom[]): void {
+    const { database, rooms } = this.services;
+    const last = devices.filter((device) => rooms.leaveSilently(device));
+    if (last.length === 0) return;
+
+    database.change(() => {
+      for (const { groupId, userId } of last) this.tellDeparture(groupId, userId);
+    });
+  }
+
+  /** Call it within a change. */
+  private tellDeparture(groupId: string, userId: string): void {
+    const { groups, news } = this.services;
+    const group = groups.find(groupId);
+    if (group) news.tellVisitors(group, GroupTipOperation.GRP_TIP_MBR_QUIT, [userId], userId);
   }
 }

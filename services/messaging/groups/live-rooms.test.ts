@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { LiveRooms, type NewItem } from "./live-rooms.ts";
 
 const ANNA = { userId: "anna", instanceId: 1 };
+const BEN = { userId: "ben", instanceId: 2 };
 const LONG = "x".repeat(130_000);
 
 let rooms: LiveRooms;
@@ -23,14 +24,14 @@ function lengthOf(groupId: string): number {
 }
 
 it("answers whoever asks for what is gone with the oldest that is kept", async () => {
-  const { visitor } = rooms.enter("concert", "anna");
+  const { key } = rooms.enter("concert", ANNA);
   const first = rooms.add("concert", message(0, LONG));
   for (let number = 1; number < 300; number++) rooms.add("concert", message(number, LONG));
   expect(lengthOf("concert")).toBeLessThan(1024 * 1024);
 
   const pages: string[] = [];
   for (const start of [0, first, first + 5]) {
-    rooms.poll(visitor.key, start, ANNA, (start, end) => pages.push(start + end));
+    rooms.poll(key, start, ANNA, (start, end) => pages.push(start + end));
   }
   await vi.waitFor(() => expect(pages).toHaveLength(3));
   const { RspMsgList: items = [], NextSeq } = JSON.parse(pages[0]) as PollAnswer;
@@ -40,10 +41,10 @@ it("answers whoever asks for what is gone with the oldest that is kept", async (
 });
 
 it("answers whoever asks while messages are gathered once, with all of them", async () => {
-  const { visitor } = rooms.enter("concert", "anna");
+  const { key } = rooms.enter("concert", ANNA);
   const pages: string[] = [];
   const poll = (start: number) =>
-    rooms.poll(visitor.key, start, ANNA, (start, end) => pages.push(start + end));
+    rooms.poll(key, start, ANNA, (start, end) => pages.push(start + end));
   const first = rooms.add("concert", message(1));
   poll(first);
   rooms.add("concert", message(2));
@@ -58,14 +59,14 @@ it("answers whoever asks while messages are gathered once, with all of them", as
   expect(pages).toHaveLength(2);
 });
 
-it("holds the requests of all devices of a listener, and of each the last one", async () => {
-  const { key } = rooms.enter("concert", "anna").visitor;
-  const start = rooms.nextSequenceOf("concert");
+it("holds all requests until there is something to tell, also when a device asks twice", async () => {
   const answered: number[] = [];
   for (const instanceId of [1, 2, 1]) {
-    rooms.poll(key, start, { ...ANNA, instanceId }, () => answered.push(instanceId));
+    const device = { ...ANNA, instanceId };
+    const { key } = rooms.enter("concert", device);
+    rooms.poll(key, rooms.nextSequenceOf("concert"), device, () => answered.push(instanceId));
   }
-  expect(answered).toEqual([1]);
+  expect(answered).toEqual([]);
   rooms.add("concert", message(1));
   await vi.waitFor(() => expect(answered).toHaveLength(3));
   expect(answered.toSorted((one, other) => one - other)).toEqual([1, 1, 2]);
@@ -75,10 +76,10 @@ it("tells many listeners at once what breaks a silence, and what follows after a
   vi.useFakeTimers();
   const heard: number[] = [];
   for (let number = 0; number < 1000; number++) {
-    const userId = `listener-${number}`;
-    const { key } = rooms.enter("concert", userId).visitor;
+    const listener = { userId: `listener-${number}`, instanceId: 1 };
+    const { key } = rooms.enter("concert", listener);
     const poll = (from: number) =>
-      rooms.poll(key, from, { userId, instanceId: 1 }, (start, end) => {
+      rooms.poll(key, from, listener, (start, end) => {
         const { RspMsgList: items = [], NextSeq } = JSON.parse(start + end) as PollAnswer;
         heard.push(items.length);
         queueMicrotask(() => poll(NextSeq));
@@ -100,24 +101,24 @@ it("tells many listeners at once what breaks a silence, and what follows after a
 
 it("keeps nothing where nobody listens, and numbers what is said there all the same", () => {
   const numbers = [rooms.add("concert", message(1)), rooms.add("concert", message(2))];
-  rooms.enter("concert", "anna");
+  rooms.enter("concert", ANNA);
   expect(lengthOf("concert")).toBe(2);
   numbers.push(rooms.add("concert", message(3)));
   expect(numbers).toEqual([...new Set(numbers)].sort((one, other) => one - other));
 
-  rooms.leave("concert", "anna");
-  rooms.enter("concert", "anna");
+  rooms.leave("concert", ANNA);
+  rooms.enter("concert", ANNA);
   expect(lengthOf("concert")).toBe(2);
 });
 
 it("keeps the small rooms when somebody fills many", () => {
   const maxLength = 3 * 1024 * 1024;
   rooms = new LiveRooms(maxLength);
-  rooms.enter("choir", "anna");
+  rooms.enter("choir", ANNA);
   rooms.add("choir", message(1));
   const names = Array.from({ length: 6 }, (_, number) => `room-${number}`);
   for (const name of names) {
-    rooms.enter(name, "ben");
+    rooms.enter(name, BEN);
     for (let number = 0; number < 8; number++) rooms.add(name, message(number, LONG));
   }
   const total = names.reduce((sum, name) => sum + lengthOf(name), 0);

@@ -26,32 +26,37 @@ const MAX_HOLD_MS = 10_000;
 const PAUSE_MS_PER_LISTENER = 0.015;
 const MAX_PAUSE_MS = 500;
 const LATE_CHECK_INTERVAL_MS = 2;
-/** So many of those who fell silent may come back with their keys. */
-const MAX_KEPT_PLACES = 10_000;
+/** A page may lose the answer to a request and ask again, or ask twice. */
+const MAX_HELD_REQUESTS = 5;
+/** So many devices that fell silent may come back with their keys. */
+const MAX_SILENT_KEYS = 10_000;
 
 const KEY_BYTES = 18;
 const RUN_BYTES = 6;
 
-/** Somebody who looks in. */
+/** Somebody who looks in, until the last of his devices has left. */
 export interface Visitor {
   readonly userId: string;
-  /** Opens the messages to this user alone. */
-  readonly key: string;
   /** Seconds. */
   readonly joinedAt: number;
   readonly marks: Set<number>;
 }
 
-interface Visit {
-  readonly groupId: string;
-  readonly userId: string;
-  readonly key: string;
+interface Listener extends Visitor {
+  /** By the numbers of their log-ins. */
+  readonly devices: Map<number, Device>;
 }
 
-interface Listener extends Visitor {
+export interface DeviceInRoom extends Caller {
+  readonly groupId: string;
+}
+
+interface Device {
+  /** Opens the messages to this device alone. */
+  readonly key: string;
   lastAskedAt: number;
-  /** Each answers the request that is held for one of the user's devices. */
-  readonly answers: Map<number, () => void>;
+  /** Each answers a request that is held. */
+  readonly answers: Set<() => void>;
 }
 
 /** As it travels, which takes least memory. */
@@ -98,8 +103,8 @@ export type NewItem = PolledItem extends infer Item
 export class LiveRooms {
   private readonly rooms = new Map<string, LiveRoom>();
   private readonly groupsByKey = new Map<string, string>();
-  /** The keys of those who have gone without a word. */
-  private readonly keptPlaces = new Map<string, string>();
+  /** The keys of devices that have gone without a word, and whose they are. */
+  private readonly silentKeys = new Map<string, string>();
   /** Of all rooms. */
   private length = 0;
   private lastPage: WrittenPage | undefined;
@@ -109,45 +114,60 @@ export class LiveRooms {
 
   constructor(private readonly maxLength = MAX_LENGTH) {}
 
-  /** Answers whether the user was not there before. */
-  enter(groupId: string, userId: string): { visitor: Visitor; isNew: boolean } {
-    const room = this.open(groupId);
-    const known = room.listeners.get(userId);
-    if (known) return { visitor: known, isNew: false };
+  /** Lets in one of the user's devices. Answers its key, and whether the user was not there before. */
+  enter(groupId: string, { userId, instanceId }: Caller): { key: string; isNew: boolean } {
+    const { listeners } = this.open(groupId);
+    const isNew = !listeners.has(userId);
+    if (isNew) {
+      const joinedAt = Math.floor(Date.now() / 1000);
+      listeners.set(userId, { userId, joinedAt, marks: new Set(), devices: new Map() });
+    }
 
-    const now = Date.now();
-    const place = placeOf(groupId, userId);
-    const newKey = [this.run, randomBytes(KEY_BYTES).toString("base64url"), groupId].join(".");
-    const key = this.keptPlaces.get(place) ?? newKey;
-    this.keptPlaces.delete(place);
-    const joinedAt = Math.floor(now / 1000);
-    const visitor = {
-      userId,
-      key,
-      joinedAt,
-      marks: new Set<number>(),
-      lastAskedAt: now,
-      answers: new Map<number, () => void>(),
-    };
-    room.listeners.set(userId, visitor);
+    const { devices } = listeners.get(userId)!;
+    const known = devices.get(instanceId);
+    if (known) return { key: known.key, isNew };
+
+    const key = [this.run, randomBytes(KEY_BYTES).toString("base64url"), groupId].join(".");
+    devices.set(instanceId, { key, lastAskedAt: Date.now(), answers: new Set() });
     this.groupsByKey.set(key, groupId);
-    return { visitor, isNew: true };
+    return { key, isNew };
   }
 
-  /** Answers whether the user was there. */
-  leave(groupId: string, userId: string): boolean {
-    this.keptPlaces.delete(placeOf(groupId, userId));
+  /** Answers whether the user has left, who is there as long as one of his devices listens. */
+  leave(groupId: string, { userId, instanceId }: Caller): boolean {
     const room = this.rooms.get(groupId);
     const listener = room?.listeners.get(userId);
-    if (!room || !listener) return false;
+    const device = listener?.devices.get(instanceId);
+    if (!room || !listener || !device) return false;
+
+    listener.devices.delete(instanceId);
+    this.groupsByKey.delete(device.key);
+    answerAll(device);
+    if (listener.devices.size > 0) return false;
 
     room.listeners.delete(userId);
-    this.groupsByKey.delete(listener.key);
-    answerAll([listener]);
     if (room.listeners.size === 0) {
       this.removeOldest(room, room.items.length);
       this.rooms.delete(groupId);
     }
+    return true;
+  }
+
+  /** The same for a device that may come back with its key: closed pages say no farewell, and sleeping ones neither. */
+  leaveSilently(device: DeviceInRoom): boolean {
+    const key = this.deviceOf(device.groupId, device)?.key;
+    if (key) this.silentKeys.set(key, device.userId);
+    const [oldest] = this.silentKeys.keys();
+    if (this.silentKeys.size > MAX_SILENT_KEYS) this.silentKeys.delete(oldest);
+    return this.leave(device.groupId, device);
+  }
+
+  /** Ends the visit on all devices. Answers whether the user was there. */
+  sendAway(groupId: string, userId: string): boolean {
+    const listener = this.rooms.get(groupId)?.listeners.get(userId);
+    if (!listener) return false;
+
+    for (const instanceId of listener.devices.keys()) this.leave(groupId, { userId, instanceId });
     return true;
   }
 
@@ -163,21 +183,16 @@ export class LiveRooms {
     return [...this.rooms.keys()].filter((groupId) => this.visitorOf(groupId, userId));
   }
 
-  /** Those who have gone without a word: closed pages say no farewell, and sleeping ones come back. */
-  silentVisits(): Visit[] {
+  /** The devices that have asked for nothing for long. */
+  silentDevices(): DeviceInRoom[] {
     const latest = Date.now() - MAX_SILENCE_MS;
     return [...this.rooms].flatMap(([groupId, { listeners }]) =>
-      [...listeners.values()]
-        .filter(({ answers, lastAskedAt }) => answers.size === 0 && lastAskedAt < latest)
-        .map(({ userId, key }) => ({ groupId, userId, key })),
+      [...listeners.values()].flatMap(({ userId, devices }) =>
+        [...devices]
+          .filter(([, { answers, lastAskedAt }]) => answers.size === 0 && lastAskedAt < latest)
+          .map(([instanceId]) => ({ groupId, userId, instanceId })),
+      ),
     );
-  }
-
-  /** Lets somebody who has left come back with his key, until he leaves on purpose. */
-  keepPlace({ groupId, userId, key }: Visit): void {
-    this.keptPlaces.set(placeOf(groupId, userId), key);
-    const [oldest] = this.keptPlaces.keys();
-    if (this.keptPlaces.size > MAX_KEPT_PLACES) this.keptPlaces.delete(oldest);
   }
 
   /** The newest items with numbers below the given one. */
@@ -219,20 +234,17 @@ export class LiveRooms {
     if (room && index !== -1) this.removeItems(room, index, 1);
   }
 
-  /** The group of a key whose place is kept, or that was given out before the service was started anew. */
+  /** The group of a device that has fallen silent, or whose key was given out before the service was started anew. */
   groupToReturnTo(key: string, userId: string): string | undefined {
-    if (this.groupsByKey.has(key)) return undefined;
-
-    const [run, , ...rest] = key.split(".");
-    const groupId = rest.join(".");
-    const isKept = this.keptPlaces.get(placeOf(groupId, userId)) === key;
-    return isKept || run !== this.run ? groupId : undefined;
+    const [run, , ...groupId] = key.split(".");
+    const mayReturn = run !== this.run || this.silentKeys.get(key) === userId;
+    return mayReturn ? groupId.join(".") : undefined;
   }
 
   /** Refuses keys of others and of those who have left. */
-  findByKey(key: string, userId: string): string {
+  findByKey(key: string, caller: Caller): string {
     const groupId = this.groupsByKey.get(key);
-    if (groupId === undefined || this.visitorOf(groupId, userId)?.key !== key) {
+    if (groupId === undefined || this.deviceOf(groupId, caller)?.key !== key) {
       throw new Refusal(ErrorCode.UNKNOWN_GROUP);
     }
     return groupId;
@@ -242,21 +254,27 @@ export class LiveRooms {
    * Calls back with all from a number on as soon as there is something, or without anything after a while. Whoever asks
    * while more is gathered gets that too, instead of asking again for each message.
    */
-  poll(key: string, start: number, { userId, instanceId }: Caller, answer: AnswerPoll): void {
-    const room = this.rooms.get(this.findByKey(key, userId))!;
-    const listener = room.listeners.get(userId)!;
-    listener.lastAskedAt = Date.now();
-    // A new request takes the place of one whose answer got lost.
-    listener.answers.get(instanceId)?.();
+  poll(key: string, start: number, caller: Caller, answer: AnswerPoll): void {
+    const groupId = this.findByKey(key, caller);
+    const room = this.rooms.get(groupId)!;
+    const device = this.deviceOf(groupId, caller)!;
+    device.lastAskedAt = Date.now();
 
     const deliver = () => {
       clearTimeout(timer);
-      if (listener.answers.get(instanceId) === deliver) listener.answers.delete(instanceId);
+      device.answers.delete(deliver);
       answer(`{"Key":${JSON.stringify(key)},`, this.writePage(room, start));
     };
     const timer = setTimeout(deliver, MAX_HOLD_MS).unref();
     if (room.nextSequence > start && !room.isGathering) deliver();
-    else listener.answers.set(instanceId, deliver);
+    else device.answers.add(deliver);
+
+    const [oldest] = device.answers;
+    if (device.answers.size > MAX_HELD_REQUESTS) oldest();
+  }
+
+  private deviceOf(groupId: string, { userId, instanceId }: Caller): Device | undefined {
+    return this.rooms.get(groupId)?.listeners.get(userId)?.devices.get(instanceId);
   }
 
   private open(groupId: string): LiveRoom {
@@ -285,8 +303,8 @@ export class LiveRooms {
     const pauseEnd = room.answeredAt + pauseMs;
     const answerWhenAllWait = () => {
       // Whoever has not asked again yet would hear of it a round later.
-      const isSomebodyLate = [...room.listeners.values()].some(({ answers }) => answers.size === 0);
-      if (isSomebodyLate && performance.now() < pauseEnd + pauseMs) {
+      const doAllWait = [...room.listeners.values()].every(isWaiting);
+      if (!doAllWait && performance.now() < pauseEnd + pauseMs) {
         setTimeout(answerWhenAllWait, LATE_CHECK_INTERVAL_MS).unref();
       } else {
         this.answerRoom(room);
@@ -297,7 +315,7 @@ export class LiveRooms {
 
   private answerRoom(room: LiveRoom): void {
     room.isGathering = false;
-    answerAll(room.listeners.values());
+    for (const { devices } of room.listeners.values()) devices.forEach(answerAll);
     // Only now the answers leave, which takes longest.
     process.nextTick(() => {
       room.answeredAt = performance.now();
@@ -358,12 +376,14 @@ export class LiveRooms {
   }
 }
 
-function answerAll(listeners: Iterable<Listener>): void {
-  for (const answer of [...listeners].flatMap(({ answers }) => [...answers.values()])) answer();
+function isWaiting({ devices }: Listener): boolean {
+  for (const { answers } of devices.values()) if (answers.size === 0) return false;
+  return true;
 }
 
-function placeOf(groupId: string, userId: string): string {
-  return JSON.stringify([groupId, userId]);
+function answerAll({ answers }: Device): void {
+  // Whoever is answered may ask again at once.
+  for (const answer of [...answers]) answer();
 }
 
 function lengthOf({ text }: KeptItem): number {

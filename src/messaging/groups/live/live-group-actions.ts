@@ -62,6 +62,7 @@ export class LiveGroupActions {
   private readonly membership: GroupMembership;
   private readonly memberList: GroupMemberList;
   private readonly memberChanges: GroupMemberChanges;
+  private lastFollowing: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly core: PluginCore,
@@ -77,17 +78,21 @@ export class LiveGroupActions {
     options: JoinGroupOptions,
   ): Promise<ChatResponse<{ status: string; group: GroupProfile }>> {
     const { groupID } = options;
-    const { groupDataHandler: groups } = this.plugin;
-    if (this.liveGroups.has(groupID)) {
-      const group = groups.getLocalGroup(groupID)!;
-      return { code: 0, data: { status: JoinStatus.JOIN_STATUS_ALREADY_IN_GROUP, group } };
-    }
+    const followed = this.findFollowed(groupID);
+    if (followed) return { code: 0, data: followed };
+
     // Who sees the profile of a live group may be outside all the same.
-    if (this.isLive(groupID)) groups.deleteLocalGroup(groupID);
+    if (this.isLive(groupID)) this.plugin.groupDataHandler.deleteLocalGroup(groupID);
 
     const { data } = await this.membership.joinGroup(options);
     if ("status" in data) return { code: 0, data };
-    return { code: 0, data: await this.follow(data) };
+
+    // One after the other: each has to see which groups are followed by then.
+    const following = this.lastFollowing.then(
+      () => this.findFollowed(groupID) ?? this.follow(data),
+    );
+    this.lastFollowing = following.catch(() => {});
+    return { code: 0, data: await following };
   }
 
   async quitGroup(groupID: string) {
@@ -214,6 +219,13 @@ export class LiveGroupActions {
     } catch (error) {
       throw toChatError("markGroupMemberList", error);
     }
+  }
+
+  private findFollowed(groupID: string): { status: JoinStatus; group: GroupProfile } | undefined {
+    if (!this.liveGroups.has(groupID)) return undefined;
+
+    const group = this.plugin.groupDataHandler.getLocalGroup(groupID)!;
+    return { status: JoinStatus.JOIN_STATUS_ALREADY_IN_GROUP, group };
   }
 
   private isLive(groupID: string): boolean {
