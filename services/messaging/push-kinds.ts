@@ -8,9 +8,9 @@ type Rule<Item> =
   | "kept"
   /**
    * Kept as well, but the newest about the same subject is enough. Whatever others can cause without end belongs here.
-   * Null when one is about something that no other replaces.
+   * Null when one is about something that no other replaces, and "fetched" for those that aren't kept.
    */
-  | ((item: Item) => readonly unknown[] | null);
+  | ((item: Item) => readonly unknown[] | null | "fetched");
 
 type Notice = Extract<PushItem, { C2cNotifyMsgArray: unknown }>;
 type Numbered = Extract<PushItem, { Event: number }>;
@@ -58,6 +58,10 @@ const RULES: { readonly [Kind in PushKind]: Rule<ItemOf<Kind>> } = {
   5: ({ GroupTips: [{ MsgBody, GroupInfo }] }) => {
     const isAboutStay = "ReportType" in MsgBody && STAYS.includes(MsgBody.ReportType);
     if (isAboutStay) return [GroupInfo.GroupId, "stay"];
+    // A client that is back asks for the group's messages, and is refused.
+    if ("ReportType" in MsgBody && MsgBody.ReportType === GroupNoticeType.BANNED_FROM_LIVE_GROUP) {
+      return "fetched";
+    }
     if ("ReportType" in MsgBody && MsgBody.ReportType === GroupNoticeType.APPLICATION_SETTLED) {
       return [GroupInfo.GroupId, "settled"];
     }
@@ -102,15 +106,19 @@ function subjectOfFriendChange({ PendencyAdd, ...change }: FriendChange): object
 }
 
 export function isKept(item: PushItem): boolean {
-  return RULES[kindOf(item)] !== "fetched";
+  const rule = ruleOf(item);
+  return (typeof rule === "function" ? rule(item) : rule) !== "fetched";
 }
 
 /** Tells apart what a kept push is about; null when none takes the place of another. */
 export function subjectOf(item: PushItem): string | null {
-  const kind = kindOf(item);
-  const rule = RULES[kind] as Rule<PushItem>;
+  const rule = ruleOf(item);
   const subject = typeof rule === "function" ? rule(item) : null;
-  return subject && JSON.stringify([kind, ...subject]);
+  return subject && JSON.stringify([kindOf(item), ...subject]);
+}
+
+function ruleOf(item: PushItem): Rule<PushItem> {
+  return RULES[kindOf(item)] as Rule<PushItem>;
 }
 
 function kindOf(item: PushItem): PushKind {

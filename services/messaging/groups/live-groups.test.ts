@@ -1,6 +1,7 @@
 import { ErrorCode, type PollAnswer } from "#messaging/protocol";
 import { expect, it, vi } from "vitest";
 import type { Messaging } from "../messaging.ts";
+import { isKept } from "../push-kinds.ts";
 import {
   createMessagingOn,
   createTestMessaging,
@@ -61,6 +62,45 @@ it("a listener who is muted stays so when he comes back, and only the owner deci
   expect(speak()).toBe(ErrorCode.SENDER_MUTED);
   expect(mute("anna", 0)).toBe(ErrorCode.OK);
   expect(speak()).toBe(ErrorCode.OK);
+});
+
+it("takes ten marks for each visitor", () => {
+  const { ask } = createTestMessaging("anna", "ben");
+  const group = { Name: "Concert", Type: "AVChatRoom" } as const;
+  const { GroupId } = ask("anna", "group_open_http_svc.create_group", group).answer;
+  ask("ben", JOIN, { GroupId });
+  const mark = (CommandType: 1 | 2, first: number, count: number) =>
+    ask("anna", "group_open_avchatroom_http_svc.modify_user_info", {
+      GroupId,
+      CommandType,
+      MemberList: [
+        {
+          Member_Account: "ben",
+          Marks: Array.from({ length: count }, (_, index) => first + index),
+        },
+      ],
+    }).answer.MemberList;
+
+  const succeeded = [{ Member_Account: "ben" }];
+  expect(mark(1, 1000, 10)).toEqual(succeeded);
+  expect(mark(1, 1005, 5)).toEqual(succeeded);
+  expect(mark(1, 1005, 6)).toEqual([]);
+  expect(mark(2, 1000, 1)).toEqual(succeeded);
+  expect(mark(1, 1010, 1)).toEqual(succeeded);
+  const request = { GroupId, Timestamp: 0 };
+  const [ben] = ask("ben", "group_open_avchatroom_http_svc.get_members", request).answer.MemberList;
+  expect(ben.Marks).toEqual(Array.from({ length: 10 }, (_, index) => 1001 + index));
+});
+
+it("tells nobody who isn't there that he is sent away, and keeps him out", () => {
+  const { ask } = createTestMessaging("anna", "ben", "carl");
+  const group = { Name: "Concert", Type: "AVChatRoom" } as const;
+  const { GroupId } = ask("anna", "group_open_http_svc.create_group", group).answer;
+  ask("ben", JOIN, { GroupId });
+  const ban = { GroupId, Members_Account: ["ben", "carl"], Duration: 60, Description: "Buy!" };
+  const { pushes } = ask("anna", "group_open_http_svc.ban_group_member", ban);
+  expect(pushes.map(({ to, item }) => [to, isKept(item)])).toEqual([["ben", false]]);
+  expect(ask("carl", JOIN, { GroupId }).answer.ErrorCode).toBe(ErrorCode.NOT_ALLOWED);
 });
 
 function say({ commands }: Messaging, userId: string, GroupId: string): number {

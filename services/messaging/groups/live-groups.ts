@@ -41,6 +41,7 @@ const MAX_NAMED_VISITORS = 500;
 
 /** The application's own marks; lower numbers are the service's. */
 const FIRST_MARK = 1000;
+/** Of each visitor. */
 const MAX_MARKS = 10;
 
 const isMark = (value: unknown): value is number => isWholeNumber(value) && value >= FIRST_MARK;
@@ -256,13 +257,16 @@ export class LiveGroups implements Topic {
     news.tellVisitors(group, GRP_TIP_BAN_AVCHATROOM_MEMBER, removed, call.userId);
   }
 
+  /** Answers whether somebody is there and has room for the marks. */
   private mark(groupId: string, userId: string, marks: readonly number[], isSet: boolean): boolean {
     const visitor = this.services.rooms.visitorOf(groupId, userId);
+    if (!visitor || (isSet && new Set([...visitor.marks, ...marks]).size > MAX_MARKS)) return false;
+
     for (const mark of marks) {
-      if (isSet) visitor?.marks.add(mark);
-      else visitor?.marks.delete(mark);
+      if (isSet) visitor.marks.add(mark);
+      else visitor.marks.delete(mark);
     }
-    return visitor !== undefined;
+    return true;
   }
 
   /** Nobody has asked for it: the devices may come back. */
