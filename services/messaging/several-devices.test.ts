@@ -302,6 +302,36 @@ test("whoever has declined a call reads the messages before it, too", async () =
   for (const device of [ben, benToo]) await isListed(device, toAnn, { unreadCount: 0 });
 });
 
+test.each(["group", "one to one"])(
+  "all devices agree on what is unread after some of it is recalled and deleted, %s",
+  async (kind) => {
+    const chat = kind === "group" ? await makeGroup() : `C2C${ann.userID}`;
+    const told = kind === "group" ? chat : `C2C${ben.userID}`;
+    await ben.open(chat);
+    await ben.open("");
+    const texts = ["one", "two", "three", "four", "five"];
+    for (const text of texts) await ann.say(told, text);
+    // It holds no messages of the chat yet.
+    const fresh = await TestDevice.logIn(benSession, service.port);
+    const devices = [ben, benToo, fresh];
+    const agree = (count: number) =>
+      Promise.all(devices.map((device) => isListed(device, chat, { unreadCount: count })));
+    await vi.waitFor(() => expect(ben.listed(chat)?.getLastMessageText()).toMatch("five"));
+    const { unreadCount } = ben.listed(chat)!;
+    await agree(unreadCount);
+
+    await ann.open(told);
+    const messageOf = (text: string) => ann.messages.find((model) => textOf(model) === text)!;
+    await messageOf("two").revokeMessage();
+    await agree(unreadCount - 1);
+    const { data } = await ben.client.getMessageList({ conversationID: chat });
+    await ben.client.deleteMessage(data.messageList.slice(-2));
+    await agree(unreadCount - 3);
+    await fresh.logOut();
+  },
+  20_000,
+);
+
 test.each(["group", "one to one"])("a deleted message is gone everywhere, %s", async (kind) => {
   const chat = kind === "group" ? await makeGroup() : `C2C${ann.userID}`;
   const told = kind === "group" ? chat : `C2C${ben.userID}`;

@@ -117,6 +117,8 @@ export class ConversationList implements Topic {
         ORDER BY m.position DESC LIMIT 1)`;
     // A call's signals stand in no list, but whoever was away while it began has to hear of it.
     const newest = "(SELECT max(position) FROM messages WHERE chat = c.chat)";
+    const lastRevoked =
+      "(SELECT max(revoked_position) FROM messages WHERE chat = c.chat AND revoked_position IS NOT NULL)";
     this.readListed = database.prepare(
       `SELECT ${CONVERSATION_COLUMNS}, ${MESSAGE_COLUMNS}, ${isDeleted} AS isDeleted
        FROM conversations c LEFT JOIN messages m
@@ -124,7 +126,7 @@ export class ConversationList implements Topic {
        WHERE c.user_id = ? AND c.chat > ?
          AND (m.position > c.removed_position
            OR m.position IS NULL AND c.is_pinned AND c.kind = ${ConversationKind.C2C})
-         AND max(c.changed_position, coalesce(${newest}, 0), coalesce(m.revoked_position, 0)) > ?
+         AND max(c.changed_position, coalesce(${newest}, 0), coalesce(${lastRevoked}, 0)) > ?
          AND (c.kind = ${ConversationKind.C2C}
            OR EXISTS (SELECT 1 FROM group_members g WHERE g.group_id = c.target AND g.user_id = c.user_id))
        ORDER BY c.chat LIMIT ${PAGE_SIZE + 1}`,
@@ -156,7 +158,10 @@ export class ConversationList implements Topic {
   /** As the user's list shows a conversation now. Nothing when it is not on the list. */
   recordsOfOne({ userId, chat }: Conversation): ConversationListAnswer["SessionItem"] {
     const [next] = this.listed(userId, chat - 1, 0);
-    return next?.chat === chat ? this.recordsOf([next]) : [];
+    if (next?.chat !== chat) return [];
+
+    const [UnreadMsgCount] = this.services.conversations.unreadCountsOf([next]);
+    return this.recordsOf([next]).map((record) => ({ ...record, UnreadMsgCount }));
   }
 
   private *listed(

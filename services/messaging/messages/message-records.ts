@@ -4,6 +4,7 @@ import {
   REVOKED_FLAG,
   SYSTEM_ACCOUNT,
   type C2cMessageRecord,
+  type Flag,
   type GroupMessageRecord,
   type GroupTipBody,
   type Mention,
@@ -90,8 +91,8 @@ export function asSeenBy<Message extends StoredMessage>(
   return { ...message, body: JSON.stringify(emptied), cloudData: "", quoteData: "" };
 }
 
-/** The news of a revoked one-to-one message, the same for those who are connected and those who come back. */
-export function revokedPush(message: StoredMessage): RevokedC2cMessagePush {
+/** Those who come back get the number of unread messages with it, those who are connected whether it was unread. */
+export function revokedPush(message: StoredMessage, IsUnread?: Flag): RevokedC2cMessagePush {
   const revoked = {
     From_Account: message.sender,
     To_Account: message.receiver!,
@@ -99,6 +100,7 @@ export function revokedPush(message: StoredMessage): RevokedC2cMessagePush {
     MsgRand: message.random,
     MsgTimeStamp: timeOf(message.position),
     RevokerInfo: revokerOf(message)!,
+    IsUnread,
   };
   return {
     C2cNotifyMsgArray: [{ WithdrawC2cMsgNotify: { C2cWithdrawInfoArray: [revoked] } }],

@@ -134,10 +134,8 @@ describe("a revoked message of a group", () => {
   });
 
   it("is only spoken of among those who could read it", () => {
-    expect(recall("anna", writeToGroup("anna", { To_Account: ["ben"] })).told).toEqual([
-      "ben",
-      "anna",
-    ]);
+    const { told } = recall("anna", writeToGroup("anna", { To_Account: ["ben"] }));
+    expect(told.toSorted()).toEqual(["anna", "ben"]);
 
     const MemberList = [{ Member_Account: "dora" }];
     messaging.ask("anna", "group_open_http_svc.add_group_member", { GroupId: groupId, MemberList });

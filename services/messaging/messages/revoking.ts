@@ -4,6 +4,7 @@ import {
   PushEvent,
   SYSTEM_ACCOUNT,
   type CommandRequest,
+  type Flag,
   type RevokedGroupMessagePush,
 } from "#messaging/protocol";
 import type { Call } from "../call.ts";
@@ -23,6 +24,7 @@ import {
 } from "../../requests/request-checks.ts";
 import type { Profiles } from "../users/profiles.ts";
 import type { Mentions } from "./mentions.ts";
+import { flag } from "./message-content.ts";
 import { revokedPush, revokerOf } from "./message-records.ts";
 import type { PinnedMessages } from "./pinned-messages.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
@@ -94,7 +96,8 @@ export class MessageRevocation implements Topic {
     if (message.revokedPosition !== null) return;
     if (this.isTooLate(message)) throw new Refusal(ErrorCode.REVOKE_TOO_LATE);
 
-    const item = revokedPush(messages.revoke(message, call.userId));
+    const isUnread = flag(messages.isUnread(message));
+    const item = revokedPush(messages.revoke(message, call.userId), isUnread);
     // Whoever is away gets the number of unread messages anew, and the list with its last message.
     conversations.change(conversation!, {});
     if (receiver !== call.userId) {
@@ -122,12 +125,13 @@ export class MessageRevocation implements Topic {
       if (this.isTooLate(message)) throw new Refusal(ErrorCode.GROUP_REVOKE_TOO_LATE);
     }
 
-    const item = this.revokedInGroup(group, messages.revoke(message, call.userId));
-    for (const userId of messages.readersOf(message, groupId)) {
-      if (userId !== call.userId) call.push(userId, item);
+    const revoked = messages.revoke(message, call.userId);
+    const items = [0, 1].map((isUnread) => this.revokedInGroup(group, revoked, isUnread as Flag));
+    for (const { userId, isUnread } of messages.readersWithStateOf(message, groupId)) {
+      if (userId === call.userId) call.pushToOwnOthers(items[isUnread]);
+      else call.push(userId, items[isUnread]);
       if (message.mentions) mentions.handleRevoked(userId, groupId, message);
     }
-    call.pushToOwnOthers(item);
     pinnedMessages.handleRevoked(group, message, call);
   }
 
@@ -138,6 +142,7 @@ export class MessageRevocation implements Topic {
   private revokedInGroup(
     { groupId, type }: Group,
     message: StoredMessage,
+    IsUnread: Flag,
   ): RevokedGroupMessagePush {
     const { profiles } = this.services;
     const RevokerInfo = revokerOf(message)!;
@@ -149,6 +154,7 @@ export class MessageRevocation implements Topic {
       MsgClientTime: message.clientTime,
       TinyId: profiles.senderOf(message.sender).tinyId,
       RevokerInfo,
+      IsUnread,
     };
     return {
       Event: PushEvent.GROUP_NOTICE,

@@ -40,6 +40,13 @@ const MAX_STREAM_BYTES = 10 * 1024;
 
 type Page = MessagePage<StoredMessage>;
 
+/** Somebody who can see a message. */
+interface MessageReader {
+  readonly userId: string;
+  /** Whether the message is still one of the reader's unread ones. */
+  readonly isUnread: Flag;
+}
+
 /** Who reads a chat, and from where on. */
 interface Reader {
   readonly userId: string;
@@ -101,7 +108,8 @@ export class StoredMessages {
   private readonly readBySequences: Statement<StoredMessage>;
   private readonly readNewest: Statement<{ position: number; sequence: number }>;
   private readonly readUpToSequence: Statement<{ position: number; sequence: number }>;
-  private readonly readReaders: Statement<{ userId: string }>;
+  private readonly readReaders: Statement<MessageReader>;
+  private readonly readReceiver: Statement<MessageReader>;
 
   constructor(
     database: Database,
@@ -152,11 +160,18 @@ export class StoredMessages {
       `SELECT position, sequence FROM messages WHERE chat = ? AND receiver IS NULL AND sequence <= ?
        ORDER BY sequence DESC LIMIT 1`,
     );
+    const isUnread = `m.position > max(c.read_position, c.cleared_position, c.removed_position)
+      AND m.sender <> c.user_id AND m.counts_as_unread AS isUnread`;
     this.readReaders = database.prepare(
-      `SELECT g.user_id AS userId FROM group_members g
+      `SELECT c.user_id AS userId, ${isUnread} FROM group_members g
        JOIN conversations c ON c.user_id = g.user_id AND c.kind = ${ConversationKind.GROUP} AND c.target = g.group_id
        JOIN messages m ON m.position = ?
        WHERE g.group_id = ? AND m.position > c.cleared_position AND ${isVisibleTo("g.user_id")}`,
+    );
+    this.readReceiver = database.prepare(
+      `SELECT c.user_id AS userId, ${isUnread} FROM messages m
+       JOIN conversations c ON c.user_id = m.receiver AND c.kind = ${ConversationKind.C2C} AND c.target = m.sender
+       WHERE m.position = ? AND ${isVisibleTo("c.user_id")}`,
     );
   }
 
@@ -210,8 +225,17 @@ export class StoredMessages {
   }
 
   /** The members of a group who can see one of its messages. */
-  readersOf({ position }: StoredMessage, groupId: string): string[] {
-    return this.readReaders.all(position, groupId).map(({ userId }) => userId);
+  readersOf(message: StoredMessage, groupId: string): string[] {
+    return this.readersWithStateOf(message, groupId).map(({ userId }) => userId);
+  }
+
+  readersWithStateOf({ position }: StoredMessage, groupId: string): MessageReader[] {
+    return this.readReaders.all(position, groupId);
+  }
+
+  /** Whether the receiver of a one-to-one message has still to read it. */
+  isUnread({ position }: StoredMessage): boolean {
+    return this.readReceiver.get(position)?.isUnread === 1;
   }
 
   /** What a reader sees before a position, newest first. */

@@ -17,7 +17,7 @@ import {
 import type { ConversationDataHandler } from "./conversation-list.ts";
 import { GetConversationList, GetTotalUnreadMessageCount } from "./conversation-queries.ts";
 import { SetConversationDraft } from "./drafts.ts";
-import { parseListedConversation } from "./listed-conversation.ts";
+import { parseListedConversation, showListedUnreadCount } from "./listed-conversation.ts";
 import { SetMessageRead } from "./read-state.ts";
 import { listen } from "./subscriptions.ts";
 
@@ -149,6 +149,7 @@ export class ConversationAction {
     if (lastMessage && deleted.some(({ MsgTimeStamp: time }) => time === shown?.lastTime)) {
       appStore.conversationStore.showLastMessage(conversationID, lastMessage);
     }
+    showListedUnreadCount(appStore.conversationStore, conversationID, record);
 
     const name = EVENT.MESSAGES_DELETED;
     notificationCenter.emitOuterEvent(name, { name, data: messageIDs });

@@ -181,7 +181,7 @@ export class ConversationDataHandler {
 
   /** Forgets everything about a user who has logged out. */
   reset(): void {
-    this.conversations.clear();
+    this.store.clear();
     this.order.clear();
     this.newConversations.reset();
     this.announcedUnreadCount = 0;

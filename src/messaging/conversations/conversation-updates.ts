@@ -173,7 +173,7 @@ export class ConversationUpdates {
     updateUnreadCount = true,
   }) => {
     const changed = messageList.filter((message) =>
-      this.store.showRevokedMessage(message, { updateUnreadCount, emit: false }),
+      this.store.showRevokedMessage(message, { isUnread: updateUnreadCount, emit: false }),
     );
     if (changed.length > 0) this.list.emitConversationListUpdate();
   };

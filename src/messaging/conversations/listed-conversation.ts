@@ -5,6 +5,7 @@ import { TYPES } from "../core/constants/public-types.ts";
 import { isConversationWithNobody } from "../core/shared/conversation-ids.ts";
 import type { LastMessageSource } from "../core/shared/last-message.ts";
 import { toRemindType } from "../core/shared/remind-types.ts";
+import type { ConversationStore } from "../core/stores/conversation-store.ts";
 import type { ConversationItem } from "./chat-conversation.ts";
 import {
   type C2cConversationRecord,
@@ -26,6 +27,16 @@ type LastMessageOfList = Partial<LastMessageRecord & Pick<LastGroupTipRecord, "G
 export function parseListedConversation(record: ConversationRecord): ConversationItem | undefined {
   if (record.Type === ConversationKind.C2C) return parseOneToOne(record);
   return record.Type === ConversationKind.GROUP ? parseGroup(record) : undefined;
+}
+
+/** A record that comes alone tells the number of unread messages one to one, too. */
+export function showListedUnreadCount(
+  store: ConversationStore,
+  conversationID: string,
+  record: ConversationRecord | undefined,
+): void {
+  const unreadCount = readNumber(record?.UnreadMsgCount);
+  if (unreadCount !== undefined) store.setUnreadCount(conversationID, unreadCount);
 }
 
 function parseOneToOne(record: C2cConversationRecord): ConversationItem | undefined {

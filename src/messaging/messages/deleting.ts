@@ -5,7 +5,10 @@ import { toChatError } from "../core/errors/operation-failure.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isTopic } from "../core/shared/conversation-ids.ts";
-import { parseListedConversation } from "../conversations/listed-conversation.ts";
+import {
+  parseListedConversation,
+  showListedUnreadCount,
+} from "../conversations/listed-conversation.ts";
 import { type DeleteMessagesAnswer, MAX_DELETED_MESSAGES } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
@@ -40,7 +43,7 @@ export class MessageDeletion {
       throw toChatError(functionName, error, { moreMessage });
     }
     this.markDeleted(messageList);
-    this.showOlder(answer);
+    this.showRest(answer);
     return { code: 0, data: { messageList } };
   }
 
@@ -75,13 +78,17 @@ export class MessageDeletion {
     );
   }
 
-  /** When all that is held here is deleted, only the service knows what the list shows now. */
-  private showOlder({ SessionItem: [record] = [] }: DeleteMessagesAnswer): void {
+  /**
+   * When all that is held here is deleted, only the service knows what the list shows now. It knows as well how many of
+   * the rest are unread.
+   */
+  private showRest({ SessionItem: [record] = [] }: DeleteMessagesAnswer): void {
     const { conversationStore } = this.core.appStore;
     const { conversationID = "", lastMessage } = (record && parseListedConversation(record)) ?? {};
     if (lastMessage && !conversationStore.getConversation(conversationID)?.lastMessage.type) {
       conversationStore.showLastMessage(conversationID, lastMessage);
     }
+    showListedUnreadCount(conversationStore, conversationID, record);
   }
 }
 

@@ -1,14 +1,13 @@
 import { TYPES } from "../core/constants/public-types.ts";
-import { ChatError } from "../core/errors/chat-error.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import {
-  type AnswerBody,
-  type C2cMessageAddress,
-  type CommandRequest,
-  ErrorCode,
-  type MessageIdentity,
+import type {
+  AnswerBody,
+  C2cMessageAddress,
+  CommandRequest,
+  MessageIdentity,
 } from "../protocol/index.ts";
 import type { ChatMessage } from "./chat-message.ts";
+import { refuseUnstored } from "./unstored-messages.ts";
 
 /** Requests about a single message, each in two forms: that for groups has "group_" before its name. */
 type MessageMethod =
@@ -41,14 +40,6 @@ export async function askAboutMessage<Method extends MessageMethod>(
     return ask(`group_${method}`, { GroupId: to, MsgSeq: sequence });
   }
   return undefined;
-}
-
-/**
- * What only those online were sent is kept nowhere. In a group it has the number of the stored message before it, which
- * a request would hit in its place.
- */
-export function refuseUnstored({ _onlineOnlyFlag }: ChatMessage): void {
-  if (_onlineOnlyFlag) throw new ChatError({ code: ErrorCode.MESSAGE_NOT_FOUND });
 }
 
 export function messageKeyOf({ clientSequence, random, time }: ChatMessage): string {

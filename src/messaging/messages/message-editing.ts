@@ -8,9 +8,9 @@ import { toChatError } from "../core/errors/operation-failure.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
-import { refuseUnstored } from "./message-addresses.ts";
 import { modifyC2CMessage, modifyGroupMessage, type ModifiedContent } from "./message-requests.ts";
 import { applyModification } from "./receiving/received-news.ts";
+import { refuseUnstored } from "./unstored-messages.ts";
 
 /** The content of these may change. Of any other message only the custom data goes to the service. */
 const EDITABLE_TYPES: readonly string[] = [

@@ -3,7 +3,7 @@ import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import type { ChatResponse, UserProfile } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
-import { refuseUnstored } from "./message-addresses.ts";
+import { refuseUnstored } from "./unstored-messages.ts";
 
 /** Fetches exactly the messages that are named. */
 const GET_BY_SEQUENCES = 3;

@@ -6,7 +6,7 @@ import type { PluginCore } from "../core/plugin-services.ts";
 import { MAX_USERS_PER_PAGE } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
-import { refuseUnstored } from "./message-addresses.ts";
+import { refuseUnstored } from "./unstored-messages.ts";
 
 /** Whom `getGroupMessageReadMemberList` lists. */
 const Filter = { READ: 0, UNREAD: 1 } as const;

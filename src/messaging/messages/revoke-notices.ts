@@ -6,6 +6,7 @@ import { isCommunity } from "../core/shared/conversation-ids.ts";
 import type { RevokedMessage } from "../core/stores/conversation-store.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
 import type {
+  Flag,
   RevokedC2cMessage,
   RevokedC2cMessagePush,
   RevokedGroupMessagePush,
@@ -37,8 +38,7 @@ class RevokeNotices {
     helper.registerWorkflowStep(
       WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
       WORKFLOW_STEP.HANDLE_C2C_REVOKED_MESSAGE_FROM_SYNC_UNREAD,
-      ({ result }) =>
-        this.tellOneToOne(result?.revokedMessageList ?? [], { updateUnreadCount: false }),
+      ({ result }) => this.tellOneToOne(result?.revokedMessageList ?? [], false),
     );
   }
 
@@ -50,7 +50,7 @@ class RevokeNotices {
 
   private async tellOneToOne(
     entries: readonly RevokedC2cMessage[],
-    options?: { readonly updateUnreadCount: boolean },
+    isUnread?: boolean,
   ): Promise<void> {
     const revoked = entries.map(({ From_Account: from, To_Account: to, ...entry }) =>
       revokeLocally(this.core, {
@@ -61,7 +61,7 @@ class RevokeNotices {
         time: entry.MsgTimeStamp,
         revoker: entry.RevokerInfo.Revoker_Account,
         reason: entry.RevokerInfo.Reason || entry.RevokerInfo.Revoke_Reason,
-        ...options,
+        isUnread: isUnread ?? readFlag(entry.IsUnread),
       }),
     );
     await nameRevokers(this.core, revoked);
@@ -84,6 +84,7 @@ class RevokeNotices {
         clientTime: entry.MsgClientTime,
         revoker: entry.RevokerInfo?.Revoker_Account ?? RevokerInfo?.Revoker_Account ?? "",
         reason: entry.RevokerInfo?.Reason ?? RevokerInfo?.Reason,
+        isUnread: readFlag(entry.IsUnread),
       }),
     );
     if (group && (isCommunity({ groupID: group.GroupId }) || group.TopicId)) {
@@ -101,4 +102,8 @@ class RevokeNotices {
     const name = EVENT.MESSAGE_REVOKED;
     this.core.notificationCenter.emitOuterEvent(name, { name, data });
   }
+}
+
+function readFlag(flag: Flag | undefined): boolean | undefined {
+  return flag === undefined ? undefined : flag === 1;
 }

@@ -12,15 +12,15 @@ interface Revocation {
   readonly time?: number;
   readonly tinyID?: string;
   readonly clientTime?: number;
-  /** False when the service has counted the unread messages since. */
-  readonly updateUnreadCount?: boolean;
+  /** Whether it was unread, if the service says so. False as well when it has counted the unread messages since. */
+  readonly isUnread?: boolean;
 }
 
 /** Marks a message as revoked wherever it is held. When it isn't, the answer is what is known of it. */
 export function revokeLocally(core: PluginCore, revocation: Revocation): RevokedMessage {
-  const { updateUnreadCount, revoker, reason = "" } = revocation;
+  const { isUnread, revoker, reason = "" } = revocation;
   const { messageDataHandler } = core.message;
-  const held = messageDataHandler.revokeMessage(revocation);
+  const held = messageDataHandler.revokeMessage({ ...revocation, updateUnreadCount: isUnread });
   const revoked: RevokedMessage = Object.assign(held ?? describe(revocation), {
     revoker,
     revokeReason: reason,
@@ -28,7 +28,7 @@ export function revokeLocally(core: PluginCore, revocation: Revocation): Revoked
   });
   // The store of messages tells only of those that it has, and the last one of a conversation may be another.
   if (!held || !messageDataHandler.isInMessageList(held)) {
-    core.appStore.conversationStore.showRevokedMessage(revoked, { updateUnreadCount });
+    core.appStore.conversationStore.showRevokedMessage(revoked, { isUnread });
   }
   return revoked;
 }

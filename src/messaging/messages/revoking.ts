@@ -6,8 +6,8 @@ import type { PluginCore } from "../core/plugin-services.ts";
 import type { RevokeMessageAnswer } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
-import { refuseUnstored } from "./message-addresses.ts";
 import { nameRevokers } from "./revoked-messages.ts";
+import { refuseUnstored } from "./unstored-messages.ts";
 
 export class MessageRevocation {
   constructor(private readonly core: PluginCore) {}

@@ -71,6 +71,8 @@ export interface C2cConversationRecord extends ConversationFields {
   C2cImage?: string;
   C2cRemark?: string;
   C2cPeerReadTime?: number;
+  /** Not on the pages of the list: the offline messages bring these numbers there. */
+  UnreadMsgCount?: number;
 }
 
 export interface GroupConversationRecord extends ConversationFields {

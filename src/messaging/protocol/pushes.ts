@@ -243,6 +243,8 @@ export interface RevokedC2cMessage {
   /** As in the message. */
   MsgTimeStamp?: number;
   RevokerInfo: Revoker;
+  /** Whether it was one of the receiver's unread messages. */
+  IsUnread?: Flag;
 }
 
 export interface RevokedC2cMessagePush {
@@ -270,6 +272,8 @@ export interface RevokedGroupMessagePush {
             MsgSeq: number;
             Random: number;
             RevokerInfo: Revoker;
+            /** Whether it was one of the unread messages of whoever is told. */
+            IsUnread?: Flag;
           },
         ];
       };

@@ -30,8 +30,8 @@ export type RevokedMessage = Partial<ChatMessage> &
  */
 export class ConversationStore {
   private readonly conversations = new Map<string, ChatConversation>();
-  /** A notice may be handed over twice, and lowers the number of unread messages only once. */
-  private readonly revokedMessages = new WeakSet<object>();
+  /** By their IDs. A notice may be told twice, and lowers the number of unread messages only once. */
+  private readonly revokedMessages = new Set<string | undefined>();
 
   constructor(
     private readonly notificationCenter: NotificationCenter,
@@ -56,6 +56,11 @@ export class ConversationStore {
 
     Object.assign(conversation, fields);
     this.announce(options);
+  }
+
+  clear(): void {
+    this.conversations.clear();
+    this.revokedMessages.clear();
   }
 
   deleteConversation(conversationID: string): void {
@@ -129,21 +134,22 @@ export class ConversationStore {
   }
 
   /**
-   * A revoked message is unread no more and mentions nobody, and the last one says who has revoked it. Answers whether
-   * the list shows any of this.
+   * A revoked message is unread no more and mentions nobody, and the last one says who has revoked it. The service may
+   * know whether it was unread. Answers whether the list shows any of this.
    */
   showRevokedMessage(
     message: RevokedMessage,
-    { updateUnreadCount = true, ...options }: UpdateOptions & { updateUnreadCount?: boolean } = {},
+    { isUnread, ...options }: UpdateOptions & { isUnread?: boolean } = {},
   ): boolean {
     const conversation = this.conversations.get(message.conversationID ?? "");
     if (!conversation) return false;
 
     const isLast = conversation.isLastMessageRevoked(message);
-    const isUnread = updateUnreadCount && this.isCountedAsUnread(message, conversation, isLast);
-    this.revokedMessages.add(message);
+    const isCounted =
+      isUnread !== false && this.isCountedAsUnread(message, conversation, isLast, isUnread);
+    if (message.ID) this.revokedMessages.add(message.ID);
     const wasMention = conversation.forgetMention(message.sequence);
-    const isChanged = (isUnread && conversation.reduceUnreadCount()) || isLast || wasMention;
+    const isChanged = (isCounted && conversation.reduceUnreadCount()) || isLast || wasMention;
     if (isLast) {
       conversation.setLastMessageRevoked(true);
       conversation.setLastMessageRevoker(message.revoker ?? "");
@@ -194,21 +200,16 @@ export class ConversationStore {
     this.announce(options);
   }
 
-  /** Of a message that is not held here, only the last one of a conversation is known to be unread. */
+  /** Of messages that are not held here, only the last one of a conversation is known to be unread by itself. */
   private isCountedAsUnread(
     message: RevokedMessage,
     { lastMessage }: ChatConversation,
     isLast: boolean,
+    isUnread = isLast && !this.isOwn(lastMessage) && !lastMessage.isRevoked,
   ): boolean {
-    if (message.flow === undefined) {
-      return isLast && !this.isOwn(lastMessage) && !lastMessage.isRevoked;
-    }
-    return (
-      message.flow === "in" &&
-      !message.isRead &&
-      !message._isExcludedFromUnreadCount &&
-      !this.revokedMessages.has(message)
-    );
+    if (this.revokedMessages.has(message.ID)) return false;
+    if (message.flow === undefined) return isUnread;
+    return message.flow === "in" && !message.isRead && !message._isExcludedFromUnreadCount;
   }
 
   private isOwn({ fromAccount }: LastMessage): boolean {
