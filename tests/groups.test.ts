@@ -20,7 +20,7 @@ test("members of a group find it, chat in it, and take it off the list when they
   await anna.page.getByRole("button", { name: "船社" }).click();
   await anna.page.getByRole("button", { name: "退出群聊" }).click();
   await expect(anna.page.getByText("退出群组成功")).toBeVisible();
-  await expect(anna.page.getByRole("button", { name: "我的群聊" })).toBeHidden();
+  await expect(anna.page.getByRole("button", { name: "船社" })).toBeHidden();
 
   await anna.page.getByRole("button", { name: "消息" }).click();
   const conversation = anna.page.getByRole("listitem").getByRole("button", { name: "船社" });
