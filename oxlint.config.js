@@ -99,6 +99,14 @@ export default {
     "unicorn/no-useless-spread": "off",
     "import/no-cycle": ["error", { ignoreTypes: true }],
     "no-control-regex": "off",
+    "no-restricted-properties": [
+      "error",
+      {
+        object: "URL",
+        property: "canParse",
+        message: "Browsers of iOS 16 lack it: ask parseAddress of #common.",
+      },
+    ],
     "no-empty-pattern": "off",
   },
   ignorePatterns: ["tools/assets"],

@@ -1,6 +1,6 @@
 import type { IncomingHttpHeaders } from "node:http";
 import { isIP } from "node:net";
-import { isThisMachine } from "#common";
+import { isThisMachine, parseAddress } from "#common";
 
 /**
  * Uploaded files have a host name of their own, so that none of them can act for the page. It has the form that clients
@@ -37,8 +37,4 @@ export class OwnPage {
     const isAddress = isIP(hostname.replace(/^\[(.*)\]$/, "$1")) !== 0;
     return isAddress || isThisMachine(hostname) || this.names.has(hostname);
   }
-}
-
-function parseAddress(address: string): URL | undefined {
-  return URL.canParse(address) ? new URL(address) : undefined;
 }

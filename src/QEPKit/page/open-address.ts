@@ -1,3 +1,5 @@
+import { parseAddress } from "#common";
+
 /**
  * Opens an address that came with a message or a profile. It is the only way in which the screens do so: web
  * addresses and this page's own files only, and the new page gets no hold on this one. Answers whether it was opened.
@@ -12,8 +14,7 @@ export function openAddress(address: string, windowName = "_blank"): boolean {
 }
 
 function isWebAddress(address: string): boolean {
-  if (!URL.canParse(address)) return false;
-  return ["http:", "https:"].includes(new URL(address).protocol);
+  return /^https?:$/.test(parseAddress(address)?.protocol ?? "");
 }
 
 /** What the user has just picked is shown from this device while it is sent. */

@@ -1,3 +1,5 @@
+import { parseAddress } from "#common";
+
 const HOST_LABEL = /^[a-z\d]+(-[a-z\d]+)*$/;
 const LAST_HOST_LABEL = /^[a-z]+$/;
 
@@ -6,9 +8,10 @@ const LAST_HOST_LABEL = /^[a-z]+$/;
  * by label: one pattern for the whole address would take for ever on a text that is made for it.
  */
 export function isWebAddress(text: unknown): text is string {
-  if (typeof text !== "string" || !/^https?:\/\//.test(text) || !URL.canParse(text)) return false;
+  const address = typeof text === "string" && /^https?:\/\//.test(text) && parseAddress(text);
+  if (!address) return false;
 
-  const { hostname, username, password } = new URL(text);
+  const { hostname, username, password } = address;
   const labels = hostname.split(".");
   const lastLabel = labels.pop() ?? "";
   return (

@@ -1,4 +1,4 @@
-import { findPresetFile, isThisMachine } from "#common";
+import { findPresetFile, isThisMachine, parseAddress } from "#common";
 import { getServiceSettings } from "#messaging";
 
 import { pictureAddresses } from "../models/picture-addresses.ts";
@@ -10,9 +10,10 @@ import { pictureAddresses } from "../models/picture-addresses.ts";
 export function findAvatar(address: string): string {
   const presetFile = findPresetFile(address);
   if (presetFile) return pictureAddresses.presets + presetFile;
-  if (!address || !URL.canParse(address, location.href)) return pictureAddresses.defaultUser;
+  const parsed = address && parseAddress(address, location.href);
+  if (!parsed) return pictureAddresses.defaultUser;
 
-  const { protocol, hostname, pathname } = new URL(address, location.href);
+  const { protocol, hostname, pathname } = parsed;
   const isInPage = protocol === "blob:" || protocol === "data:";
   if (isInPage || hostname === location.hostname) return address;
   if (!isThisMachine(hostname)) return pictureAddresses.defaultUser;

@@ -1,4 +1,4 @@
-import { readText } from "#common";
+import { parseAddress, readText } from "#common";
 
 import { ChatCore } from "../core/client-hub.ts";
 import { getMiniApp } from "../core/mini-app/mini-app.ts";
@@ -60,9 +60,9 @@ export function getFileDNList(): readonly string[] {
 
 /** The key must reach no other host, however much its address looks like one of these. */
 function isOnFileDomain(address: string): boolean {
-  if (!WEB_ADDRESS.test(address) || !URL.canParse(address)) return false;
+  if (!WEB_ADDRESS.test(address)) return false;
 
-  const { hostname } = new URL(address);
+  const { hostname = "" } = parseAddress(address) ?? {};
   return getFileDNList().some(
     (domain) => domain && (hostname === domain || hostname.endsWith(`.${domain}`)),
   );
