@@ -1,4 +1,6 @@
 /** npm run dev: the page with changes shown at once, beside a service that starts again when its code changes. */
+import "./check-node.js";
+
 import { spawn } from "node:child_process";
 import { join } from "node:path";
 

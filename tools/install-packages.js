@@ -16,7 +16,8 @@ export async function installPackages() {
     if (isInstalled()) return;
 
     console.log("Installing packages …");
-    const { hasSucceeded, output } = await run("npm install --no-audit --no-fund");
+    // Many servers set NODE_ENV to "production", with which npm leaves out what builds the app.
+    const { hasSucceeded, output } = await run("npm install --include=dev --no-audit --no-fund");
     if (!hasSucceeded) throw new Error(`The packages could not be installed.\n${output}`);
   } finally {
     endTurn();

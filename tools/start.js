@@ -1,4 +1,6 @@
 /** npm start: builds page and service, then becomes the service, which prints its address. */
+import "./check-node.js";
+
 import { fork } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";

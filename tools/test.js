@@ -2,6 +2,8 @@
  * npm test: everything that must hold before a change lands. Its last line is the sum, above which stands each browser
  * test that needed more than one try: luck decides it, and it wants mending.
  */
+import "./check-node.js";
+
 import { readFile } from "node:fs/promises";
 
 import { installBrowsers } from "./install-browsers.js";

@@ -281,7 +281,10 @@ describe("other websites in the same browser", () => {
   });
 
   it("read nothing under a name of theirs that leads here", async () => {
-    expect((await get("/", "evil.example")).status).toBe(403);
+    expect(await get("/", "evil.example")).toMatchObject({
+      status: 403,
+      body: expect.stringContaining("Host is evil.example and Origin is missing"),
+    });
   });
 
   it("open no messaging socket", async () => {

@@ -1,6 +1,7 @@
 import type { IncomingHttpHeaders } from "node:http";
 import { isIP } from "node:net";
 import { isThisMachine, parseAddress } from "#common";
+import type { WebReply } from "./web-request.ts";
 
 /**
  * Uploaded files have a host name of their own, so that none of them can act for the page. It has the form that clients
@@ -37,4 +38,12 @@ export class OwnPage {
     const isAddress = isIP(hostname.replace(/^\[(.*)\]$/, "$1")) !== 0;
     return isAddress || isThisMachine(hostname) || this.names.has(hostname);
   }
+}
+
+/** For whoever sets up a name or a proxy, and finds it in the browser's tools. */
+export function refuseForeign({ host, origin = "missing" }: IncomingHttpHeaders): WebReply {
+  const body =
+    `The service answers its own page alone, but Host is ${host} and Origin is ${origin}. ` +
+    "Both must have the same name and port, and HOST_NAMES that name.";
+  return { status: 403, headers: { "Content-Type": "text/plain" }, body };
 }

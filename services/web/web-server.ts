@@ -4,7 +4,7 @@ import { pipeline, type Duplex } from "node:stream";
 import { useReadingThread } from "../spare-threads.ts";
 import { unattended } from "../unattended.ts";
 import { AnswerOrder } from "./answer-order.ts";
-import type { OwnPage } from "./own-page.ts";
+import { refuseForeign, type OwnPage } from "./own-page.ts";
 import { toWebRequest, type FilePart, type WebReply, type WebRequest } from "./web-request.ts";
 
 /** Answers the requests that are its own and leaves the others. */
@@ -22,9 +22,6 @@ const READ_AT_ONCE_BYTES = 64 * 1024;
 /** Whoever takes nothing of an answer for so long is cut off. */
 const MAX_PAUSE_MS = 60_000;
 
-const FOREIGN_REQUEST_TEXT =
-  "The service answers its own page alone. To open the page under another name, add that to HOST_NAMES.";
-
 /** Serves the first route that has an answer. Other websites get none, whatever they ask for. */
 export function createWebServer(
   ownPage: OwnPage,
@@ -33,7 +30,7 @@ export function createWebServer(
   maxPauseMs = MAX_PAUSE_MS,
 ): Server {
   const replyTo = async (message: IncomingMessage): Promise<WebReply> => {
-    if (!ownPage.hasSent(message.headers)) return { status: 403, body: FOREIGN_REQUEST_TEXT };
+    if (!ownPage.hasSent(message.headers)) return refuseForeign(message.headers);
     try {
       return await answer(routes, toWebRequest(message));
     } catch (error) {
