@@ -1,13 +1,8 @@
-/** Import it before everything else, which may fail for no reason that one could read on an older Node. */
-import { readFileSync } from "node:fs";
-
-const { engines } = JSON.parse(readFileSync(new URL("../package.json", import.meta.url), "utf8"));
-const [neededMajor, neededMinor] = engines.node.match(/\d+/g).map(Number);
+/** Import it before everything else, which fails on an older Node without saying why. */
 const [major, minor] = process.versions.node.split(".").map(Number);
+const isNewEnough = major === 20 ? minor >= 20 : major > 22 || (major === 22 && minor >= 12);
 
-if (major < neededMajor || (major === neededMajor && minor < neededMinor)) {
-  console.error(
-    `Zorvik needs Node ${neededMajor}.${neededMinor} or newer, but this is ${process.versions.node}.`,
-  );
+if (!isNewEnough) {
+  console.error(`Zorvik needs Node 20.20, 22.12 or newer, but this is ${process.versions.node}.`);
   process.exit(1);
 }
