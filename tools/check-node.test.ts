@@ -1,7 +1,5 @@
-import { afterEach, expect, it, vi } from "vitest";
-
-const { versions } = process;
-afterEach(() => void Object.defineProperty(process, "versions", { value: versions }));
+import { spawnSync } from "node:child_process";
+import { expect, it } from "vitest";
 
 it.each([
   ["18.20.4", false],
@@ -11,12 +9,15 @@ it.each([
   ["22.11.0", false],
   ["22.12.0", true],
   ["24.0.0", true],
-])("tells from the start whether Node %s is new enough: %s", async (node, isNewEnough) => {
-  const exit = vi.spyOn(process, "exit").mockImplementation(() => undefined as never);
-  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
-  Object.defineProperty(process, "versions", { value: { ...versions, node } });
-  vi.resetModules();
-  await import("./check-node.js");
-  expect(exit).toHaveBeenCalledTimes(isNewEnough ? 0 : 1);
-  if (!isNewEnough) expect(logged.mock.lastCall?.[0]).toContain(`but this is ${node}`);
+])("lets Node %s run the tools: %s", (node, isNewEnough) => {
+  const pretence = `Object.defineProperty(process, "versions", { value: { node: "${node}" } })`;
+  const { status, stderr } = spawnSync(process.execPath, [
+    "--import",
+    `data:text/javascript,${encodeURIComponent(pretence)}`,
+    "tools/check-node.js",
+  ]);
+  expect(status).toBe(isNewEnough ? 0 : 1);
+  expect(String(stderr)).toBe(
+    isNewEnough ? "" : `Zorvik needs Node 20.20, 22.12 or newer, but this is ${node}.\n`,
+  );
 });
