@@ -1,3 +1,5 @@
+import { readFile } from "node:fs/promises";
+
 import type { Page } from "@playwright/test";
 
 import { expect, openChat, test } from "./fixtures.ts";
@@ -45,6 +47,20 @@ test("a picture is looked at on the whole screen, and the back key leads back to
     await anna.page.getByRole("menuitem", { name: "撤回" }).click();
     await (isLooking ? expect(viewer).toContainText("1 / 1") : expect(viewer).toBeHidden());
   }
+});
+
+test("a friend's picture is saved from the viewer", async ({ anna, ben }) => {
+  await openChat(anna, "Ben");
+  await openChat(ben, "Anna");
+  await ben.page.locator("input[accept*=png]").setInputFiles("tests/portrait.jpg");
+  await messages(anna.page).getByRole("button", { name: "[图片]" }).click();
+  const viewer = anna.page.getByRole("dialog", { name: "图片" });
+  await expect(viewer.locator("img").first()).not.toHaveJSProperty("naturalWidth", 0);
+
+  const download = anna.page.waitForEvent("download");
+  await viewer.getByRole("button", { name: "保存图片" }).click();
+  const file = await (await download).path();
+  expect(await readFile(file)).toEqual(await readFile("tests/portrait.jpg"));
 });
 
 test("messages that nobody sends in earnest leave the chat as it is", async ({

@@ -44,16 +44,12 @@ export class FileRoutes {
     });
     // The page has another host name. Without these it would not even learn of an error.
     const { origin } = headers;
-    if (!origin) return reply;
-    return {
-      ...reply,
-      headers: {
-        ...reply.headers,
-        "Access-Control-Allow-Origin": origin,
-        "Access-Control-Expose-Headers": "Date",
-        Vary: "Origin",
-      },
+    const permission = origin && {
+      "Access-Control-Allow-Origin": origin,
+      "Access-Control-Expose-Headers": "Date",
     };
+    // A picture that is shown is asked for without an origin, and kept. To be saved it is asked for with one.
+    return { ...reply, headers: { ...reply.headers, ...permission, Vary: "Origin" } };
   }
 
   private async answerFor(fileId: string, request: WebRequest): Promise<WebReply> {
