@@ -8,6 +8,8 @@ it.each([
   ["192.168.1.5:8787", undefined, true],
   ["[fe80::1]:8787", undefined, true],
   ["chat.example", "https://chat.example", true],
+  ["chat.example:443", "https://chat.example", true],
+  ["chat.example:443", "http://chat.example", false],
   ["192.168.1.5:8787", "http://192.168.1.5:8787", true],
   ["ws.localhost:8787", "http://localhost:8787", true],
   ["ws.localhost:8787", "http://127.0.0.1:8787", true],

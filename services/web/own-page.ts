@@ -31,7 +31,9 @@ export class OwnPage {
     if (!page || page.hostname === FILE_HOST) return false;
     // On this machine the page reaches sockets and files under other names than its own.
     const isNeighbour = isThisMachine(page.hostname) && isThisMachine(asked.hostname);
-    return page.host === asked.host || (isNeighbour && page.port === asked.port);
+    if (isNeighbour && page.port === asked.port) return true;
+    // Some proxies name the port also where browsers leave it out.
+    return page.host === parseAddress(`${page.protocol}//${host}`)?.host;
   }
 
   private isOwnName(hostname: string): boolean {
