@@ -1,5 +1,6 @@
 import { MAX_NICKNAME_LENGTH } from "#common";
 import type { Database, Statement } from "../database/database.ts";
+import { ROBOT_ID_PREFIX } from "../messaging/users/robot-ids.ts";
 import { AccountRefusal } from "./account-refusal.ts";
 import { hashPassword, isRightPassword } from "./passwords.ts";
 
@@ -16,12 +17,16 @@ interface Registration {
 /** Who has an account, and with which password. User names are the same in any letter case. */
 export class Accounts {
   private readonly find: Statement<{ userId: string; passwordHash: string | null }>;
+  private readonly findRobot: Statement;
   private readonly insert: Statement;
   private readonly removePassword: Statement;
 
   constructor(private readonly database: Database) {
     this.find = database.prepare(
       "SELECT user_id AS userId, password_hash AS passwordHash FROM accounts WHERE user_id = ?",
+    );
+    this.findRobot = database.prepare(
+      `SELECT 1 FROM users WHERE user_id = '${ROBOT_ID_PREFIX}' || ? COLLATE NOCASE`,
     );
     this.insert = database.prepare(
       "INSERT INTO accounts (user_id, password_hash, created_at) VALUES (?, ?, unixepoch())",
@@ -76,8 +81,10 @@ export class Accounts {
     this.database.change(() => this.removePassword.run(userId));
   }
 
+  /** Whoever types the name of a robot looks for that. */
   private refuseTaken(userId: string): void {
-    if (this.find.get(userId)) throw new AccountRefusal(409, "用户名已存在");
+    if (this.find.get(userId) || this.findRobot.get(userId))
+      throw new AccountRefusal(409, "用户名已存在");
   }
 }
 

@@ -80,6 +80,7 @@ describe("accounts", () => {
     ["register", "no JSON", 400, "请求格式"],
     ["register", "x".repeat(20_000), 413, "过大"],
     ["register", { username: "TAKEN", nickname: "A", password: "secret!" }, 409, "已存在"],
+    ["register", { username: "Guide", nickname: "A", password: "secret!" }, 409, "已存在"],
     ["login", { username: "taken", password: "wrong!!" }, 401, "用户名或密码错误"],
     ["usersig", {}, 401, "登录已过期"],
     ["nothing", {}, 404, "接口不存在"],
