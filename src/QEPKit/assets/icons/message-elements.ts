@@ -1,6 +1,5 @@
 /** Written by tools/assets/make-pictures.mjs. */
 export { default as voiceIcon } from "./message-elements/voice.svg";
-export { default as fileIcon } from "./message-elements/file.svg";
 export { default as locationIcon } from "./message-elements/location.svg";
 export { default as voiceCallIcon } from "./message-elements/voice-call.svg";
 export { default as videoCallIcon } from "./message-elements/video-call.svg";

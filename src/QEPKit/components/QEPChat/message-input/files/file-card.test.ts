@@ -1,15 +1,6 @@
 import { expect, test } from "vitest";
 
-import { getFileIcon, shortenFileName } from "./file-card.ts";
-
-test.each([
-  ["application/pdf", "pdf"],
-  ["application/vnd.openxmlformats-officedocument.wordprocessingml.document", "word"],
-  ["application/vnd.openxmlformats-officedocument.presentationml.presentation", "presentation"],
-  ["", "unknown"],
-])("a file of the type %j has the icon %j", (type, icon) => {
-  expect(getFileIcon(type)).toBe(icon);
-});
+import { shortenFileName } from "./file-card.ts";
 
 test.each([
   ["", ""],

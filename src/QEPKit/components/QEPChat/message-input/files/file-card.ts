@@ -1,4 +1,4 @@
-import { pictureAddresses } from "#chat-engine";
+import { getFileIcon, iconAddress } from "../../../../shared/file-icon.ts";
 
 const WIDTH = 160;
 const HEIGHT = 50;
@@ -10,23 +10,11 @@ const NAME_WIDTH = 110;
 /** Without a network the card comes without its icon. */
 const ICON_LIMIT_MS = 1_000;
 
-const ICON_WORDS = [
-  "image",
-  "pdf",
-  "text",
-  "ppt",
-  "presentation",
-  "sheet",
-  "zip",
-  "word",
-  "video",
-  "unknown",
-] as const;
-
 const MAX_NAME_WEIGHT = 16;
 const NARROW = /[A-Za-z0-9",;.!@#$%&'()*+/\\^<>?:{}~]/;
 
-const icons = new Map<string, Promise<HTMLImageElement>>();
+type IconWord = ReturnType<typeof getFileIcon>;
+const icons = new Map<IconWord, Promise<HTMLImageElement>>();
 
 /** Draws what stands in the editor for a file: its kind and its name. Answers the picture's data address. */
 export async function drawFileCard({ type, name }: File): Promise<string> {
@@ -44,11 +32,6 @@ export async function drawFileCard({ type, name }: File): Promise<string> {
   return canvas.toDataURL("image/png");
 }
 
-/** The last word that fits says most: a Word document's type speaks of "text" as well. */
-export function getFileIcon(mimeType: string): string {
-  return ICON_WORDS.findLast((word) => mimeType.includes(word)) ?? "unknown";
-}
-
 /** Chinese characters are twice as wide as letters. */
 export function shortenFileName(name: string): string {
   let weight = 0;
@@ -61,7 +44,7 @@ export function shortenFileName(name: string): string {
   return name;
 }
 
-async function findIcon(word: string): Promise<HTMLImageElement | undefined> {
+async function findIcon(word: IconWord): Promise<HTMLImageElement | undefined> {
   let loading = icons.get(word);
   if (!loading) icons.set(word, (loading = loadIcon(word)));
   try {
@@ -73,10 +56,10 @@ async function findIcon(word: string): Promise<HTMLImageElement | undefined> {
   }
 }
 
-async function loadIcon(word: string): Promise<HTMLImageElement> {
+async function loadIcon(word: IconWord): Promise<HTMLImageElement> {
   const icon = new Image();
   icon.crossOrigin = "anonymous";
-  icon.src = `${pictureAddresses.fileTypes}file-${word}.svg`;
+  icon.src = iconAddress(word);
   await icon.decode();
   return icon;
 }
