@@ -1,5 +1,6 @@
 import type { ChatMessage } from "../chat-message.ts";
 import { emitReceived } from "../receiving/received-news.ts";
+import { HistoryGaps } from "./history-gaps.ts";
 import type { ConversationItem } from "../../conversations/chat-conversation.ts";
 import type { GroupMessageRecord } from "../../protocol/index.ts";
 import { TYPES } from "../../core/constants/public-types.ts";
@@ -16,19 +17,22 @@ const PAGE_SIZE = 20;
 const TOO_WIDE_GROUP_GAP = 300;
 /** Groups that were never opened are looked into as well: for calls, and for who came and went. The latest are enough. */
 const MAX_UNOPENED_GROUPS = 20;
+const NO_ANSWER = "The service has not answered with a page";
 /** Wider ones are filled by the sync of unread messages. */
 const WIDEST_C2C_GAP_SECONDS = 600;
 
 /** Fetches what was said while there was no connection, so that the lists of messages have no gaps. */
 export class HistoryMessageRecovery {
-  /** The sequence of each group's newest message when the connection was lost. */
-  private _lastMessageSequenceMapOnDisconnect = new Map<string, number>();
-  /** The same of groups that the page holds no messages of, as the list told it. */
+  private readonly groupGaps: HistoryGaps;
+  private readonly oneToOneGaps: HistoryGaps;
+  /** Of groups that the page holds no messages of: the newest one's sequence when the connection was lost. */
   private lastSequencesOfUnopened = new Map<string, number>();
-  /** For one-to-one conversations the time, in seconds. */
-  private _lastMessageTimeMapOnDisconnect = new Map<string, number>();
 
-  constructor(private readonly core: PluginCore) {}
+  constructor(private readonly core: PluginCore) {
+    const getNewestMark = this.getNewestMark.bind(this);
+    this.groupGaps = new HistoryGaps(core, getNewestMark);
+    this.oneToOneGaps = new HistoryGaps(core, getNewestMark);
+  }
 
   start(): void {
     const { notificationCenter, helper } = this.core;
@@ -48,25 +52,21 @@ export class HistoryMessageRecovery {
     );
     notificationCenter.subscribeInnerEvent(
       InnerEvent.SOCKET_DISCONNECTED,
-      this._updateLastMessageSequenceMapOnDisconnect,
+      this.handleDisconnect,
       this,
     );
     notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, this.reset, this);
   }
 
-  /** A gap that is still open when the next interruption comes begins where it began. */
-  private _updateLastMessageSequenceMapOnDisconnect(): void {
+  private handleDisconnect(): void {
     const { messageDataHandler, messageHistory } = this.core.message;
-    for (const conversationID of new Set([
+    const { isC2CConv, isGroupConv } = this.core.common;
+    const held = [
       ...messageDataHandler.getContinuousMessagesByConversation().keys(),
       ...messageHistory.completedHistoryConversations,
-    ])) {
-      const marks = this.core.common.isC2CConv(conversationID)
-        ? this._lastMessageTimeMapOnDisconnect
-        : this._lastMessageSequenceMapOnDisconnect;
-      const newest = this.getNewestMark(conversationID);
-      if (newest !== undefined && !marks.has(conversationID)) marks.set(conversationID, newest);
-    }
+    ];
+    this.oneToOneGaps.handleInterruption(held.filter(isC2CConv));
+    this.groupGaps.handleInterruption(held.filter(isGroupConv));
 
     const known = this.lastSequencesOfUnopened;
     for (const [
@@ -97,15 +97,7 @@ export class HistoryMessageRecovery {
       unopened.length > lookedInto.length ||
       lookedInto.some(({ missedCount }) => missedCount > PAGE_SIZE);
     await Promise.all([
-      this.recoverAll(
-        groups,
-        this._lastMessageSequenceMapOnDisconnect,
-        (conversationID, sequence, group) => {
-          const newest = newestSequenceOf(group);
-          areTipsMissing ||= newest - sequence >= TOO_WIDE_GROUP_GAP;
-          return this._recoverGroupHistory(conversationID, sequence, newest, groupTipList);
-        },
-      ),
+      this.fillGroupGaps(groups, groupTipList).then((areFilled) => (areTipsMissing ||= !areFilled)),
       ...lookedInto.map(async ({ conversationID, missedCount }) => {
         try {
           await this.lookIntoUnopened(conversationID, missedCount, groupTipList);
@@ -128,23 +120,38 @@ export class HistoryMessageRecovery {
   private async _syncC2COfflineMessage({
     result,
   }: StepInput<ReOnline, "c2c-history-message-recover">): Promise<void> {
-    await this.recoverAll(
-      result?.conversationList?.filter(({ type }) => type === TYPES.CONV_C2C),
-      this._lastMessageTimeMapOnDisconnect,
-      async (conversationID, time, { lastMessage }) => {
-        const gap = ((lastMessage || undefined)?.lastTime ?? 0) - time;
-        if (gap >= 1 && gap <= WIDEST_C2C_GAP_SECONDS) {
-          await this._recoverC2CHistory(conversationID, time);
-        }
-      },
-    );
+    const conversations = result?.conversationList?.filter(({ type }) => type === TYPES.CONV_C2C);
+    if (!conversations) return;
+
+    await this.oneToOneGaps.fill(conversations, async ({ mark: time, listed }) => {
+      const { conversationID = "", lastMessage } = listed;
+      const gap = ((lastMessage || undefined)?.lastTime ?? 0) - time;
+      if (gap >= 1 && gap <= WIDEST_C2C_GAP_SECONDS) {
+        await this._recoverC2CHistory(conversationID, time);
+      }
+    });
   }
 
-  /** A recovery that the logout has ended still writes into the maps that it began with. */
   private reset(): void {
-    this._lastMessageSequenceMapOnDisconnect = new Map();
-    this._lastMessageTimeMapOnDisconnect = new Map();
-    this.lastSequencesOfUnopened = new Map();
+    this.groupGaps.reset();
+    this.oneToOneGaps.reset();
+    this.lastSequencesOfUnopened.clear();
+  }
+
+  /** Answers whether all tips have come: what tells of the groups themselves. */
+  private async fillGroupGaps(
+    groups: readonly ConversationItem[] | undefined,
+    groupTipList: GroupMessageRecord[],
+  ): Promise<boolean> {
+    if (!groups) return true;
+
+    let isAnyTooWide = false;
+    const areFilled = await this.groupGaps.fill(groups, async ({ mark, listed }) => {
+      const newest = newestSequenceOf(listed);
+      isAnyTooWide ||= newest - mark >= TOO_WIDE_GROUP_GAP;
+      await this._recoverGroupHistory(listed.conversationID ?? "", mark, newest, groupTipList);
+    });
+    return areFilled && !isAnyTooWide;
   }
 
   /** The latest first. */
@@ -156,8 +163,7 @@ export class HistoryMessageRecovery {
         const { conversationID = "" } = group;
         const before = known.get(conversationID);
         const isOpened =
-          this._lastMessageSequenceMapOnDisconnect.has(conversationID) ||
-          this.getNewestMark(conversationID) !== undefined;
+          this.groupGaps.has(conversationID) || this.getNewestMark(conversationID) !== undefined;
         if (isOpened || before === undefined) return [];
 
         const missedCount = newestSequenceOf(group) - before;
@@ -189,35 +195,6 @@ export class HistoryMessageRecovery {
     );
   }
 
-  /** Recovers each conversation on its own: one that fails keeps its mark and is tried again the next time. */
-  private async recoverAll(
-    conversations: readonly ConversationItem[] | undefined,
-    marks: Map<string, number>,
-    recover: (conversationID: string, mark: number, listed: ConversationItem) => Promise<void>,
-  ): Promise<void> {
-    if (!conversations) return;
-
-    const marksBefore = new Map(marks);
-    marks.clear();
-    const recoverOne = async (listed: ConversationItem) => {
-      const { conversationID = "" } = listed;
-      const mark = marksBefore.get(conversationID) ?? this.getNewestMark(conversationID);
-      if (mark === undefined || !listed.lastMessage) return;
-
-      try {
-        await recover(conversationID, mark, listed);
-      } catch (error) {
-        marks.set(conversationID, mark);
-        const text = safeStringify(error);
-        this.core.ssoLog.error(
-          "recoverHistory",
-          `Recovery failed for conversation:${conversationID} error: ${text}`,
-        );
-      }
-    };
-    await Promise.all(conversations.map(recoverOne));
-  }
-
   private async _recoverGroupHistory(
     conversationID: string,
     localSequence: number,
@@ -239,7 +216,7 @@ export class HistoryMessageRecovery {
         sequence: position + 1,
         direction: TYPES.Direction.BACKWARD,
       });
-      if (!page?.messageList.length) return;
+      if (!page) throw new Error(NO_ANSWER);
 
       groupTipList.push(...page.serverGroupTipList);
       this.takeIn(conversationID, page.messageList);
@@ -262,7 +239,7 @@ export class HistoryMessageRecovery {
       count: PAGE_SIZE,
       shouldMarkCompleted: true,
     });
-    if (!page) return;
+    if (!page) throw new Error(NO_ANSWER);
 
     groupTipList.push(...page.serverGroupTipList);
     this.takeIn(conversationID, page.messageList, new Set(held.map(({ ID }) => ID)));
@@ -278,8 +255,10 @@ export class HistoryMessageRecovery {
         time: position,
         direction: TYPES.Direction.BACKWARD,
       });
-      const newestTime = page?.messageList.at(-1)?.time;
-      if (!page || newestTime === undefined) return;
+      if (!page) throw new Error(NO_ANSWER);
+
+      const newestTime = page.messageList.at(-1)?.time;
+      if (newestTime === undefined) return;
 
       this.takeIn(conversationID, page.messageList);
       if (page.hasNoMoreHistoryMessage || newestTime <= position) return;

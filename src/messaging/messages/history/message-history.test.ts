@@ -336,3 +336,30 @@ test("a gap that could not be filled is filled after the next interruption", asy
   await comeBack();
   expect(heldNumbers("GROUPg")).toEqual([45, 50]);
 });
+
+test("a gap that could not be filled is filled by itself a little later", async () => {
+  await receive("GROUPg", 45);
+  loseConnection();
+  messageCount = 50;
+  server.answer(GROUP_HISTORY, { ErrorCode: 10002 });
+  await comeBack();
+  await receive("GROUPg", 51);
+  expect(heldNumbers("GROUPg")).toEqual([45, 51]);
+
+  server.answer(GROUP_HISTORY, answerGroupHistory);
+  await vi.waitFor(() => expect(heldNumbers("GROUPg")).toEqual(numbers(45, 51)), 5_000);
+  expect(heardNumbers("GROUPg")).toEqual(numbers(46, 50));
+});
+
+test("messages that the user may not see hide none of those behind them", async () => {
+  await receive("GROUPg", 45);
+  loseConnection();
+  messageCount = 90;
+  server.answer(GROUP_HISTORY, (request) => {
+    const page = answerGroupHistory(request);
+    return { ...page, RspMsgList: page.RspMsgList.filter(({ MsgSeq }) => MsgSeq > 85) };
+  });
+  await comeBack();
+  server.answer(GROUP_HISTORY, answerGroupHistory);
+  expect(heldNumbers("GROUPg")).toEqual([45, ...numbers(86, 90)]);
+});
