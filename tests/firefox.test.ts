@@ -61,7 +61,7 @@ test("Firefox and Chromium write to each other, and talk with picture and sound"
     await page.locator("[role=log] ::-p-text(Hello from Chromium)").wait();
 
     await press(anna, "视频通话");
-    await page.locator("::-p-aria(接听)").click();
+    await page.locator("[aria-label=接听]").click();
     const seeAnna = () => page.$$eval(`[id="${anna.userID}"] video`, readColors, [MIDDLE]);
     await expect.poll(seeAnna, PATIENCE).toEqual(["red"]);
     const seeFay = async () => {
@@ -78,7 +78,7 @@ test("Firefox and Chromium write to each other, and talk with picture and sound"
     await expect.poll(hearAnna, PATIENCE).toBeGreaterThan(HEARD_DECIBELS);
     await expect.poll(() => hearTones(anna, [TONES.fay]), PATIENCE).toEqual([TONES.fay]);
 
-    await page.locator("::-p-aria(挂断)").click();
+    await page.locator("[aria-label=挂断]").click();
     await expectToBeFree(anna);
   } finally {
     await firefox.close();

@@ -170,6 +170,40 @@ function describeSending({ page }: Person): Promise<object> {
   });
 }
 
+test("whoever can't receive H.264 sees also those who were just entering", async ({
+  anna,
+  ben,
+}) => {
+  await anna.page.evaluate(() => {
+    const setRemoteDescription: (answer: RTCSessionDescriptionInit) => Promise<void> =
+      RTCPeerConnection.prototype.setRemoteDescription;
+    const hasEntered = new Promise((resolve) => addEventListener("others-entered", resolve));
+    RTCPeerConnection.prototype.setRemoteDescription = async function (
+      description: RTCSessionDescriptionInit,
+    ) {
+      await hasEntered;
+      return setRemoteDescription.call(this, description);
+    };
+  });
+  await ben.page.evaluate(() => {
+    const createOffer: () => Promise<RTCSessionDescriptionInit> =
+      RTCPeerConnection.prototype.createOffer;
+    Object.assign(RTCPeerConnection.prototype, {
+      async createOffer(this: RTCPeerConnection) {
+        const { type, sdp = "" } = await createOffer.call(this);
+        return { type, sdp: sdp.replaceAll("H264/", "Unknown/") };
+      },
+    });
+  });
+  await anna.page.evaluate(() => callPage.enter("cellar"));
+  await ben.page.evaluate(() => callPage.enter("cellar"));
+  await anna.page.evaluate(() => {
+    dispatchEvent(new Event("others-entered"));
+    return callPage.publish();
+  });
+  await expectToReceive(ben, anna);
+});
+
 test("others learn when somebody falls silent or turns the camera off, and get both back", async ({
   anna,
   ben,

@@ -305,8 +305,16 @@ export class SinglePeerConnection extends Emitter<SharedConnectionEvents> {
       .catch((error: unknown) => this.log.warn("the service keeps H.265:", error));
   }
 
-  /** The room turns to another codec. */
+  /** The room turns to another codec, perhaps while this connection is still made for the one that held before. */
   async switchVideoEncoder({ codec }: FallbackCodecPush): Promise<void> {
+    try {
+      await this.waitForPeerConnectionConnected();
+    } catch {
+      // The service tells the next connection what holds.
+      return;
+    }
+    // An encoder that fails gives way to one for this codec.
+    this.serverAbility!.useVp8 = codec === VideoCodec.VP8;
     await this.sections.switchVideoEncoder(codec);
   }
 
