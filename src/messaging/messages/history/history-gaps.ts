@@ -50,12 +50,12 @@ export class HistoryGaps {
     }
 
     const isUninterrupted = this.interruptions.join();
-    const fillings = [...this.gaps].map(([conversationID, { mark, listed }]) => {
-      if (listed) return this.fillOne({ mark, listed }, fill, isUninterrupted);
-      // Nothing has happened there.
-      this.gaps.delete(conversationID);
-      return true;
-    });
+    const fillings: Promise<boolean>[] = [];
+    for (const [conversationID, { mark, listed }] of this.gaps) {
+      if (listed) fillings.push(this.fillOne({ mark, listed }, fill, isUninterrupted));
+      // Otherwise nothing has happened there.
+      else this.gaps.delete(conversationID);
+    }
     return (await Promise.all(fillings)).every(Boolean);
   }
 
