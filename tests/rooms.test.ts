@@ -86,7 +86,7 @@ test("whoever hangs up while the other's picture is on its way sees it in the ne
   browser,
   service,
 }) => {
-  await service.post("/test/disturb-media", { roundTripMs: 100 });
+  await service.post("/test/disturb-media", { roundTripMs: 300 });
   const line = await CuttableLine.open(service.address);
   const ben = await openPerson(browser, service, "Ben", { address: line.address });
   await enterAndPublish(anna, "terrace");
@@ -115,6 +115,34 @@ test("whoever hangs up while the other's picture is on its way sees it in the ne
   await ben.page.context().close();
   line.close();
   await service.post("/test/disturb-media", {});
+});
+
+test("whoever is let through late hears and sees the others, also whom he silenced and heard again meanwhile", async ({
+  anna,
+  ben,
+}) => {
+  await enterAndPublish(anna, "gate");
+  await ben.page.evaluate(() => {
+    const setAsUsual = RTCPeerConnection.prototype.setRemoteDescription as (
+      description: RTCSessionDescriptionInit,
+    ) => Promise<void>;
+    const connections = new Set<RTCPeerConnection>();
+    // The first connection is sent to a port where nobody is.
+    RTCPeerConnection.prototype.setRemoteDescription = function (description) {
+      const isFirst = connections.add(this).size === 1;
+      const sdp = description.sdp?.replace(/(?<=^a=candidate:(\S+ ){5})\d+/gm, (port) =>
+        isFirst ? "9" : port,
+      );
+      return setAsUsual.call(this, { ...description, sdp });
+    };
+  });
+  await enterAndPublish(ben, "gate");
+  await expect.poll(() => getReceived(ben, anna)).toMatchObject({ soundEnergy: 0, pictures: 0 });
+  await ben.page.evaluate((userId) => {
+    for (const isMuted of [true, false]) void callPage.client.muteRemoteAudio(userId, isMuted);
+  }, anna.userID);
+  await expectToReceive(ben, anna);
+  await expectToReceive(anna, ben);
 });
 
 const WAYS_TO_SEND = [

@@ -37,8 +37,7 @@ export class RemoteAudio {
         await Promise.all(speakers.map((speaker) => this.startUnlessStarted(speaker.userId)));
       }
     } catch (error) {
-      const isRefused = error instanceof RtcError && error.code === ErrorCode.OPERATION_ABORT;
-      if (!isRefused) this.muteWishes.delete(userId);
+      if (!isRefused(error)) this.muteWishes.delete(userId);
       throw error;
     }
   }
@@ -98,13 +97,13 @@ export class RemoteAudio {
     const { client } = this;
     const { room } = client;
     const user = room.remotePublishedUserMap.get(userId);
+    this.startedUsers.delete(userId);
     if (user) {
       const { remoteAudioTrack, muteState } = user;
       remoteAudioTrack.stop();
       if (unsubscribe && muteState.hasAudio) await room.unsubscribe(remoteAudioTrack);
       client._announcements.forget(remoteAudioTrack);
     }
-    this.startedUsers.delete(userId);
     innerEmitter.emit(INNER_EVENT.REMOTE_AUDIO_STOPPED, { userId, room });
     room.audioManager.updateAudioReference({ type: "remove", refId: getRemoteReferenceId(userId) });
   }
@@ -113,7 +112,11 @@ export class RemoteAudio {
   handleAvailable(userId: string): void {
     const isMuted = this.muteWishes.get(userId) ?? this.muteWishes.get(EVERYBODY);
     const isWanted = isMuted === false || (this.client.room.autoReceiveAudio && !isMuted);
-    if (isWanted) this.start(userId).catch(() => undefined);
+    if (!isWanted) return;
+
+    this.start(userId).catch((error: unknown) =>
+      this.client._log.warn(`${userId} isn't heard:`, error),
+    );
   }
 
   handleUnavailable({ userId, hasAudio, audioMuted }: RemoteMuteState): void {
@@ -135,8 +138,13 @@ export class RemoteAudio {
     return [...this.client.room.remotePublishedUserMap.values()];
   }
 
+  /** In its turn: the service may still be hearing that the voice isn't wanted. */
   private async startUnlessStarted(userId: string): Promise<void> {
-    if (!this.startedUsers.has(userId)) await this.client._startRemoteAudio({ userId });
+    try {
+      await this.client._startRemoteAudio({ userId });
+    } catch (error) {
+      if (!isRefused(error)) throw error;
+    }
   }
 
   private watch(track: RemoteAudioTrack): void {
@@ -166,4 +174,9 @@ export class RemoteAudio {
       tracksWithDecoder.delete(track);
     });
   }
+}
+
+/** Whether nothing had to be done, or nothing could be. */
+function isRefused(error: unknown): boolean {
+  return error instanceof RtcError && error.code === ErrorCode.OPERATION_ABORT;
 }

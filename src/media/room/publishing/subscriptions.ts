@@ -19,11 +19,14 @@ interface PicturePreference {
 /** Which media of the others are wanted. */
 export class Subscriptions {
   private readonly preferences = new Map<string, PicturePreference>();
+  /** Of what the service is being told that it isn't wanted any more. */
+  private readonly endings = new Map<RemoteTrack, Promise<void>>();
 
   constructor(private readonly room: Room) {}
 
   /** All tracks belong to one user. Done when their media have come. */
   async subscribe(...tracks: RemoteTrack[]): Promise<void> {
+    for (const track of tracks) await this.endings.get(track);
     const newTracks = tracks.filter((track) => !track.isSubscribed);
     const downlink = this.findDownlink(newTracks);
     if (!downlink) return;
@@ -52,6 +55,15 @@ export class Subscriptions {
   }
 
   async unsubscribe(...tracks: RemoteTrack[]): Promise<void> {
+    const ending = this.end(tracks);
+    for (const track of tracks) this.endings.set(track, ending);
+    await ending;
+    for (const track of tracks) {
+      if (this.endings.get(track) === ending) this.endings.delete(track);
+    }
+  }
+
+  private async end(tracks: RemoteTrack[]): Promise<void> {
     const downlink = this.findDownlink(tracks);
     if (!downlink) return;
 

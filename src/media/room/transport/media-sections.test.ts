@@ -76,7 +76,7 @@ function createSections() {
   let connection = new FakeConnection();
   const log = { info: vi.fn(), warn: vi.fn(), error: vi.fn() };
   const sections = new MediaSections({
-    ...{ log: log as never, isReconnecting: false },
+    log: log as never,
     clientAbility: ability as unknown as ClientAbility,
     serverAbility: ability as unknown as ServerAbility,
     getPeerConnection: () => connection as unknown as RTCPeerConnection,
@@ -84,8 +84,7 @@ function createSections() {
       const transceiver = createTransceiver(kind, connection.transceivers.length);
       connection.transceivers.push({ ...transceiver, direction });
     },
-    waitForPeerConnectionConnected: async () => {},
-    waitForReconnected: async () => {},
+    waitUntilUsable: async () => {},
     startReconnection: async () => {},
   });
   let lastSsrc = 0;

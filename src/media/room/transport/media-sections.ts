@@ -74,11 +74,9 @@ interface SectionsOwner {
   readonly log: ScopedLogger;
   readonly clientAbility: ClientAbility | undefined;
   readonly serverAbility: ServerAbility | undefined;
-  readonly isReconnecting: boolean;
   getPeerConnection(): RTCPeerConnection | undefined;
   addTransceiver(kind: "audio" | "video", direction: "recvonly"): void;
-  waitForPeerConnectionConnected(): Promise<void>;
-  waitForReconnected(): Promise<void>;
+  waitUntilUsable(): Promise<void>;
   startReconnection(): Promise<void>;
 }
 
@@ -286,11 +284,9 @@ export class MediaSections {
     }
   }
 
-  /** A connection that is lost waits for its successor; one that negotiates is not to be changed meanwhile. */
+  /** A connection that negotiates is not to be changed meanwhile. */
   private async waitForTurn(): Promise<void> {
-    const { owner } = this;
-    if (!owner.isReconnecting) await owner.waitForPeerConnectionConnected();
-    while (owner.isReconnecting) await owner.waitForReconnected();
+    await this.owner.waitUntilUsable();
     while (this.runningUpdate) await this.runningUpdate.catch(() => {});
   }
 

@@ -270,15 +270,19 @@ export class SinglePeerConnection extends Emitter<SharedConnectionEvents> {
     }
   }
 
-  async waitForReconnected(): Promise<void> {
-    if (!this.isReconnecting) return;
-
-    await waitFor(this, "spc-reconnected", {
-      failOn: {
-        error: createConnectionTimeout,
-        "connection-state-changed": () => this.isClosed && createConnectionTimeout(),
-      },
-    });
+  /** However long it takes: a connection that doesn't come about is built anew, like one that is lost. */
+  async waitUntilUsable(): Promise<void> {
+    while (this.isReconnecting || this.currentState !== ConnectionState.CONNECTED) {
+      if (this.isReconnecting) {
+        await this.waitForReconnected();
+        continue;
+      }
+      try {
+        await this.waitForPeerConnectionConnected();
+      } catch (error) {
+        if (this.isClosed || isAbort(error)) throw error;
+      }
+    }
   }
 
   async switchRelay(isRelay: boolean): Promise<void> {
@@ -328,6 +332,15 @@ export class SinglePeerConnection extends Emitter<SharedConnectionEvents> {
     this.frameWorker?.close();
     this.setState(ConnectionState.DISCONNECTED);
     this.removeAllListeners();
+  }
+
+  private async waitForReconnected(): Promise<void> {
+    await waitFor(this, "spc-reconnected", {
+      failOn: {
+        error: createConnectionTimeout,
+        "connection-state-changed": () => this.isClosed && createConnectionTimeout(),
+      },
+    });
   }
 
   /** Only where the browser gives frames to nobody else. */
