@@ -1,4 +1,4 @@
-import type { SessionAnswer } from "#media/protocol";
+import type { PublishedUsersPush, SessionAnswer } from "#media/protocol";
 import { parse } from "sdp-transform";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { randomBytes, randomInt } from "node:crypto";
@@ -334,6 +334,31 @@ it("lets people in different threads hear and see each other, and come back when
   });
 
   for (const client of [...clients, back]) client.close();
+  await crowded.stop();
+});
+
+it("keeps pictures from nobody because of people elsewhere, and from a crowd only for a moment", async () => {
+  const port = randomInt(20_000, 60_000);
+  const crowded = await TestService.start({ MEDIA_PORT: String(port) });
+  const ability = await createAbility();
+  const comeIn = async (name: string, room: string) => {
+    const { userID, userSig } = await crowded.register(name);
+    const client = await TestMediaClient.connect(crowded.port, { userID, userSig });
+    await client.askToJoin(room, ability);
+    return client;
+  };
+  const isSoundAlone = ({ pushes }: TestMediaClient) =>
+    (pushes.findLast(({ cmd }) => cmd === 23)?.data as PublishedUsersPush | undefined)
+      ?.isSoundAlone;
+
+  const crowd: TestMediaClient[] = [];
+  for (let count = 0; count < 25; count++) crowd.push(await comeIn(`idle-${count}`, "crowd"));
+  const caller = await comeIn("caller", "call");
+  await caller.push(23);
+  expect(isSoundAlone(caller)).toBe(false);
+  await until(() => crowd.every((client) => isSoundAlone(client) === false));
+
+  for (const client of [...crowd, caller]) client.close();
   await crowded.stop();
 });
 

@@ -1,13 +1,21 @@
 /**
- * How long messages between two people and a third one's log-ins take while somebody else does the worst that a client
- * can, and how much memory the service then needs. All this is timed here, the attacks come from a thread of their own.
+ * How long messages between two people, a third one's log-ins and the first picture of a call take while somebody else
+ * does the worst that a client can, and how much memory the service then needs. All this is timed here, the attacks come
+ * from a thread of their own.
  */
 import { execFile } from "node:child_process";
 import { once } from "node:events";
 import { promisify } from "node:util";
 import { isMainThread, Worker, workerData } from "node:worker_threads";
 
+import { MutedFlag } from "#media/protocol";
+
 import type { TestClient } from "../../services/testing/test-client.ts";
+import {
+  KEY_FRAME_START,
+  PICTURE_PAYLOAD,
+  TestMediaClient,
+} from "../../services/testing/test-media-client.ts";
 import { LocalService } from "../../tests/service.ts";
 import { ATTACK_MS, enter, pause, write, type Scene, type User } from "../attacks/attacker.ts";
 import { MESSAGE_ATTACKS } from "../attacks/message-attacks.ts";
@@ -17,6 +25,7 @@ import { STRANGER_ATTACKS } from "../attacks/stranger-attacks.ts";
 const MESSAGE_INTERVAL_MS = 10;
 const LOG_IN_INTERVAL_MS = 500;
 const MEMORY_INTERVAL_MS = 200;
+const PICTURE_INTERVAL_MS = 20;
 /** An attack goes on while its requests wait. */
 const LONGEST_ATTACK_MS = 15_000;
 const WRITER_COUNT = 100;
@@ -56,11 +65,13 @@ async function main(): Promise<void> {
       timeLogIns(service, ben, end),
       watchMemory(service.processId, end),
     ]);
+    const pictures = await timePictures(port, ben);
     await attack.terminate();
     for (const client of [sender, receiver]) client.close();
     console.log(
       `somebody ${name}:\n  delivered in ${showTime(delays, 0.5)} (median), ${showTime(delays, 0.99)} ` +
         `(99th percentile), ${showTime(delays, 1)} (longest); logged in within ${showTime(logIns, 1)}; ` +
+        `a call has pictures after ${pictures.toFixed(0)} ms; ` +
         `${memory} MB more memory`,
     );
     await pause(1000);
@@ -159,6 +170,26 @@ async function timeLogIns(
     client.close();
   });
   return times.sort((one, other) => one - other);
+}
+
+/** Milliseconds from joining a room to the first picture that the others can get. */
+async function timePictures(port: number, user: User): Promise<number> {
+  const start = performance.now();
+  const client = await TestMediaClient.connect(port, user);
+  await client.join("call");
+  await client.publish();
+  const hasArrived = client.publisher(user.userID, MutedFlag.VIDEO);
+  await repeatUntil(hasArrived, PICTURE_INTERVAL_MS, () =>
+    client.sendPacket({
+      ssrc: 20,
+      payloadType: PICTURE_PAYLOAD,
+      sequence: 1,
+      timestamp: 1,
+      payload: Buffer.from([KEY_FRAME_START]),
+    }),
+  );
+  client.close();
+  return performance.now() - start;
 }
 
 /** How many megabytes a program needs at most, beyond what it has at first. */

@@ -13,10 +13,22 @@ import { unattended } from "../../unattended.ts";
 /** Each packet leaves garbage. Cleared away often, it holds up the others for less than a millisecond. */
 const YOUNG_MEMORY_MB = 3;
 
+/** Figures come every other second, and whoever joins takes a moment to begin. */
+const MAX_SILENCE = 2;
+
+/** Less than this is nothing. */
+const LEAST_LOAD = 0.001;
+
 /** Wherever the packets are handed on. */
 interface Runner {
   send(command: ForwardingCommand, ports?: readonly MessagePort[]): void;
   stop(): Promise<unknown>;
+}
+
+interface PlacedConnection {
+  readonly meeting: string;
+  /** For how many figures nothing has come from it. */
+  silence: number;
 }
 
 interface Opening {
@@ -34,10 +46,12 @@ export interface ThreadHandler {
 /** One of the threads that hand packets on. It runs from its first use on, and after an end from the next one. */
 export class ForwardingThread implements EligibleThread {
   hasFailed = false;
+  /** As measured. */
   load = 0;
+  /** What each meeting has just begun and is not measured yet. */
+  private readonly expectedLoads = new Map<string, number>();
   private runner: Promise<Runner> | undefined;
-  /** Each with the name of its meeting. */
-  private readonly connections = new Map<number, string>();
+  private readonly connections = new Map<number, PlacedConnection>();
   private readonly openings = new Map<number, Opening>();
   private handleFigures: (figures: readonly ConnectionFigures[]) => void = () => {};
 
@@ -51,7 +65,26 @@ export class ForwardingThread implements EligibleThread {
   }
 
   get meetings(): readonly string[] {
-    return [...this.connections.values()];
+    return [...this.connections.values()].map(({ meeting }) => meeting);
+  }
+
+  get senders(): readonly string[] {
+    return [...this.connections.values()]
+      .filter(({ silence }) => silence < MAX_SILENCE)
+      .map(({ meeting }) => meeting);
+  }
+
+  meetingOf(connection: number): string | undefined {
+    return this.connections.get(connection)?.meeting;
+  }
+
+  /** How busy it is for a meeting. What another one announces, perhaps in vain, keeps nobody out here. */
+  loadFor(meeting: string): number {
+    return this.load + (this.expectedLoads.get(meeting) ?? 0);
+  }
+
+  expectLoad(meeting: string, load: number): void {
+    this.expectedLoads.set(meeting, (this.expectedLoads.get(meeting) ?? 0) + load);
   }
 
   start(): void {
@@ -60,7 +93,7 @@ export class ForwardingThread implements EligibleThread {
   }
 
   async open(connection: number, client: ClientEnd, meeting: string): Promise<ServiceEnd> {
-    this.connections.set(connection, meeting);
+    this.connections.set(connection, { meeting, silence: 0 });
     try {
       const service = await new Promise<ServiceEnd>((resolve, reject) => {
         this.openings.set(connection, { resolve, reject });
@@ -157,6 +190,22 @@ export class ForwardingThread implements EligibleThread {
     this.handler.handleEnd(lost);
   }
 
+  /** A short burst of other work on the machine is soon over. */
+  private handleLoad(load: number): void {
+    this.load += (load - this.load) / 2;
+    for (const [meeting, expected] of this.expectedLoads) {
+      if (expected > LEAST_LOAD) this.expectedLoads.set(meeting, expected / 2);
+      else this.expectedLoads.delete(meeting);
+    }
+  }
+
+  private handleSilence(figures: readonly ConnectionFigures[]): void {
+    for (const { connection, sound, pictures } of figures) {
+      const placed = this.connections.get(connection);
+      if (placed) placed.silence = sound.received + pictures.received > 0 ? 0 : placed.silence + 1;
+    }
+  }
+
   private handleNews(news: ForwardingNews): void {
     switch (news.type) {
       case "opened":
@@ -175,10 +224,10 @@ export class ForwardingThread implements EligibleThread {
         this.handler.handleLost(news.connection);
         return;
       case "load":
-        // A short burst of other work on the machine is soon over.
-        this.load += (news.load - this.load) / 2;
+        this.handleLoad(news.load);
         return;
       case "figures":
+        this.handleSilence(news.figures);
         this.handleFigures(news.figures);
     }
   }

@@ -92,20 +92,26 @@ export class Forwarding {
     this.threadOf.delete(connection);
   }
 
-  /** How busy the busiest thread is that has one of these connections, from 0 to 1. */
+  /** How busy the busiest thread is that has one of a meeting's connections, from 0 to 1. */
   loadOf(connections: readonly number[]): number {
-    return Math.max(0, ...this.threadsOf(connections).map(({ load }) => load));
+    const loads = this.placesOf(connections).map(({ thread, meeting }) => thread.loadFor(meeting));
+    return Math.max(0, ...loads);
   }
 
-  /** How busy it will be once all who are there send and see each other. */
+  /** How busy it will be once all of the meeting who are about to send do so. */
   likelyLoadOf(connections: readonly number[]): number {
-    const loads = reckonLoads(this.threads);
-    return Math.max(0, ...this.threadsOf(connections).map((thread) => loads.get(thread)!));
+    const places = this.placesOf(connections);
+    if (places.length === 0) return 0;
+
+    const loads = reckonLoads(this.threads, places[0].meeting);
+    return Math.max(this.loadOf(connections), ...places.map(({ thread }) => loads.get(thread)!));
   }
 
-  /** Those behind these connections will get one more picture. Until that is measured, many could begin at once. */
-  expectPicture(connections: readonly number[]): void {
-    for (const thread of this.threadsOf(connections)) thread.load += LOAD_OF_PICTURE;
+  /** Whoever is behind the connection will get one more picture. Until that is measured, many could begin at once. */
+  expectPicture(connection: number): void {
+    for (const { thread, meeting } of this.placesOf([connection])) {
+      thread.expectLoad(meeting, LOAD_OF_PICTURE);
+    }
   }
 
   feed(feed: Feed): void {
@@ -149,8 +155,12 @@ export class Forwarding {
     await Promise.all(this.threads.map((thread) => thread.stop()));
   }
 
-  private threadsOf(connections: readonly number[]): ForwardingThread[] {
-    return connections.flatMap((connection) => this.threadOf.get(connection) ?? []);
+  private placesOf(connections: readonly number[]) {
+    return connections.flatMap((connection) => {
+      const thread = this.threadOf.get(connection);
+      const meeting = thread?.meetingOf(connection);
+      return thread && meeting !== undefined ? { thread, meeting } : [];
+    });
   }
 
   private get runningThreads(): ForwardingThread[] {

@@ -3,7 +3,7 @@ import { sortThreads } from "./thread-choice.ts";
 
 const people = (count: number, meeting: string) => Array.from({ length: count }, () => meeting);
 const thread = (name: string, meetings: string[], changes = {}) => ({
-  ...{ name, meetings, isRunning: true, hasFailed: false, load: 0 },
+  ...{ name, meetings, senders: meetings, isRunning: true, hasFailed: false, load: 0 },
   ...changes,
 });
 
@@ -27,6 +27,13 @@ it.each([
   {
     name: "no larger call will begin to send",
     threads: [thread("full", people(9, "other")), thread("best", [], { isRunning: false })],
+  },
+  {
+    name: "many people are, of whom none sends anything",
+    threads: [
+      thread("busy", people(9, "other"), { load: 0.4 }),
+      thread("best", people(50, "silent"), { senders: [] }),
+    ],
   },
   {
     name: "the port is free",

@@ -16,6 +16,8 @@ export interface EligibleThread {
   readonly load: number;
   /** For each of its connections the name of the meeting, in which everybody gets what the others send. */
   readonly meetings: readonly string[];
+  /** The same for those alone who send something. Whoever has just come may be about to begin. */
+  readonly senders: readonly string[];
 }
 
 /** The best thread for somebody who joins a meeting comes first: that of the others, unless it is much busier than another. */
@@ -37,23 +39,24 @@ export function isOneCalm(threads: readonly EligibleThread[]): boolean {
   return [...reckonLoads(threads)].some(([{ isRunning }, load]) => isRunning && load < CALM_LOAD);
 }
 
-/** What each of the threads has to do, from 0 to 1, once all who are there send and see each other. */
+/**
+ * What each of the threads has to do, from 0 to 1, once all who are about to send do so. With a meeting, only what that
+ * will take is reckoned: of the others, only what they take already.
+ */
 export function reckonLoads<Thread extends EligibleThread>(
   threads: readonly Thread[],
+  meeting?: string,
 ): Map<Thread, number> {
-  const sizes = countPeople(threads);
-  return new Map(threads.map((thread) => [thread, reckonLoad(thread, sizes)]));
-}
-
-function reckonLoad({ load, meetings }: EligibleThread, sizes: ReadonlyMap<string, number>) {
-  const views = meetings.reduce((sum, meeting) => sum + sizes.get(meeting)! - 1, 0);
-  return Math.max(load, views * LOAD_OF_VIEW);
-}
-
-function countPeople(threads: readonly EligibleThread[]): Map<string, number> {
-  const sizes = new Map<string, number>();
-  for (const meeting of threads.flatMap(({ meetings }) => meetings)) {
-    sizes.set(meeting, (sizes.get(meeting) ?? 0) + 1);
+  const isReckoned = (name: string) => meeting === undefined || name === meeting;
+  const senderCounts = new Map<string, number>();
+  for (const name of threads.flatMap(({ senders }) => senders).filter(isReckoned)) {
+    senderCounts.set(name, (senderCounts.get(name) ?? 0) + 1);
   }
-  return sizes;
+  const reckonLoad = ({ load, meetings, senders }: EligibleThread) => {
+    const sent = meetings.reduce((sum, name) => sum + (senderCounts.get(name) ?? 0), 0);
+    // Nobody gets what he sends himself.
+    const views = sent - senders.filter(isReckoned).length;
+    return Math.max(load, views * LOAD_OF_VIEW);
+  };
+  return new Map(threads.map((thread) => [thread, reckonLoad(thread)]));
 }

@@ -83,7 +83,8 @@ export class Member {
 
   get connections(): number[] {
     const watched = [...this.subscriptions.values()].map(({ connection }) => connection);
-    return [this.sharedConnection, this.uplinkConnection, ...watched].filter(Boolean);
+    const all = new Set([this.sharedConnection, this.uplinkConnection, ...watched]);
+    return [...all].filter(Boolean);
   }
 
   /** Whether it is in the room and can neither be heard nor hear. */

@@ -78,7 +78,7 @@ export class Room {
 
   /** Ends the member's connections and all that it watches. What others watch of it waits for its next connection. */
   dropMedia(member: Member): void {
-    for (const connection of new Set(member.connections)) this.forwarding.close(connection);
+    for (const connection of member.connections) this.forwarding.close(connection);
     member.subscriptions.clear();
     member.sharedConnection = 0;
     member.uplinkConnection = 0;
@@ -114,6 +114,7 @@ export class Room {
 
   /** For a member that has sent sound alone. */
   letPicturesBegin(member: Member): void {
+    this.expectOthersPictures(member);
     member.isSoundAlone = false;
     member.getsPictures = true;
     this.setPublished(member, member.toldState);
@@ -183,8 +184,16 @@ export class Room {
     if (this.forwarding.loadOf(this.connections) > FULL_LOAD) member.isSoundAlone = true;
     if (member.isSoundAlone) return;
 
-    const watchers = [...this.members.values()].flatMap(({ connections: [first] }) => first ?? []);
-    this.forwarding.expectPicture(watchers);
+    for (const watcher of this.members.values()) this.expectPicture(watcher);
+  }
+
+  private expectOthersPictures(member: Member): void {
+    if (member.getsPictures) return;
+    for (const { state } of this.members.values()) if (state.bigVideo) this.expectPicture(member);
+  }
+
+  private expectPicture({ connections: [first] }: Member): void {
+    if (first) this.forwarding.expectPicture(first);
   }
 
   private showToWatchers(publisher: Member): void {

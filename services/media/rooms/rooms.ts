@@ -33,6 +33,8 @@ const PUSH_INTERVAL_MS = 2000;
 
 /** How busy the threads of a room are when those who send sound alone may send pictures, one after the other. */
 const FREE_LOAD = 0.55;
+/** And when all of them may do so at once. */
+const CALM_LOAD = 0.25;
 
 /** Which room, of which application. */
 export interface RoomName {
@@ -194,8 +196,12 @@ export class Rooms implements ForwardingHandler {
 
   private letPicturesBegin(): void {
     const waiting = [...this.seats.values()].filter(({ member }) => member.isSoundAlone);
-    const first = waiting.find(({ room }) => this.forwarding.loadOf(room.connections) < FREE_LOAD);
-    first?.room.letPicturesBegin(first.member);
+    const loadOf = ({ room }: Seat) => this.forwarding.loadOf(room.connections);
+    const free = waiting.filter((seat) => loadOf(seat) < FREE_LOAD);
+    const next = free.find(({ member }) => member.isPublishing) ?? free[0];
+    for (const seat of free) {
+      if (seat === next || loadOf(seat) < CALM_LOAD) seat.room.letPicturesBegin(seat.member);
+    }
   }
 
   private place(member: Member, client: MemberClient): void {
