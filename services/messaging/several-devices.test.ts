@@ -288,6 +288,29 @@ test("the owner of a live group finds it after a reload, enters it by opening it
   await reloaded.logOut();
 }, 20_000);
 
+test("the list tells what happens in a group with the words of its chat", async () => {
+  const group = await makeGroup();
+  const groupID = group.slice("GROUP".length);
+  const { userID } = await service.register("ferdinand");
+  await ben.open(group);
+  for (const change of [
+    () => ann.client.updateGroupProfile({ groupID, name: "The Team" }),
+    () => ann.client.updateGroupProfile({ groupID, notification: "At eight" }),
+    () => ann.client.addGroupMember({ groupID, userIDList: [userID] }),
+  ]) {
+    const { length } = ben.messages;
+    await change();
+    await vi.waitFor(() => expect(ben.messages).toHaveLength(length + 1));
+    const { text } = ben.messages.at(-1)!.getMessageContent();
+    expect(text).toMatch(/annika|ferdinand/);
+    const fresh = await TestDevice.logIn(benSession, service.port);
+    for (const device of [ben, fresh]) {
+      await vi.waitFor(() => expect(device.listed(group)?.getLastMessageText()).toBe(text));
+    }
+    await fresh.logOut();
+  }
+}, 20_000);
+
 test("whoever has declined a call reads the messages before it, too", async () => {
   const toAnn = `C2C${ann.userID}`;
   await ben.open(toAnn);

@@ -185,7 +185,12 @@ export class MessageHandler extends EngineServiceBase {
   }
 
   handleGroupTipsMessage(message: ChatMessage): MessageContent {
-    return { text: groupTipText(message.payload, message.nick, this.textsBelow("message.tip")) };
+    return { text: this.describeGroupTip(message.payload, message.nick) };
+  }
+
+  /** The list of conversations has the same sentence as the chat. */
+  describeGroupTip(tip: Partial<GroupTipContent>, senderNick = tip.operatorInfo?.nick): string {
+    return groupTipText(tip, senderNick ?? "", this.textsBelow("message.tip"));
   }
 
   handleGroupProfileUpdated(message: ChatMessage): string {

@@ -222,6 +222,10 @@ export class ConversationModel extends EngineServiceBase {
     const answer = readRobotAnswer(this.lastMessage);
     if (answer?.text) return answer.text;
 
+    const tip = payloadOf(this.lastMessage, TYPES.MSG_GRP_TIP);
+    const tipText = tip && this.getEngine().QEPChat.messageHandler.describeGroupTip(tip);
+    if (tipText) return tipText;
+
     const { nameInList } = messageKindOf(type);
     return nameInList && messageForShow ? this.t(nameInList) : messageForShow;
   }
