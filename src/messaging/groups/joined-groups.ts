@@ -37,8 +37,9 @@ interface GroupList {
 export class JoinedGroups {
   /** There is news that no refresh has brought yet. */
   isOutdated = false;
+  /** Until then a group that isn't known may still be listed. */
+  isSyncCompleted = false;
   private sync?: Promise<GroupProfile[]>;
-  private isSyncCompleted = false;
 
   constructor(
     private readonly core: PluginCore,
@@ -58,9 +59,8 @@ export class JoinedGroups {
   getGroupList(): Promise<ChatResponse<GroupList>>;
   async getGroupList(areTopicsWanted = false): Promise<ChatResponse<GroupList> | GroupProfile[]> {
     if (areTopicsWanted) {
-      const communities: GroupNews[] = [];
-      await this.fetchPages(communities, { size: GROUPS_PER_PAGE }, COMMUNITIES_WITH_TOPICS);
-      this.groups.updateLocalGroup(communities);
+      const takePage = (communities: GroupNews[]) => this.groups.updateLocalGroup(communities);
+      await this.fetchPages(takePage, { size: GROUPS_PER_PAGE }, COMMUNITIES_WITH_TOPICS);
       return this.groups.getLocalGroupList();
     }
 
@@ -120,27 +120,30 @@ export class JoinedGroups {
 
   private async fetchGroupList(isWanted: () => boolean): Promise<GroupProfile[]> {
     const before = this.groups.getLocalGroupList();
-    const joined: GroupNews[] = [];
+    const joinedIDs = new Set<string>();
     const pages = { size: GROUPS_PER_PAGE };
-    await this.fetchPages(joined, pages);
+    // At once: what is pushed while the next page is under way is newer than this one.
+    const takePage = (joined: readonly GroupNews[]) => {
+      if (!isWanted()) return;
+
+      for (const { groupID } of joined) joinedIDs.add(groupID);
+      this.groups.updateLocalGroup(joined);
+    };
+    await this.fetchPages(takePage, pages);
     // What is missing of these may be there all the same: of live groups only the user's own are listed.
     const unlistedTypes: string[] = [TYPES.GRP_AVCHATROOM];
-    await this.fetchPages(joined, pages, COMMUNITIES).catch((error: unknown) => {
+    await this.fetchPages(takePage, pages, COMMUNITIES).catch((error: unknown) => {
       unlistedTypes.push(TYPES.GRP_COMMUNITY);
       this.core.ssoLog.debug("community unavailable", safeStringify(error));
     });
     if (!isWanted()) return [];
 
-    const joinedIDs = joined.map(({ groupID }) => groupID);
-    const leftIDs = before
-      .map(({ groupID }) => groupID)
-      .filter((groupID) => !this.groups.hasLocalGroup(groupID));
-    for (const { groupID, type } of before) {
-      // Each group that was left meanwhile may have moved another one off the pages.
-      const isGone = leftIDs.length === 0 && !joinedIDs.includes(groupID);
-      if (isGone && !unlistedTypes.includes(type)) this.groups.deleteLocalGroup(groupID);
+    // Each group that was left meanwhile may have moved another one off the pages.
+    const areAllListed = before.every(({ groupID }) => this.groups.hasLocalGroup(groupID));
+    for (const { groupID, type } of areAllListed ? before : []) {
+      const isGone = !joinedIDs.has(groupID) && !unlistedTypes.includes(type);
+      if (isGone) this.groups.deleteLocalGroup(groupID);
     }
-    this.groups.updateLocalGroup(joined.filter(({ groupID }) => !leftIDs.includes(groupID)));
     this.isSyncCompleted = true;
     this.groups.emitGroupListUpdate();
     const groupList = this.groups.getLocalGroupList();
@@ -149,7 +152,7 @@ export class JoinedGroups {
   }
 
   private async fetchPages(
-    joined: GroupNews[],
+    takePage: (joined: GroupNews[]) => void,
     pages: { size: number },
     kind: GroupKind = {},
   ): Promise<void> {
@@ -159,7 +162,7 @@ export class JoinedGroups {
           servcmd: "group_open_http_svc.get_joined_group_list",
           data: this.createRequest(offset, pages.size, kind),
         });
-        joined.push(...(answer.GroupIdList ?? []).map(readJoinedGroup));
+        takePage((answer.GroupIdList ?? []).map(readJoinedGroup));
         total = answer.TotalCount ?? 0;
         offset += pages.size;
       } catch (error) {

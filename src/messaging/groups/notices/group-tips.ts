@@ -90,7 +90,8 @@ export class GroupTipsNotification {
   private createMessage(tip: GroupTipEntry, event: TipsPush["Event"]): ChatMessage | undefined {
     const { MsgGroupNewInfo: changes, GroupCounterInfo: counters } = tip.MsgBody;
     if (changes?.GroupAttrOption || counters) return undefined;
-    if (!this.groups.hasLocalGroup(tip.GroupInfo.GroupId)) return undefined;
+    const isForeign = !this.groups.hasLocalGroup(tip.GroupInfo.GroupId);
+    if (isForeign && this.joinedGroups.isSyncCompleted) return undefined;
 
     const record = { ...tip, Event: PushEvent.GROUP_TIP } as GroupMessageRecord;
     const message = createGroupMessage(record);

@@ -167,6 +167,37 @@ test("when a profile can't be had, the list is fetched anew, and takes away what
   expect(groupList.at(-1)?.name).toBe("The duo");
 });
 
+test("what is told while the list is still on its way is newer than the pages that are there", async () => {
+  server.answer(LIST, {
+    TotalCount: 2,
+    GroupIdList: ["choir", "band"].map((groupID) => ({
+      ...joined(groupID),
+      Owner_Account: "ben",
+      SelfInfo: { Role: "Member" },
+    })),
+  });
+  const changeMeanwhile = (GroupName: string) =>
+    server.answer("million_group_open_http_svc.get_joined_group_list", () => {
+      const MsgGroupNewInfo = { GroupName, Owner_Account: "ann" };
+      tell(4, entry({ OpType: 6, MsgGroupNewInfo }));
+      tell(5, entry({ ReportType: 4 }, "band"));
+      return { TotalCount: 0, GroupIdList: [] };
+    });
+
+  changeMeanwhile("Quire");
+  await client.logout();
+  await client.login({ userID: "ann", userSig: "signature" });
+  const { groupList } = (await client.getGroupList()).data;
+  const own = { groupID: "choir", ownerID: "ann", selfInfo: { role: "Owner" } };
+  expect(groupList).toMatchObject([{ ...own, name: "Quire" }]);
+  expect(received.map(({ type }) => type)).toEqual(["KOVGroupTipElem", "KOVGroupSystemNoticeElem"]);
+
+  changeMeanwhile("Chorus");
+  server.answer(PROFILE, { ErrorCode: 10002 });
+  tell(5, entry({ ReportType: 7 }, "band"));
+  await vi.waitFor(() => expect(groupList).toMatchObject([{ ...own, name: "Chorus" }]), 3000);
+});
+
 test("what is of interest only now is told once and not counted", async () => {
   const mute = { OpType: 7, MsgMemberInfo: [{ User_Account: "ben", ShutupTime: 60 }] };
   tell(6, entry({ ...mute, MsgMemberExtraInfo: [ben, ann] }), entry(mute));
