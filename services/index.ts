@@ -1,12 +1,14 @@
 /** The local service: accounts, messaging, file storage and media on one machine. */
+import { join } from "node:path";
 import { startService } from "./service.ts";
 import { areCallsCutOff, readSettings } from "./settings.ts";
 import { StartProblem } from "./start-problem.ts";
 
 try {
-  const settings = readSettings(process.env);
+  // Built, this file lies in dist/service.
+  const settings = readSettings(process.env, join(import.meta.dirname, "../.."));
   const service = await startService(settings);
-  console.log(`Zorvik is ready: http://localhost:${service.port}`);
+  console.log(`Zorvik is ready: ${service.address}`);
   if (areCallsCutOff(settings)) {
     console.log(
       "Calls have sound and picture on this machine alone. MEDIA_HOST=0.0.0.0 lets others hear and see.",

@@ -1,4 +1,4 @@
-import type { AddressInfo } from "node:net";
+import { isIPv6, type AddressInfo } from "node:net";
 import { Accounts } from "./accounts/accounts.ts";
 import { Avatars } from "./accounts/avatars.ts";
 import { cancelAccount } from "./accounts/cancellation.ts";
@@ -14,6 +14,7 @@ import { openDatabase } from "./database/open.ts";
 import { FileRoutes } from "./files/file-routes.ts";
 import { FileStore } from "./files/file-store.ts";
 import { freeSpaceOf } from "./free-space.ts";
+import { tryPort } from "./media/forwarding/udp-sockets.ts";
 import { Media } from "./media/media.ts";
 import { ClientRequests } from "./messaging/client-requests.ts";
 import { answerClientSupport } from "./messaging/client-support.ts";
@@ -35,8 +36,13 @@ const MAX_FILE_BYTES_PER_HOUR = 1000 * 1024 * 1024;
 /** Added to a user's number, it gives one of 15 digits, as media clients need it. */
 const FIRST_MEDIA_NUMBER = 100_000_000_000_000;
 
+/** Whoever listens there also answers under the name that browsers trust with microphone and camera. */
+const HOSTS_WITH_LOCALHOST = new Set(["127.0.0.1", "::1", "0.0.0.0", "::"]);
+
 export interface Service {
   readonly port: number;
+  /** Where the page opens on this machine. */
+  readonly address: string;
   /** Loads what calls need. It takes a moment, which the first caller should not have to wait. */
   prepareCalls(): void;
   stop(): Promise<void>;
@@ -139,9 +145,17 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
     webServer.once("error", reject);
     webServer.listen(settings.port, settings.host, resolve);
   });
+  try {
+    for (const port of new Set(settings.mediaPorts)) await tryPort(settings.mediaHost, port);
+  } catch (error) {
+    webServer.close();
+    throw error;
+  }
 
+  const port = portOf(webServer.address());
   return {
-    port: portOf(webServer.address()),
+    port,
+    address: `http://${nameOnThisMachine(settings.host)}:${port}`,
     prepareCalls: () => media.prepare(),
     async stop() {
       const closed = new Promise((resolve) => webServer.close(resolve));
@@ -154,6 +168,11 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
       await database.close();
     },
   };
+}
+
+function nameOnThisMachine(host: string): string {
+  if (HOSTS_WITH_LOCALHOST.has(host)) return "localhost";
+  return isIPv6(host) ? `[${host}]` : host;
 }
 
 function portOf(address: AddressInfo | string | null): number {

@@ -12,8 +12,22 @@ it.each([
   },
 );
 
-it.each(["all", "40001-40000", "65535-65536", "-1"])("says what MEDIA_PORT may be: %s", (port) => {
-  expect(() => readSettings({ MEDIA_PORT: port })).toThrow(/^MEDIA_PORT must be a port/);
+it("takes names in any letters and capitals", () => {
+  const { hostNames } = readSettings({ HOST_NAMES: "Chat.example, 聊天.example" });
+  expect(hostNames).toEqual(["chat.example", "xn--rss932g.example"]);
+});
+
+it.each([
+  ...["all", "40001-40000", "65535-65536", "-1"].map((port) => ["MEDIA_PORT", port]),
+  ["PORT", "99999"],
+  ["PORT", "http"],
+  ["HOST_NAMES", "https://chat.example"],
+  ["HOST_NAMES", "chat.example:8443"],
+  ["HOST_NAMES", "chat.example;talk.example"],
+])("says what %s may be, when it is %s", (name, value) => {
+  expect(() => readSettings({ [name]: value })).toThrow(
+    new RegExp(`^${name} must be .*"${value}"$`),
+  );
 });
 
 it.each([

@@ -1,6 +1,6 @@
 import { availableParallelism } from "node:os";
-import { resolve } from "node:path";
-import { isThisMachine } from "#common";
+import { join, resolve } from "node:path";
+import { isThisMachine, parseAddress } from "#common";
 import { StartProblem } from "./start-problem.ts";
 
 /** Part of every signature; the app reads the same number from its own settings. */
@@ -13,6 +13,9 @@ const MAX_MEDIA_PORTS = 4;
 /** Half of the processors are left to all else. */
 const USUAL_MEDIA_PORTS = Math.ceil(Math.min(MAX_MEDIA_PORTS, availableParallelism() / 2));
 const HIGHEST_PORT = 65535;
+
+/** As the platform's `URL` writes it. */
+const HOST_NAME = /^[a-z0-9_.-]+$/;
 
 export interface Settings {
   /** 0 takes any free port. */
@@ -35,16 +38,22 @@ export interface Settings {
   readonly hasTestHooks: boolean;
 }
 
-/** Reads the settings from environment variables; what is missing gets the value of a fresh checkout. */
-export function readSettings(environment: Record<string, string | undefined>): Settings {
+/**
+ * Reads the settings from environment variables; what is missing gets the value of a fresh checkout, whose folders are
+ * the same wherever the service is started from.
+ */
+export function readSettings(
+  environment: Record<string, string | undefined>,
+  projectFolder = ".",
+): Settings {
   return {
-    port: readNumber(environment, "PORT", 8787),
+    port: readNumber(environment, "PORT", 8787, HIGHEST_PORT),
     host: environment.HOST || "127.0.0.1",
-    hostNames: (environment.HOST_NAMES ?? "").split(/[\s,]+/).filter(Boolean),
+    hostNames: readHostNames(environment.HOST_NAMES),
     mediaHost: environment.MEDIA_HOST || environment.HOST || "127.0.0.1",
     mediaPorts: readMediaPorts(environment.MEDIA_PORT),
-    dataFolder: resolve(environment.DATA_DIR || "data"),
-    pageFolder: resolve(environment.PAGE_DIR || "dist/page"),
+    dataFolder: resolve(environment.DATA_DIR || join(projectFolder, "data")),
+    pageFolder: resolve(environment.PAGE_DIR || join(projectFolder, "dist/page")),
     presenceIntervalSeconds: readNumber(environment, "HELLO_SECONDS", 120),
     signatureLifetimeSeconds: readNumber(environment, "SIGNATURE_SECONDS", 7 * DAY_SECONDS),
     sessionLifetimeSeconds: readNumber(environment, "SESSION_SECONDS", 30 * DAY_SECONDS),
@@ -55,6 +64,19 @@ export function readSettings(environment: Record<string, string | undefined>): S
 /** People who come under a name of the service sit elsewhere, where sound and picture of calls don't get. */
 export function areCallsCutOff({ hostNames, mediaHost }: Settings): boolean {
   return hostNames.length > 0 && isThisMachine(mediaHost);
+}
+
+function readHostNames(text = ""): string[] {
+  const names = text.split(/[\s,]+/).filter(Boolean);
+  return names.map((name) => {
+    const { hostname = "", href } = parseAddress(`http://${name}`) ?? {};
+    if (!HOST_NAME.test(hostname) || href !== `http://${hostname}/`) {
+      throw new StartProblem(
+        `HOST_NAMES must be names such as chat.example, with commas between them, but has "${name}"`,
+      );
+    }
+    return hostname;
+  });
 }
 
 /** One port, such as "40000", several, such as "40000-40003", or none, when any free ones will do. */
@@ -77,13 +99,14 @@ function readNumber(
   environment: Record<string, string | undefined>,
   name: string,
   whenMissing: number,
+  highest = Number.MAX_SAFE_INTEGER,
 ): number {
   const text = environment[name];
   if (!text) return whenMissing;
 
   const value = Number(text);
-  if (!Number.isInteger(value) || value < 0) {
-    throw new StartProblem(`${name} must be a whole number, but is "${text}"`);
+  if (!Number.isInteger(value) || value < 0 || value > highest) {
+    throw new StartProblem(`${name} must be a whole number up to ${highest}, but is "${text}"`);
   }
   return value;
 }

@@ -14,10 +14,21 @@ const TEXTS = new Map<string | undefined, (settings: Settings) => string>([
     "listen EACCES",
     ({ port }) => `This user may not open port ${port}. Set PORT to a number above 1023.`,
   ],
+  ["listen EADDRNOTAVAIL", unknownHost],
+  ["ENOTFOUND", unknownHost],
+  ["EAI_AGAIN", unknownHost],
   [
-    "listen EADDRNOTAVAIL",
-    ({ host }) => `This machine has no address ${host}. Set HOST to one that it has.`,
+    "bind EADDRINUSE",
+    ({ mediaPorts }) =>
+      `Sound and picture can't have port ${mediaPorts.join(" and ")}. End the program that uses it, or set MEDIA_PORT to another one.`,
   ],
+  [
+    "bind EACCES",
+    ({ mediaPorts }) =>
+      `This user may not open port ${mediaPorts.join(" and ")}. Set MEDIA_PORT to a number above 1023.`,
+  ],
+  ["bind EADDRNOTAVAIL", unknownMediaHost],
+  ["bind EINVAL", unknownMediaHost],
   [
     "SQLITE_BUSY",
     ({ dataFolder }) =>
@@ -47,10 +58,18 @@ export function toStartProblem(error: unknown, settings: Settings): unknown {
     const { code, syscall, sqliteCodeName } = reason as NodeJS.ErrnoException & {
       readonly sqliteCodeName?: string;
     };
-    const text = TEXTS.get(syscall === "listen" ? `listen ${code}` : (sqliteCodeName ?? code));
+    const text = TEXTS.get(`${syscall} ${code}`) ?? TEXTS.get(sqliteCodeName ?? code);
     if (text) return new StartProblem(text(settings), { cause: error });
   }
   return error;
+}
+
+function unknownHost({ host }: Settings): string {
+  return `This machine has no address ${host}. Set HOST to one that it has.`;
+}
+
+function unknownMediaHost({ mediaHost }: Settings): string {
+  return `Sound and picture can't have the address ${mediaHost}. Set MEDIA_HOST to an IPv4 address of this machine, or to 0.0.0.0 for all.`;
 }
 
 function fullDisk({ dataFolder }: Settings): string {

@@ -59,8 +59,7 @@ export class UdpSockets {
   private async openAll(): Promise<Address[]> {
     const addresses = findAddresses();
     this.ownAddresses = new Set(addresses);
-    const isOneAddress = !isThisMachine(this.host) && !ALL_ADDRESSES.has(this.host);
-    const offered = isOneAddress ? [this.host] : addresses;
+    const offered = isOneAddress(this.host) ? [this.host] : addresses;
     for (const address of offered) {
       if (!this.sockets.has(address)) await this.openSocket(address);
     }
@@ -113,6 +112,22 @@ export class UdpSockets {
     this.sockets.delete(address);
     socket.close();
   }
+}
+
+/** Throws when no socket can have the port there, which otherwise the first who call each other would find out. */
+export async function tryPort(host: string, port: number): Promise<void> {
+  const socket = createSocket({ type: "udp4", lookup: answerAtOnce });
+  const listening = once(socket, "listening");
+  socket.bind(port, isOneAddress(host) ? host : "0.0.0.0");
+  try {
+    await listening;
+  } finally {
+    socket.close();
+  }
+}
+
+function isOneAddress(host: string): boolean {
+  return !isThisMachine(host) && !ALL_ADDRESSES.has(host);
 }
 
 /** Every address is a number already. Otherwise each datagram would wait for the next turn. */
