@@ -260,10 +260,12 @@ describe("remind types", () => {
     expect(found.MuteNotificationsList.map((one) => one.MuteNotifications)).toEqual([1, 0]);
   });
 
-  it("refuse a type that has no number", () => {
-    const request = { Peer_Account: ["anna"] } as never;
-    const { answer } = messaging.ask("ben", "openim.set_c2c_peer_mute_notifications", request);
-    expect(answer.ErrorCode).toBe(ErrorCode.BAD_REQUEST);
+  it("let only mentions disturb when a client names none", () => {
+    const request = { Peer_Account: ["anna"] };
+    messaging.ask("ben", "openim.set_c2c_peer_mute_notifications", request);
+    const asked = { To_Account: "ben", ...request };
+    const { answer } = messaging.ask("ben", "openim.get_c2c_peer_mute_notifications", asked);
+    expect(answer.MuteNotificationsList).toMatchObject([{ MuteNotifications: 3 }]);
   });
 
   it("keep the hours in which nothing may disturb", () => {

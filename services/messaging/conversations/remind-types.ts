@@ -9,7 +9,14 @@ import type { Database, Statement } from "../../database/database.ts";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import { Refusal } from "../../requests/refusal.ts";
-import { isFlag, isId, isListOf, isOneOf, isWholeNumber } from "../../requests/request-checks.ts";
+import {
+  isFlag,
+  isId,
+  isListOf,
+  isOneOf,
+  isOptional,
+  isWholeNumber,
+} from "../../requests/request-checks.ts";
 import type { Conversations } from "./conversations.ts";
 
 const DO_NOT_DISTURB_FIELDS = {
@@ -26,7 +33,7 @@ export class RemindTypes implements Topic {
       "openim.set_c2c_peer_mute_notifications",
       {
         Peer_Account: isListOf(isId, MAX_MUTED_PEERS),
-        Mute_Notifications: isOneOf(...Object.values(RemindTypeNumber)),
+        Mute_Notifications: isOptional(isOneOf(...Object.values(RemindTypeNumber))),
       },
       (request, call) => this.setForPeers(request, call),
     ),
@@ -88,7 +95,10 @@ export class RemindTypes implements Topic {
     >,
     call: Call,
   ) {
-    const { Peer_Account: peerIds, Mute_Notifications: remindType } = request;
+    const {
+      Peer_Account: peerIds,
+      Mute_Notifications: remindType = RemindTypeNumber.NOT_RECEIVE_OFFLINE_PUSH_EXCEPT_AT,
+    } = request;
     const errors: { Peer_Account: string; ErrorCode: number }[] = [];
     const changed: string[] = [];
     for (const peerId of peerIds) {

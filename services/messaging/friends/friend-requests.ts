@@ -139,7 +139,7 @@ export class FriendRequests implements Topic {
   ];
 
   private readonly insert: Statement;
-  private readonly delete: Statement;
+  private readonly delete: Statement<{ createdAt: number }>;
   private readonly readOne: Statement<FriendRequest>;
   private readonly readAll: Statement<FriendRequest>;
   private readonly countUnread: Statement<{ count: number }>;
@@ -163,7 +163,8 @@ export class FriendRequests implements Topic {
        VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
     );
     this.delete = database.prepare(
-      "DELETE FROM friend_requests WHERE user_id = ? AND other_id = ? AND is_incoming = ?",
+      `DELETE FROM friend_requests WHERE user_id = ? AND other_id = ? AND is_incoming = ?
+       RETURNING created_at AS createdAt`,
     );
     const select = `SELECT other_id AS otherId, is_incoming AS isIncoming, created_at AS createdAt, source, wording,
       remark, friend_group AS friendGroup FROM friend_requests WHERE user_id = ?`;
@@ -209,7 +210,10 @@ export class FriendRequests implements Topic {
     return ErrorCode.OK;
   }
 
-  /** A repeated request takes the place of the earlier one without a word: nobody may be called again and again. */
+  /**
+   * A repeated request takes the place of the earlier one without a word, and whoever has seen that one has seen it:
+   * nobody may be called again and again.
+   */
   private apply(wanted: WantedFriend, call: Call): void {
     const { positions, profiles } = this.services;
     const { userId } = call;
@@ -218,9 +222,10 @@ export class FriendRequests implements Topic {
     const now = positions.now();
 
     const tell = (receiverId: string, namedId: string, isIncoming: Flag) => {
-      const isRepeated = this.delete.run(receiverId, namedId, isIncoming).changes === 1;
-      this.insert.run(receiverId, namedId, isIncoming, now, source, wording, remark, group);
-      if (isRepeated) return;
+      const earlier = this.delete.get(receiverId, namedId, isIncoming);
+      const createdAt = earlier?.createdAt ?? now;
+      this.insert.run(receiverId, namedId, isIncoming, createdAt, source, wording, remark, group);
+      if (earlier) return;
 
       const application = {
         PendencyAdd_Account: namedId,
@@ -282,7 +287,7 @@ export class FriendRequests implements Topic {
 
   /** Answers whether there was one. */
   private removeOneSide(userId: string, otherId: string, isIncoming: Flag, call: Call): boolean {
-    if (this.delete.run(userId, otherId, isIncoming).changes === 0) return false;
+    if (!this.delete.get(userId, otherId, isIncoming)) return false;
 
     call.push(userId, {
       FriendListMod: [{ From_Account: call.userId, FrienPencydDel_Account: [otherId] }],

@@ -6,7 +6,7 @@ import {
   type FriendChange,
   type PushItem,
 } from "#messaging/protocol";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import { createTestMessaging, type TestMessaging } from "../../testing/test-messaging.ts";
 
 let messaging: TestMessaging;
@@ -83,6 +83,18 @@ describe("making friends", () => {
     add("anna", "ben", "Add_Type_Single");
     expect(relation("anna", "ben")).toBe("Relation_Type_AWithB");
     expect(relation("ben", "anna")).toBe("Relation_Type_BWithA");
+  });
+
+  it("is not asked for anew by a repeated request", () => {
+    allow("ben", AllowType.ALLOW_TYPE_NEED_CONFIRM);
+    add("anna", "ben");
+    const LatestPendencyTimeStamp = Math.ceil(Date.now() / 1000);
+    const read = { From_Account: "ben", LatestPendencyTimeStamp };
+    vi.useFakeTimers({ now: Date.now() + 60_000 });
+    messaging.ask("ben", "sns.pendency_report", read);
+    add("anna", "ben");
+    vi.useRealTimers();
+    expect(requestsOf("ben").UnreadPendencyCount).toBe(0);
   });
 
   it.each([

@@ -91,8 +91,7 @@ async function setC2CMessageRemindType(
     servcmd: "openim.set_c2c_peer_mute_notifications",
     data: {
       Peer_Account: [...userIDs],
-      // Without a number the field stays out, and the service refuses the request.
-      Mute_Notifications: toRemindTypeNumber(remindType) as RemindTypeNumber,
+      Mute_Notifications: toRemindTypeNumber(remindType) as RemindTypeNumber | undefined,
     },
   });
   return new Map((failures ?? []).map(({ Peer_Account, ErrorCode }) => [Peer_Account, ErrorCode]));

@@ -4,7 +4,8 @@ import type { RemindTypeNumber } from "./shared-values.ts";
 export interface SetC2cRemindTypeRequest {
   /** At most 30. */
   Peer_Account: string[];
-  Mute_Notifications: RemindTypeNumber;
+  /** Clients leave it out for the type that lets only mentions disturb: they have no number for that one. */
+  Mute_Notifications?: RemindTypeNumber;
 }
 
 export interface SetC2cRemindTypeAnswer {
