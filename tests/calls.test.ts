@@ -13,13 +13,15 @@ import {
   talk,
   test,
 } from "./callers.ts";
-import { expect, openChat } from "./fixtures.ts";
+import { expect, openChat, type Person } from "./fixtures.ts";
 
 // Several browsers that film take their time on a busy machine.
 test.describe.configure({ timeout: 120_000 });
 
 /** A call rings for 30 s, and its end may come a little later. */
 const RINGING_MS = 40_000;
+/** Long before a call is over that nobody answers. */
+const SOON = { timeout: 5000 };
 
 test("two people see and hear each other, and the second call is as good as the first", async ({
   anna,
@@ -94,6 +96,40 @@ test("two who call each other at the same moment talk at once", async ({ anna, b
   await expectToHear(ben, anna);
   await press(anna, "挂断");
   await Promise.all([anna, ben].map(expectToBeFree));
+});
+
+test("two who hang up together leave one line", async ({ anna, ben, service }) => {
+  await openChats(service, anna, ben);
+  await talk(anna, ben, "语音通话");
+  await expectToHear(anna, ben);
+  await expectToHear(ben, anna);
+  await hangUpTogether(anna, ben);
+  await Promise.all([anna, ben].map(expectToBeFree));
+
+  // What the other one might write comes before the next call.
+  await press(anna, "语音通话");
+  await press(ben, "拒绝");
+  await expectLine(anna, "对方已拒绝");
+  await expect(anna.page.getByRole("log").getByText(/^通话时长：/)).toHaveCount(1);
+});
+
+test("when the last two of a group call hang up together, nobody is rung any longer", async ({
+  anna,
+  ben,
+  carl,
+  service,
+}) => {
+  await openGroupOf(service, [anna, ben, carl]);
+  await press(anna, "语音通话");
+  await choose(anna.page.getByRole("dialog"), "Ben", "Carl");
+  await expect(button(carl, "接听")).toBeVisible(PATIENCE);
+  await press(ben, "接听");
+  await expectToHear(anna, ben);
+  await expectToHear(ben, anna);
+  await hangUpTogether(anna, ben);
+  await expect(button(carl, "接听")).toBeHidden(SOON);
+  await expectLine(anna, "通话结束");
+  await Promise.all([anna, ben, carl].map(expectToBeFree));
 });
 
 test("whoever presses voice isn't seen before he wants to, though the other calls by video", async ({
@@ -177,3 +213,11 @@ test("a third is invited into a group call, and the last one doesn't stay alone"
   await press(ben, "挂断");
   await Promise.all(people.map(expectToBeFree));
 });
+
+/** Neither sees the other one go before. */
+async function hangUpTogether(...people: Person[]): Promise<void> {
+  const hangUps = people.map((person) => button(person, "挂断"));
+  await Promise.all(
+    hangUps.map((hangUp) => hangUp.evaluate((element: HTMLElement) => element.click())),
+  );
+}

@@ -254,6 +254,13 @@ it("keeps a member whose socket is lost, and knows it again on the next one", as
   listener.close();
 });
 
+it("tells those who leave together which one is the last", async () => {
+  const clients = [(await enter("pair")).client, (await enter("pair")).client];
+  const answers = await Promise.all(clients.map((client) => client.ask("leave")));
+  expect(answers.map(({ data }) => data)).toEqual([{ others: 1 }, { others: 0 }]);
+  clients.forEach((client) => client.close());
+});
+
 it("moves a user who joins elsewhere, and doesn't mind when the old socket closes late", async () => {
   const { user, speaker, listener } = await meet("moved");
   const { client: next } = await enter("moved", user);

@@ -7,6 +7,7 @@ import {
   type DownlinkSsrcs,
   type JoinAnswer,
   type JoinRequest,
+  type LeaveAnswer,
   type RebuildConnectionAnswer,
   type RebuildConnectionRequest,
   type ReconnectRequest,
@@ -72,8 +73,9 @@ export class Entrances {
     return {};
   }
 
-  leave(seat: Seat): undefined {
+  leave(seat: Seat): LeaveAnswer {
     this.rooms.leave(seat, PeerLeaveReason.LEFT);
+    return { others: seat.room.size };
   }
 
   /** The old connection goes with all that it carried; what others watch of the member goes on with the new one. */

@@ -127,6 +127,40 @@ const flows: readonly Flow[] = [
     lines: "anna invite, ben accept, anna cancel",
   },
   {
+    name: "hung up by both at the same moment",
+    steps: [
+      callBen,
+      ["ben", "accept"],
+      {
+        together: [
+          ["anna", "hangup"],
+          ["ben", "hangup"],
+        ],
+      },
+      3,
+    ],
+    told: {
+      anna: "USER_ENTER ben, ON_CALL_BEGIN, CALLING_END hangup 0",
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, CALLING_END hangup 0",
+    },
+    lines: "anna invite, ben accept, anna hangup 0",
+  },
+  {
+    name: "hung up by the last two at the same moment while it rings at a third",
+    steps: [
+      callTeam,
+      ["ben", "accept"],
+      {
+        together: [
+          ["anna", "hangup"],
+          ["ben", "hangup"],
+        ],
+      },
+    ],
+    told: { carl: "ON_CALL_RECEIVED anna, ON_CALL_NOT_CONNECTED cancelled" },
+    lines: "anna invite, ben accept, ben hangup 0",
+  },
+  {
     name: "wanted by somebody else too",
     steps: [
       callBen,

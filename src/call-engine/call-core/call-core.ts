@@ -27,7 +27,7 @@ import {
   DEFAULT_TIMEOUT_SECONDS,
   QEPCallType,
 } from "./values.ts";
-import { after } from "./waiting.ts";
+import { after, pause } from "./waiting.ts";
 
 const {
   ERROR_INIT_FAIL,
@@ -40,6 +40,7 @@ const {
 } = CallEngineErrorCode;
 
 const REMEMBERED_INVITATIONS = 50;
+const LONGEST_GOODBYE_MS = 1000;
 const HIGHEST_ROOM_NUMBER = 4_294_967_294;
 
 type Observer = (event: string, payload: string) => void;
@@ -61,6 +62,8 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   private readonly leftCalls = new LeftCalls();
   /** Whose camera and microphone it is, when one is opened late. */
   private readonly openedFor = new Map<"camera" | "microphone", Call>();
+  /** Settles once the others have heard of the last hang-up. */
+  private goodbye: Promise<void> = Promise.resolve();
   private isDeleted = false;
 
   private readonly performers: Performers = {
@@ -74,7 +77,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     inviteUser: (userIDs, options) => this.inviteMore(userIDs, options),
     accept: () => this.findRingingCall().accept(),
     reject: (reason) => (this.call?.state === "ringing" ? this.call.leave(reason) : undefined),
-    hangup: () => this.call?.leave(),
+    hangup: () => this.hangUp(),
     ringAgain: () => this.ringAgain(),
     join: (callID) => this.join(parseRoom(callID), "", QEPCallType.AUDIO_CALL),
     joinInGroupCall: (room, groupID, type) =>
@@ -179,7 +182,17 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   private async logOut(): Promise<void> {
     this.call?.finish("loggedOut");
     this.user = undefined;
+    await Promise.race([this.goodbye, pause(LONGEST_GOODBYE_MS)]);
     await this.chat.logout();
+  }
+
+  /** Done at once, whatever the others still have to be told. */
+  private hangUp(): void {
+    const { call } = this;
+    if (!call) return;
+
+    call.leave();
+    this.goodbye = call.goodbye;
   }
 
   private async place(
@@ -263,7 +276,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     try {
       await opening;
       // To leave once more frees the devices; in the next call only what is wrongly open may close.
-      if (!this.call) this.media.leave();
+      if (!this.call) void this.media.leave();
       else if (this.openedFor.get(device) === call) await this.close(device);
     } catch (error) {
       this.media.log(`The ${device} of call ${call.callId} hasn't opened: ${String(error)}`);
@@ -318,7 +331,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
       log: (message) => media.log(message),
       handleEnd: () => {
         this.call = undefined;
-        media.leave();
+        return media.leave();
       },
     };
   }

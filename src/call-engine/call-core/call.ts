@@ -17,7 +17,8 @@ import { after } from "./waiting.ts";
 export interface CallHost extends SignalHost {
   readonly media: MediaPort;
   tell<Name extends CoreEventName>(event: Name, contents: CallEventContents[Name]): void;
-  handleEnd(call: Call): void;
+  /** Answers how many others stay in the room, if the service says so soon. */
+  handleEnd(call: Call): Promise<number | undefined>;
 }
 
 /** What an operation answers that has brought the user into a call. */
@@ -58,6 +59,8 @@ const REASONS_TO_LEAVE = {
 /** One call, from its first signal to its end. */
 export class Call {
   isOver = false;
+  /** Settles once the others have been told that this user has hung up. */
+  goodbye: Promise<void> = Promise.resolve();
 
   private readonly people = new People((userID, whereabouts) =>
     this.handleLate(userID, whereabouts),
@@ -73,6 +76,8 @@ export class Call {
   private connectedAt = 0;
   private aloneSince = 0;
   private mediaLostAt = 0;
+  /** How many others were in the room when this user left it, if the service has said so. */
+  private othersLeft: Promise<number | undefined> = Promise.resolve(undefined);
   private end!: (failure: CallFailure) => void;
   private readonly ended = new Promise<never>((_, reject) => (this.end = reject));
 
@@ -221,7 +226,6 @@ export class Call {
     if (this.isOver) return;
 
     const { state, signals, people, duration } = this;
-    const isLast = !people.isAnybodyComing;
     const ringing = people.userIDs.filter((userID) => people.find(userID) === "invited");
     this.finish(reason);
     switch (state) {
@@ -232,7 +236,7 @@ export class Call {
         return signals.reject({ isPageInsecure: reason === "insecurePage" });
       case "joining":
       case "connected":
-        void signals.sayGoodbye({ duration, isLast, ringing });
+        this.goodbye = this.sayGoodbye(duration, ringing);
     }
   }
 
@@ -247,7 +251,7 @@ export class Call {
     }
     this.signals.close();
     this.end(new CallFailure(ERROR_REQUEST_REFUSED));
-    this.host.handleEnd(this);
+    this.othersLeft = this.host.handleEnd(this);
     if (this.connectedAt) this.host.tell("CALLING_END", { callId, reason, duration });
     else this.host.tell("ON_CALL_NOT_CONNECTED", { callId, reason });
   }
@@ -353,6 +357,18 @@ export class Call {
     } catch (error) {
       this.failRoom(error);
     }
+  }
+
+  /** Who leaves at the same moment as the others doesn't see them go: the service alone knows who is the last one. */
+  private async sayGoodbye(duration: number, ringing: readonly string[]): Promise<void> {
+    const { people, signals, isGroup } = this;
+    const { isAnybodyComing, isAnybodyHere } = people;
+    const others = await this.othersLeft;
+    const hasPartnerSaidIt = !isGroup && isAnybodyHere && others === 0;
+    if (hasPartnerSaidIt) return;
+
+    const isLast = others === undefined ? !isAnybodyComing : others === 0;
+    await signals.sayGoodbye({ duration, isLast, ringing });
   }
 
   /** The other one of two. */

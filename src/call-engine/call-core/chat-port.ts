@@ -4,7 +4,7 @@ import type { JSKov } from "../services/chat-bridge.ts";
 import { readCallContent, type CallContent, writeCallContent } from "./call-content.ts";
 import { ask, decode } from "./edge.ts";
 import type { OfflinePushInfo } from "./operations.ts";
-import { after } from "./waiting.ts";
+import { pause } from "./waiting.ts";
 
 /** Something that somebody says of an invitation. Only who may say it is heard. */
 export interface Signal {
@@ -95,7 +95,7 @@ export class BridgedChat extends Emitter<ChatPortEvents> implements ChatPort {
 
   /** Whoever has just been told that a call is over hears it first, unless the service is out of reach. */
   async logout(): Promise<void> {
-    await Promise.race([this.lastAnswer, new Promise<void>((end) => after(GOODBYE_MS, end))]);
+    await Promise.race([this.lastAnswer, pause(GOODBYE_MS)]);
     await ask(this.bridge, "logout", {});
   }
 

@@ -19,7 +19,7 @@ import { CallFailure } from "./call-failure.ts";
 import type { CallUser } from "./chat-port.ts";
 import { ask } from "./edge.ts";
 import { type CallMediaType, QEPCallType, QEPVideoQuality } from "./values.ts";
-import { after } from "./waiting.ts";
+import { pause } from "./waiting.ts";
 
 export interface Room {
   readonly roomId: number;
@@ -51,8 +51,11 @@ export interface MediaPort extends Pick<Emitter<MediaPortEvents>, "on"> {
   enter(room: Room): Promise<void>;
   /** Into the same room, after an accident. Whoever is still inside stays there. */
   enterAgain(room: Room): Promise<void>;
-  /** Stops camera and microphone too. Whatever is asked for later waits until it is done. */
-  leave(): void;
+  /**
+   * Stops camera and microphone too. Whatever is asked for later waits until it is done. Answers how many others stay in
+   * the room, if the service says so soon.
+   */
+  leave(): Promise<number | undefined>;
   openCamera(viewID: string, isFront: boolean | undefined): Promise<void>;
   closeCamera(): Promise<void>;
   switchCamera(isFront: boolean): Promise<void>;
@@ -74,6 +77,7 @@ type RenderParams = Partial<QVMRRenderParams>;
 
 const VOLUME_INTERVAL_MS = 500;
 const LONGEST_EXIT_MS = 5000;
+const LONGEST_COUNT_MS = 1500;
 /** As long as the others wait for whoever has accepted. */
 const LONGEST_WAY_INTO_ROOM_MS = 15_000;
 const ENTRANCE_PAUSE_MS = 1000;
@@ -134,6 +138,10 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
   private exits = 0;
   private lowestLogLevel = 0;
   private readonly running = new Set<RunningMethod>();
+  /** A page that goes can still say something, but waits for no answer. */
+  private readonly pageGone = new Promise<undefined>((resolve) =>
+    globalThis.addEventListener?.("pagehide", ({ persisted }) => !persisted && resolve(undefined)),
+  );
 
   constructor(private readonly bridge: JSQVMR) {
     super();
@@ -154,7 +162,7 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
       if (!isStillInside(error)) throw error;
 
       // It is an old room.
-      this.leave();
+      void this.leave();
       await this.enterPatiently(room);
     }
     await this.run("enableAudioVolumeEvaluation", [VOLUME_INTERVAL_MS]);
@@ -168,14 +176,12 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
     }
   }
 
-  leave(): void {
+  leave(): Promise<number | undefined> {
     this.exits++;
     this.isInRoom = false;
-    const exit = ask(this.bridge, "exitRoom", []).catch((error: unknown) =>
-      this.log(`The room wasn't left: ${String(error)}`),
-    );
-    const patience = new Promise<void>((resolve) => after(LONGEST_EXIT_MS, resolve));
-    this.leaving = Promise.race([exit, patience]);
+    const exit = this.exitRoom();
+    this.leaving = Promise.race([exit, pause(LONGEST_EXIT_MS)]);
+    return Promise.race([exit, pause(LONGEST_COUNT_MS), this.pageGone]);
   }
 
   async openCamera(viewID: string, isFront: boolean | undefined): Promise<void> {
@@ -249,6 +255,15 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
     this.bridge.destroyQVMR();
   }
 
+  private async exitRoom(): Promise<number | undefined> {
+    try {
+      return (await ask(this.bridge, "exitRoom", [])) as number | undefined;
+    } catch (error) {
+      this.log(`The room wasn't left: ${String(error)}`);
+      return undefined;
+    }
+  }
+
   /** A line that is away for a moment loses nobody the call. */
   private async enterPatiently(room: Room): Promise<void> {
     const { exits } = this;
@@ -261,7 +276,7 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
         const isLineBroken = LINE_FAILURES.includes((error as CallFailure).code);
         if (!isLineBroken || Date.now() >= lastTryAt) throw error;
       }
-      await new Promise<void>((resolve) => after(ENTRANCE_PAUSE_MS, resolve));
+      await pause(ENTRANCE_PAUSE_MS);
       this.checkWanted(exits);
     }
   }
@@ -279,7 +294,7 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
     const scene =
       mediaType === QEPCallType.AUDIO_CALL ? QVMRAppSceneAudioCall : QVMRAppSceneVideoCall;
     await this.runNow("enterRoom", [params, scene], "onEnterRoom");
-    if (exits !== this.exits && !this.isInRoom) this.leave();
+    if (exits !== this.exits && !this.isInRoom) void this.leave();
     this.checkWanted(exits);
   }
 

@@ -63,9 +63,9 @@ test("whoever is still in an old room leaves it for the new one", async () => {
 
 test("whoever hangs up on the way into the room doesn't get there", async () => {
   const { cloud, media, enterRoom, exitRoom } = await startMedia();
-  media.leave();
+  void media.leave();
   const early = media.enter(room);
-  media.leave();
+  void media.leave();
   await expect(early).rejects.toMatchObject({ code: -1203 });
   expect(enterRoom).not.toHaveBeenCalled();
 
@@ -73,7 +73,7 @@ test("whoever hangs up on the way into the room doesn't get there", async () => 
   enterRoom.mockReturnValueOnce(new Promise((resolve) => (arrive = () => resolve(undefined))));
   const late = media.enter(room);
   await vi.waitFor(() => expect(enterRoom).toHaveBeenCalledOnce());
-  media.leave();
+  void media.leave();
   cloud.emit("onEnterRoom", 10);
   arrive();
   await expect(late).rejects.toMatchObject({ code: -1203 });
@@ -99,7 +99,7 @@ test.each([
     (failure: CallFailure) => failure.code,
   );
   await vi.advanceTimersByTimeAsync(1500);
-  if (code === -1203) media.leave();
+  if (code === -1203) void media.leave();
   await vi.advanceTimersByTimeAsync(20_000);
 
   expect(await entry).toBe(code);
@@ -114,7 +114,7 @@ test("what is told late of the last room doesn't reach the next call", async () 
   media.on("left", left);
   await media.enter(room);
   cloud.emit("onRemoteUserLeaveRoom", "ben");
-  media.leave();
+  void media.leave();
   cloud.emit("onRemoteUserLeaveRoom", "carl");
 
   expect(left.mock.calls).toEqual([["ben"]]);

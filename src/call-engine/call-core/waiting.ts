@@ -6,6 +6,10 @@ export function after(delayMs: number, callback: () => void): void {
   void JSTimer.startTimeout(delayMs, { onTimeout: callback, delete() {} });
 }
 
+export function pause(lengthMs: number): Promise<undefined> {
+  return new Promise((resolve) => after(lengthMs, () => resolve(undefined)));
+}
+
 /** Fails with the code when the work takes longer. The work itself goes on. */
 export function withinTime<Result>(
   work: Promise<Result>,

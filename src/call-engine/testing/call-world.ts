@@ -18,6 +18,7 @@ import { CallEngineErrorCode } from "../errors/error-codes.ts";
 const LONGEST_OUTAGE_MS = 30_000;
 /** After it the service takes somebody out of a room. */
 const MEDIA_PATIENCE_MS = 30_000;
+const LONGEST_COUNT_MS = 1000;
 const INVITER_PATIENCE_SECONDS = 5;
 const LONGEST_HESITATION_SECONDS = 2;
 
@@ -250,13 +251,15 @@ export class MemoryMedia extends Emitter<MediaPortEvents> implements MediaPort {
 
   async enterAgain(): Promise<void> {}
 
-  leave(): void {
+  async leave(): Promise<number | undefined> {
     this.entries++;
     this.isCameraOn = false;
     this.isMicrophoneOn = false;
     const { room } = this;
     this.room = undefined;
-    void pause(Math.max(0, this.lostUntil - Date.now())).then(() => this.removeFrom(room));
+    const lostMs = Math.max(0, this.lostUntil - Date.now());
+    const leaving = pause(lostMs).then(() => this.removeFrom(room));
+    return Promise.race([leaving, pause(LONGEST_COUNT_MS).then(() => undefined)]);
   }
 
   /** As when the page goes without a word, or the network for long. */
@@ -266,11 +269,13 @@ export class MemoryMedia extends Emitter<MediaPortEvents> implements MediaPort {
     this.removeFrom(room);
   }
 
-  private removeFrom(room: Set<MemoryMedia> | undefined): void {
-    if (this.room === room || !room?.delete(this)) return;
+  /** Answers how many stay. */
+  private removeFrom(room: Set<MemoryMedia> | undefined): number | undefined {
+    if (this.room === room || !room?.delete(this)) return undefined;
 
     const isStillThere = [...room].some(({ userID }) => userID === this.userID);
     if (!isStillThere) for (const other of room) other.hear("left", this.userID);
+    return room.size;
   }
 
   cut(lengthMs: number): void {

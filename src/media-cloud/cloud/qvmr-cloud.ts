@@ -198,14 +198,15 @@ export class QVMRCloud extends Emitter<QVMRCloudEvents> {
     this.emit("onEnterRoom", Math.floor(performance.now() - startedAt));
   }
 
-  /** Also turns off everything that the user has sent. */
-  async exitRoom(): Promise<void> {
+  /** Also turns off everything that the user has sent. Answers how many others stay, if the service says so. */
+  async exitRoom(): Promise<number | undefined> {
     if (this.screenShare.isRunning) void this.stopScreenShare();
     void this.resetQVMRCloud();
     void this.stopLocalPreview();
     void this.stopLocalAudio();
-    await this._entrance.leave();
+    const others = await this._entrance.leave();
     this.emit("onExitRoom", ExitRoomReason.exitRoom);
+    return others;
   }
 
   /** The next call begins unmuted and with the plain picture. */

@@ -43,11 +43,13 @@ export class RoomEntrance {
     this.hasEntered = true;
   }
 
-  async leave(): Promise<void> {
+  /** Answers how many others stay, if the service says so. */
+  async leave(): Promise<number | undefined> {
     this.isLeaving = true;
-    await this.client.exitRoom();
+    const others = await this.client.exitRoom();
     this.hasEntered = false;
     this.isLeaving = false;
+    return others;
   }
 
   private getOptions(params: EntranceParams, scene: QVMRAppScene): EnterRoomOptions {

@@ -206,14 +206,15 @@ export class QVMR extends Emitter<ClientEvents> {
     void cpuPressureObserver.start();
   }
 
-  /** The own devices stay on for the next room. */
-  exitRoom(): Promise<void> {
+  /** The own devices stay on for the next room. Answers how many others stay in this one, if the service says so. */
+  exitRoom(): Promise<number | undefined> {
     return this._exitRoom();
   }
 
-  async _exitRoom(): Promise<void> {
-    if (this.room.isJoined) await this.room.leave();
+  async _exitRoom(): Promise<number | undefined> {
+    const others = this.room.isJoined ? await this.room.leave() : undefined;
     this.clearRemoteMedia();
+    return others;
   }
 
   async switchRoom(options: SwitchRoomOptions): Promise<void> {

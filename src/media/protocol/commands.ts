@@ -45,6 +45,7 @@ export const SignalCommandCode = {
   JOIN_ROOM_RESULT: 20,
   PEER_JOIN: 4134,
   PEER_LEAVE: 4135,
+  LEAVE_ROOM_RESULT: 4136,
   STREAM_ADDED: 16,
   STREAM_REMOVED: 18,
   UPLINK_NETWORK_STATS: 22,
@@ -87,6 +88,7 @@ export type SignalCommandCode = ValueOf<typeof SignalCommandCode>;
 export const ANSWER_OF_COMMAND: Readonly<Partial<Record<SignalCommand, SignalCommandCode>>> = {
   [SignalCommand.JOIN]: SignalCommandCode.JOIN_ROOM_RESULT,
   [SignalCommand.JOIN_SHARED]: SignalCommandCode.JOIN_ROOM_RESULT,
+  [SignalCommand.LEAVE]: SignalCommandCode.LEAVE_ROOM_RESULT,
   [SignalCommand.RECONNECT]: SignalCommandCode.CHANNEL_RECONNECT_RESULT,
   [SignalCommand.GET_USER_LIST]: SignalCommandCode.USER_LIST_RES,
   [SignalCommand.UPDATE_NETWORK_TIME]: SignalCommandCode.UPDATE_NETWORK_TIME_RESULT,

@@ -54,6 +54,12 @@ export interface ReconnectRequest {
   relayPort: number;
 }
 
+/** Services that tell nothing are common: whoever leaves doesn't wait for long. */
+export interface LeaveAnswer {
+  /** How many are still in the room. */
+  others?: number;
+}
+
 export interface UserListAnswer {
   userList: RoomUserRecord[];
 }

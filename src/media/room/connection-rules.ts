@@ -15,6 +15,8 @@ export const longestWaits = {
   greeting: 10_000,
   /** A place in a room. A schedule may say another time. */
   join: 5000,
+  /** How many stay when this user leaves, who has hung up already. */
+  goodbye: 1000,
   /** Who is in the room. It is asked again soon. */
   userList: 2000,
   /** After a change of rooms: whose media the service sends already. */

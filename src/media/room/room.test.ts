@@ -48,8 +48,9 @@ it("shows a late joiner at once who publishes, and says goodbye", async () => {
   service.push(SignalCommandCode.UPDATE_REMOTE_MUTE_STAT, { userList: [] });
   await expect.poll(() => listPublishers(room)).toEqual([]);
 
-  await room.leave();
-  await expect.poll(() => service.commands.at(-1)).toBe("leave");
+  service.answer("leave", { data: { others: 2 } });
+  await expect(room.leave()).resolves.toBe(2);
+  expect(service.commands.at(-1)).toBe("leave");
   expect(room.isLeft).toBe(true);
 });
 

@@ -31,7 +31,7 @@ import type { VideoManager } from "../track/video-manager.ts";
 import type { ProxyOptions } from "./addresses.ts";
 import { AudioVolumes } from "./audio-volumes.ts";
 import { CallStatistics } from "./call-statistics.ts";
-import { setRetryCount } from "./connection-rules.ts";
+import { longestWaits, setRetryCount } from "./connection-rules.ts";
 import { CustomMessages } from "./custom-messages.ts";
 import { Entrance } from "./entrance.ts";
 import { Heartbeat } from "./heartbeat.ts";
@@ -184,9 +184,11 @@ export class Room extends RoomBase {
     return this.rejoining.reJoin();
   }
 
-  async leave(): Promise<void> {
+  /** Answers how many others stay, if the service says so. */
+  async leave(): Promise<number | undefined> {
+    let others: number | undefined;
     try {
-      await this.changeState({ action: "leave", from: [JOINED], to: LEFT }, () =>
+      others = await this.changeState({ action: "leave", from: [JOINED], to: LEFT }, () =>
         this.sayGoodbye(),
       );
     } catch (error) {
@@ -194,6 +196,7 @@ export class Room extends RoomBase {
     }
     innerEmitter.emit(INNER_EVENT.LEAVE_SUCCESS, { room: this, roomId: this.roomId });
     this.reset(true);
+    return others;
   }
 
   /** Ends all connections. A line that is to stay open waits for the next join. */
@@ -574,12 +577,25 @@ export class Room extends RoomBase {
     this.customMessages = undefined;
   }
 
-  private async sayGoodbye(): Promise<void> {
+  private async sayGoodbye(): Promise<number | undefined> {
     innerEmitter.emit(INNER_EVENT.LEAVE_START, { room: this });
     await this.heartbeat.beat().catch((error: unknown) => this.log.debug("last heartbeat:", error));
     this.log.info("leave() => leaving room");
     innerEmitter.emit(INNER_EVENT.LEAVE_SEND_CMD, { room: this });
-    this.signalChannel?.send(SignalCommand.LEAVE);
+    if (!this.signalChannel?.isConnected) return undefined;
+
+    try {
+      const { data: frame } = await this.signalChannel.sendWaitForResponse({
+        command: SignalCommand.LEAVE,
+        responseCommand: SignalResponseEvent.LEAVE_ROOM_RESULT,
+        timeout: longestWaits.goodbye,
+        enableLog: false,
+      });
+      return frame.data.others;
+    } catch (error) {
+      this.log.debug("the service doesn't say who stays:", error);
+      return undefined;
+    }
   }
 
   private reportAfterJoin(flags: Record<string, unknown>): void {

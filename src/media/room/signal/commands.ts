@@ -8,6 +8,7 @@ import {
   type FallbackCodecPush,
   type IncomingSignalFrame,
   type JoinAnswer,
+  type LeaveAnswer,
   type NetworkStatisticsPush,
   type NetworkTimeAnswer,
   type PeerJoinPush,
@@ -53,6 +54,7 @@ export const SignalResponseEvent = {
   JOIN_ROOM_RESULT: "join-room-result",
   PEER_JOIN: "peer-join",
   PEER_LEAVE: "peer-leave",
+  LEAVE_ROOM_RESULT: "leave-room-result",
   STREAM_ADDED: "stream-added",
   STREAM_REMOVED: "stream-removed",
   UPLINK_NETWORK_STATS: "uplink-network-stats",
@@ -132,6 +134,7 @@ interface SignalFrameContents {
   "join-room-result": JoinAnswer;
   "peer-join": PeerJoinPush;
   "peer-leave": PeerLeavePush;
+  "leave-room-result": LeaveAnswer;
   "uplink-network-stats": NetworkStatisticsPush;
   "update-remote-mute-stat": PublishedUsersPush;
   "publish-result": SessionAnswer;
