@@ -1,10 +1,7 @@
 import { markTaskDone } from "#QEPKit";
-import { reactive } from "vue";
 
 import { postponeUpdatesWhile } from "../updates/update-check.ts";
-
-/** Where the call view stands. */
-export const callView = reactive({ isShown: false, isMinimized: false });
+import { callView } from "./call-seat.ts";
 
 postponeUpdatesWhile(() => callView.isShown);
 

@@ -6,7 +6,7 @@ import type { AppLanguage } from "../languages/app-texts.ts";
 import { chosenLanguage } from "../languages/page-language.ts";
 import { translate } from "../languages/translate.ts";
 import { provideCallEnd } from "../messaging-login/index.ts";
-import { callSeat } from "./call-seat.ts";
+import { callSeat, callView } from "./call-seat.ts";
 
 const callLanguages: Record<AppLanguage, CallKitLanguage> = {
   zh: "zh-cn",
@@ -26,10 +26,7 @@ export function startCalls(): void {
     watch(chosenLanguage, (language) => language && setLanguage(callLanguages[language]), {
       immediate: true,
     });
-    const [{ default: CallPlace }, { callView }] = await Promise.all([
-      import("./CallPlace.vue"),
-      import("./call-view.ts"),
-    ]);
+    const { default: CallPlace } = await import("./CallPlace.vue");
     provideCallEnd(async () => {
       if (callView.isShown) await leaveCalls();
     });

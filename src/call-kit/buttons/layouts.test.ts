@@ -5,6 +5,7 @@ import { type PanelSituation, placeButtons } from "./layouts.ts";
 
 const videoCall: PanelSituation = {
   platform: "pc",
+  isOnSide: false,
   callStatus: "connected",
   callRole: "caller",
   callType: 2,
@@ -56,6 +57,11 @@ test.each<[string, Partial<PanelSituation>, string]>([
     "a phone without a camera",
     { ...onPhone, isVideoOn: false, isBlurOffered: true },
     "microphone speaker camera / hangup (switchCamera)",
+  ],
+  [
+    "a phone that lies on its side",
+    { ...onPhone, isOnSide: true },
+    "microphone speaker camera hangup switchCamera",
   ],
   [
     "the folded buttons of a phone",

@@ -30,6 +30,8 @@ type ButtonLayout = Readonly<Record<CallKind, Readonly<Record<Media, RowsByState
 
 export interface PanelSituation {
   readonly platform: "pc" | "mobile";
+  /** A phone that lies on its side has no height for a second row. */
+  readonly isOnSide: boolean;
   readonly callStatus: CallStatus;
   readonly callRole: CallRole;
   readonly callType: CallMediaType;
@@ -147,7 +149,10 @@ function findRows(situation: PanelSituation): readonly Row[] {
 
   const kind = situation.isGroupCall ? "groupCall" : "singleCall";
   const media = situation.callType === CallMediaType.AUDIO ? "audio" : "video";
-  return buttonLayoutTables[situation.platform][kind][media][state] ?? [];
+  const rows = buttonLayoutTables[situation.platform][kind][media][state] ?? [];
+  if (!situation.isOnSide) return rows;
+
+  return [slots(...rows.flat().flatMap(({ name }) => name ?? []))];
 }
 
 function panelStateOf(situation: PanelSituation): PanelState | undefined {

@@ -83,6 +83,8 @@ const collapsedButtonStyle: ButtonConfig = {
   loadingHeight: "20px",
 };
 
+const pressedByFingers: ButtonConfig = { width: "44px", height: "44px" };
+
 const baseButtonConfigs: Readonly<Record<ButtonName, ButtonConfigs>> = {
   accept: { basicConfig: look(GREEN, acceptIcon), loadingConfig: look(GREEN) },
   hangup: { basicConfig: look(RED, hangUpIcon) },
@@ -115,8 +117,7 @@ const baseButtonConfigs: Readonly<Record<ButtonName, ButtonConfigs>> = {
       ? look(DIM, inviteIcon)
       : {
           ...look("", inviteOnPhonesIcon),
-          width: "24px",
-          height: "24px",
+          ...pressedByFingers,
           shape: undefined,
           iconSize: 24,
           showText: false,
@@ -126,7 +127,7 @@ const baseButtonConfigs: Readonly<Record<ButtonName, ButtonConfigs>> = {
   minimize: {
     basicConfig: isPC
       ? { iconSize: 20, iconSrc: minimizeIcon }
-      : { iconSize: 24, iconSrc: minimizeOnPhonesIcon },
+      : { ...pressedByFingers, iconSize: 24, iconSrc: minimizeOnPhonesIcon },
   },
   toggleButtonPanel: {
     basicConfig: {
