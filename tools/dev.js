@@ -27,6 +27,8 @@ const service = spawn(process.execPath, ["--watch", `${SERVICE_FOLDER}/index.js`
 for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.exit());
 process.on("exit", () => service.kill());
 
+// The build of the service has set it to "production", in which changed components aren't exchanged in place.
+process.env.NODE_ENV = "development";
 const server = await createServer();
 await server.listen();
 server.printUrls();
