@@ -421,6 +421,30 @@ test.each(SEEDS)("whatever people press, every call ends (%i)", async (seed) => 
   }
 });
 
+test("two who call each other talk, also when one hears of call and answer in the same moment", async () => {
+  const world = new CallWorld(
+    () => 0,
+    () => 20,
+  );
+  const [anna, ben] = ["anna", "ben"].map((userID) => startDevice(world, userID));
+  await Promise.all([anna.logIn(), ben.logIn()]);
+  // Until he knows that his invitation has arrived, he can't withdraw it.
+  const invite = ben.chat.invite.bind(ben.chat);
+  vi.spyOn(ben.chat, "invite").mockImplementation(async (invitation) => {
+    const invited = await invite(invitation);
+    await new Promise((resolve) => setTimeout(resolve, 600));
+    return invited;
+  });
+  act(anna, ["calls", "", ["ben"], VOICE, {}]);
+  act(ben, ["calls", "", ["anna"], VIDEO, {}]);
+  await vi.advanceTimersByTimeAsync(10);
+  act(anna, ["cut", 0.5]);
+  await vi.advanceTimersByTimeAsync(STEP_MS);
+
+  expect(describeEvents(anna)).toBe("CALL_TYPE_CHANGED 2, USER_ENTER ben, ON_CALL_BEGIN");
+  expect(describeEvents(ben)).toBe("USER_ENTER anna, ON_CALL_BEGIN");
+});
+
 test("an invitation that has waited for the log-in rings", async () => {
   const world = new CallWorld(
     () => 0,

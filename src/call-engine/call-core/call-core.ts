@@ -412,17 +412,20 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     if (!this.heard.add(inviteID)) return;
 
     this.arriving.add(inviteID);
+    const crossed = this.call?.isCrossedBy(signal) ? this.call : undefined;
     after(0, () => {
-      if (this.arriving.delete(inviteID) && this.user) this.receive(signal);
+      if (this.arriving.delete(inviteID) && this.user) this.receive(signal, crossed);
     });
   }
 
-  private receive(signal: Signal): void {
+  /** The call that it has crossed may be answered by now. */
+  private receive(signal: Signal, crossed?: Call): void {
     const { call } = this;
     if (!call) return this.ring(signal);
+    if (call === crossed) return call.handleCrossing(signal);
     if (signal.content!.callId === call.callId) return call.handleFurtherInvitation(signal);
     if (!call.isRepeatedBy(signal)) return void this.rejectAsBusy(signal);
-    if (call.isPlaced) return call.handleCrossing(signal);
+    if (call.isCrossedBy(signal)) return call.handleCrossing(signal);
 
     call.giveWay();
     this.ring(signal);

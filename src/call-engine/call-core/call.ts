@@ -267,9 +267,10 @@ export class Call {
     return isBetweenTwo && this.partner === inviter && hasLeft;
   }
 
-  /** This user has called somebody, who hasn't answered yet. */
-  get isPlaced(): boolean {
-    return this.state === "inviting" || this.state === "dialing";
+  /** This user has called somebody who hasn't answered yet, and calls as well. */
+  isCrossedBy(signal: Signal): boolean {
+    const isPlaced = this.state === "inviting" || this.state === "dialing";
+    return isPlaced && this.isRepeatedBy(signal);
   }
 
   /** The other one has left without being heard: whoever is in a call doesn't begin another. */
