@@ -12,7 +12,7 @@ const CODEC_KEYS: ReadonlyMap<string, number> = new Map([
   ["vp8", DecoderKVKey.DECODE_VP8_RESULT],
 ]);
 
-/** Finds out whether what has come of a subscribed track can also be heard or seen. */
+/** Finds out whether what has come of a subscribed track can also be heard or seen. Of whoever is muted nothing comes. */
 export class DecodeCheck {
   private timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -21,13 +21,19 @@ export class DecodeCheck {
   /** Takes the place of a check that still runs. */
   start(): void {
     this.stop();
-    this.track.player.on("error", this.handlePlayerError, this);
+    const { track } = this;
+    track.on("remote-publish-changed", this.start, this);
+    if (!track.isRemotePublished) return;
+
+    track.player.on("error", this.handlePlayerError, this);
     this.timer = setTimeout(() => this.finish(), DECODE_CHECK_DELAY_MS);
   }
 
   stop(): void {
+    const { track } = this;
     clearTimeout(this.timer);
-    this.track.player.off("error", this.handlePlayerError, this);
+    track.off("remote-publish-changed", this.start, this);
+    track.player.off("error", this.handlePlayerError, this);
   }
 
   private handlePlayerError(error: unknown): void {

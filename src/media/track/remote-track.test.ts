@@ -124,11 +124,30 @@ it.each([
   const handleFailure = vi.fn();
   track.on("decode-failed", handleFailure);
   networkQuality.downlinkNetworkQuality = quality;
+  publish(MutedFlag.VIDEO);
   await track.play();
   await track.subscribe();
   Object.assign(track.stat, stat);
   await vi.advanceTimersByTimeAsync(5000);
   expect(handleFailure).toHaveBeenCalledTimes(isTold ? 1 : 0);
+});
+
+it("tells nothing of whoever is muted until they have been seen for a while", async () => {
+  const handleFailure = vi.fn();
+  track.on("decode-failed", handleFailure);
+  publish(MutedFlag.VIDEO);
+  await track.play();
+  await track.subscribe();
+  Object.assign(track.stat, { bytesReceived: 9 });
+  await vi.advanceTimersByTimeAsync(4000);
+  publish(MutedFlag.VIDEO | MutedFlag.VIDEO_MUTE);
+  track.checkDecodeResult();
+  await vi.advanceTimersByTimeAsync(60_000);
+  publish(MutedFlag.VIDEO);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(handleFailure).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(handleFailure).toHaveBeenCalledTimes(1);
 });
 
 it("passes frames through the plug-ins in their order, until one drops them", () => {
