@@ -177,11 +177,15 @@ test("a plug-in from elsewhere sends a picture of its own, and records how the s
 });
 
 for (const smallMode of ["canvas", "api"] as const) {
-  test(`who wants the small picture sees the same in it, made by "${smallMode}"`, async ({
+  test(`who wants the small picture sees the same in it, with messages and after each pause, made by "${smallMode}"`, async ({
     anna,
     ben,
   }) => {
-    for (const { page } of [anna, ben]) await page.evaluate(() => callPage.enter("miniature"));
+    for (const { page } of [anna, ben]) {
+      await page.goto("/#messages");
+      await page.reload();
+      await page.evaluate(() => callPage.enter("miniature"));
+    }
     await film(anna, { small: true, smallMode });
     await expect.poll(() => see(ben, anna), { timeout: 20_000 }).toEqual(SCENE);
 
@@ -205,7 +209,30 @@ for (const smallMode of ["canvas", "api"] as const) {
       );
       await expect.poll(() => see(ben, anna)).toEqual(seen);
     }
-    expect(await getWidth()).toBe(160);
+    const message = await ben.page.evaluateHandle(() => ({
+      first: new Promise<string>((resolve) => {
+        callPage.client.on("sei-message", ({ data }) => resolve(new TextDecoder().decode(data)));
+      }),
+    }));
+    await anna.page.evaluate(() =>
+      callPage.client.sendSEIMessage(new TextEncoder().encode("hello").buffer),
+    );
+    expect(await message.evaluate(({ first }) => first)).toBe("hello");
+
+    for (const [off, on] of [
+      [{ mute: true }, { mute: false }],
+      [{ capture: false }, { capture: true }],
+    ]) {
+      await anna.page.evaluate((option) => callPage.client.updateLocalVideo(option), off);
+      await expect.poll(() => see(ben, anna)).toBeUndefined();
+      // Long enough to be taken for broken.
+      const countReports = () => ben.page.evaluate(() => callPage.client.room.heartbeatCount);
+      const count = await countReports();
+      await expect.poll(countReports, { timeout: 20_000 }).toBeGreaterThan(count + 4);
+      await anna.page.evaluate((option) => callPage.client.updateLocalVideo(option), on);
+      await expect.poll(() => see(ben, anna)).toEqual(SCENE);
+      expect(await getWidth()).toBe(160);
+    }
   });
 }
 

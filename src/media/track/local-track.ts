@@ -202,6 +202,10 @@ export abstract class LocalTrack extends Track {
         ? new MediaStream([customSource])
         : await this.keepUnlessStopped(this.openDevice(deviceOptions));
       const [mediaTrack] = stream.getTracks();
+      // A track that the caller gives once more after a pause was let go meanwhile.
+      if (this.hasLostSource && mediaTrack === this.mediaTrack) {
+        await this.setInputMediaStreamTrack(null);
+      }
       await this.setInputMediaStreamTrack(mediaTrack);
       if (!customSource) await this.handleDeviceCaptured(mediaTrack);
       const cost = performanceNow() - startTime;

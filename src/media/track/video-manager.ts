@@ -236,7 +236,9 @@ export class VideoManager extends FramePipelines<VideoManagerEvents> {
   destroy(): void {
     this.camera = undefined;
     this.screen = undefined;
-    this.refresh();
+    void this.update()
+      .catch(() => {})
+      .finally(() => this.closeSmallStream());
   }
 
   /** For callers that can't wait. A failure is in the log. */
@@ -262,7 +264,7 @@ export class VideoManager extends FramePipelines<VideoManagerEvents> {
     if (!look) {
       this.graph = undefined;
       previous?.close();
-      this.closeSmallStream();
+      this.smallStream?.pause();
       return;
     }
 

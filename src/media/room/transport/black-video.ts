@@ -13,7 +13,10 @@ const CHECK_TIMEOUT_MS = 30_000;
 const REPORTS_BETWEEN_CHECKS = 30;
 
 interface WatchOptions {
-  track: MediaStreamTrack;
+  /** Another one after each rebuilt connection. */
+  getTrack: () => MediaStreamTrack | null | undefined;
+  /** Then the picture is black rightly. */
+  isMuted: () => boolean;
   /** Whose picture it is. */
   userId: string;
   isUplink: boolean;
@@ -31,24 +34,25 @@ class BlackVideoDetector {
   private readonly log = loggerManager.createLogger({ id: "bvd" });
   private readonly watches = new Map<string, Watch>();
   private worker: Worker | undefined;
+  private lastNumber = 0;
 
   /** Answers the ID that ends the watch, or nothing when this browser can't look into pictures. */
   start(options: WatchOptions): string | undefined {
-    const { track, room } = options;
+    const { room, userId } = options;
     if (!("MediaStreamTrackProcessor" in globalThis) || !("OffscreenCanvas" in globalThis)) {
       this.log.warn("black video detector not supported");
       return undefined;
     }
 
-    this.stop(track.id);
-    const handleReport = (report: HeartbeatReport) => this.handleReport(track.id, report);
+    const id = `${userId}-${++this.lastNumber}`;
+    const handleReport = (report: HeartbeatReport) => this.handleReport(id, report);
     room.on("heartbeat-report", handleReport);
-    this.watches.set(track.id, {
+    this.watches.set(id, {
       ...options,
       reportsToSkip: 0,
       stopListening: () => room.off("heartbeat-report", handleReport),
     });
-    return track.id;
+    return id;
   }
 
   stop(id: string | undefined): void {
@@ -57,13 +61,13 @@ class BlackVideoDetector {
 
     watch.stopListening();
     this.watches.delete(id);
-    this.post({ type: "removeTrack", trackId: id });
+    this.post({ type: "removeTrack", id });
   }
 
   private handleReport(id: string, report: HeartbeatReport): void {
     const watch = this.watches.get(id);
     const status = watch && findSmallVideo(report, watch);
-    if (!watch || !status) return;
+    if (!watch || !status || watch.isMuted()) return;
     if (watch.reportsToSkip > 0) {
       watch.reportsToSkip--;
       return;
@@ -74,19 +78,17 @@ class BlackVideoDetector {
 
     watch.reportsToSkip = REPORTS_BETWEEN_CHECKS;
     this.log.info(`track bitrate ${bitrate} start check`);
-    this.checkOnce(watch.track);
+    this.checkOnce(id, watch.getTrack());
   }
 
-  private checkOnce(track: MediaStreamTrack): void {
+  private checkOnce(id: string, track: MediaStreamTrack | null | undefined): void {
     try {
       this.worker ??= this.createWorker();
       const { readable } = new MediaStreamTrackProcessor({ track: track as MediaStreamVideoTrack });
-      this.post({ type: "addTrack", trackId: track.id, timeout: CHECK_TIMEOUT_MS, readable }, [
-        readable,
-      ]);
+      this.post({ type: "addTrack", id, timeout: CHECK_TIMEOUT_MS, readable }, [readable]);
     } catch (error) {
       this.log.warn("check error:", error);
-      this.stop(track.id);
+      this.stop(id);
     }
   }
 
@@ -104,11 +106,15 @@ class BlackVideoDetector {
     return worker;
   }
 
-  private handleNotice({ type, trackId, count, message }: BlackVideoNotice): void {
-    const watch = this.watches.get(trackId);
+  private handleNotice({ type, id, count, message }: BlackVideoNotice): void {
+    const watch = this.watches.get(id);
     if (type === "log") this.log.warn(message);
-    if (type === "blackCount") this.log.warn(`${watch?.userId ?? trackId} black count: ${count}`);
-    if (type === "black") watch?.onBlack();
+    if (type === "blackCount") this.log.warn(`${watch?.userId ?? id} black count: ${count}`);
+    if (type !== "black" || !watch) return;
+
+    // Muted while it was looked at, it is looked at again later.
+    if (watch.isMuted()) watch.reportsToSkip = 0;
+    else watch.onBlack();
   }
 }
 

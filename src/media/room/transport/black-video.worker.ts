@@ -4,7 +4,7 @@
  */
 export interface BlackVideoRequest {
   type: "addTrack" | "removeTrack";
-  trackId: string;
+  id: string;
   /** In milliseconds. */
   timeout?: number;
   readable?: ReadableStream<VideoFrame>;
@@ -12,7 +12,7 @@ export interface BlackVideoRequest {
 
 export interface BlackVideoNotice {
   type: "blackCount" | "black" | "timeout" | "error" | "log";
-  trackId: string;
+  id: string;
   count?: number;
   message?: string;
 }
@@ -32,33 +32,33 @@ const checks = new Map<string, Check>();
 let canvas: OffscreenCanvas | undefined;
 
 globalThis.onmessage = ({ data }: MessageEvent<BlackVideoRequest>) => {
-  const { type, trackId, timeout, readable } = data;
-  if (type === "removeTrack") endCheck(trackId);
-  else if (readable && !checks.has(trackId)) startCheck(trackId, readable, timeout);
+  const { type, id, timeout, readable } = data;
+  if (type === "removeTrack") endCheck(id);
+  else if (readable && !checks.has(id)) startCheck(id, readable, timeout);
 };
 
-function startCheck(trackId: string, readable: ReadableStream<VideoFrame>, timeout?: number): void {
-  checks.set(trackId, {
+function startCheck(id: string, readable: ReadableStream<VideoFrame>, timeout?: number): void {
+  checks.set(id, {
     reader: readable.getReader(),
-    timer: setTimeout(() => endCheck(trackId, "timeout"), timeout),
-    interval: setInterval(() => void sample(trackId), SAMPLE_INTERVAL_MS),
+    timer: setTimeout(() => endCheck(id, "timeout"), timeout),
+    interval: setInterval(() => void sample(id), SAMPLE_INTERVAL_MS),
     blackCount: 0,
   });
 }
 
-function endCheck(trackId: string, reason?: "timeout" | "black" | "error"): void {
-  const check = checks.get(trackId);
+function endCheck(id: string, reason?: "timeout" | "black" | "error"): void {
+  const check = checks.get(id);
   if (!check) return;
 
   clearTimeout(check.timer);
   clearInterval(check.interval);
   void check.reader.cancel().catch(() => {});
-  checks.delete(trackId);
-  if (reason) tell({ type: reason, trackId });
+  checks.delete(id);
+  if (reason) tell({ type: reason, id });
 }
 
-async function sample(trackId: string): Promise<void> {
-  const check = checks.get(trackId);
+async function sample(id: string): Promise<void> {
+  const check = checks.get(id);
   if (!check) return;
 
   try {
@@ -67,11 +67,11 @@ async function sample(trackId: string): Promise<void> {
 
     check.blackCount = isFrameBlack(frame) ? check.blackCount + 1 : 0;
     if (check.blackCount === 0) return;
-    tell({ type: "blackCount", trackId, count: check.blackCount });
-    if (check.blackCount >= BLACK_FRAMES) endCheck(trackId, "black");
+    tell({ type: "blackCount", id, count: check.blackCount });
+    if (check.blackCount >= BLACK_FRAMES) endCheck(id, "black");
   } catch (error) {
-    tell({ type: "log", trackId, message: `[worker] check black video error: ${String(error)}` });
-    endCheck(trackId, "error");
+    tell({ type: "log", id, message: `[worker] check black video error: ${String(error)}` });
+    endCheck(id, "error");
   }
 }
 

@@ -217,10 +217,9 @@ export class SinglePcDownlinkConnection extends Downlink implements SharedLink {
   private watchSmallVideo(isSmall: boolean): void {
     blackVideoDetector.stop(this.blackVideoWatch);
     this.blackVideoWatch = undefined;
-    const { room, userId } = this;
-    const track = this.remoteVideoTrack.mediaTrack;
-    if (!isSmall || !track || this.isClosed) return;
+    if (!isSmall || this.isClosed) return;
 
+    const { room, userId } = this;
     const key = MediaKVKey.SMALL_VIDEO_RECEIVED;
     kvStatManager.addSuccessEvent({ key });
     const onBlack = () => {
@@ -229,7 +228,9 @@ export class SinglePcDownlinkConnection extends Downlink implements SharedLink {
       this.watchSmallVideo(false);
       room.changeType(false, this);
     };
-    const watch = { track, room, userId, isUplink: false, onBlack };
+    const getTrack = () => this.remoteVideoTrack.mediaTrack;
+    const isMuted = () => !this.muteState.videoAvailable;
+    const watch = { getTrack, isMuted, room, userId, isUplink: false, onBlack };
     this.blackVideoWatch = blackVideoDetector.start(watch);
   }
 }

@@ -319,7 +319,7 @@ export abstract class Uplink extends MediaLink {
     const sender = this.getSenders()[SendSection.SMALL_VIDEO];
     if (mode === SMALL_MODE.API && sender && track?.outMediaTrack && track.small) {
       const scale = calculateScaleResolutionDownNumber(track.profile, track.small);
-      await sender.replaceTrack(track.outMediaTrack);
+      await this.putTrack(SendSection.SMALL_VIDEO, track.outMediaTrack);
       await setScaleResolutionDownBy(sender, scale, "small", this.log);
       return true;
     }
@@ -338,16 +338,16 @@ export abstract class Uplink extends MediaLink {
   }
 
   private watchSmallVideo(key: number): void {
-    const track = this.getSenders()[SendSection.SMALL_VIDEO]?.track;
-    if (!track) return;
-
+    this.stopWatchingSmallVideo();
+    const getTrack = () => this.getSenders()[SendSection.SMALL_VIDEO]?.track;
+    const isMuted = () => this.localMainVideoTrack?.isOff ?? true;
     const onBlack = () => {
       this.log.warn("small video is black");
       kvStatManager.addFailedEvent({ key, error: SmallVideoFailure.BLACK });
       this.stopWatchingSmallVideo();
     };
     const { room, userId } = this;
-    const watch = { track, room, userId, isUplink: true, onBlack };
+    const watch = { getTrack, isMuted, room, userId, isUplink: true, onBlack };
     this.blackVideoWatch = blackVideoDetector.start(watch);
   }
 

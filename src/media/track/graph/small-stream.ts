@@ -41,6 +41,14 @@ export class SmallStream {
     this.destination.requestFrame(0);
   }
 
+  /** Until there is a big picture again, which may come in a moment: whoever sends the track has it still. */
+  pause(): void {
+    this.source?.disconnect();
+    this.source?.close();
+    this.source = undefined;
+    this.picture = undefined;
+  }
+
   close(): void {
     this.context.destroy();
   }
