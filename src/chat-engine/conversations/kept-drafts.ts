@@ -5,8 +5,7 @@ import {
   removeStorageItem,
   setStorageItem,
 } from "../engine/display-switch-storage.ts";
-
-const KEY_PREFIX = "chat_engine_drafts_";
+import { DRAFTS_PREFIX } from "../engine/texts-left-behind.ts";
 
 type Draft = [conversationID: string, draftText: string];
 
@@ -22,7 +21,7 @@ export class KeptDrafts {
     if (typeof window === "undefined") return;
     // Another tab of the same user writes the same record.
     window.addEventListener("storage", ({ key }) => {
-      if (this.userID && key === KEY_PREFIX + this.userID) this.drafts = readDrafts(this.userID);
+      if (this.userID && key === DRAFTS_PREFIX + this.userID) this.drafts = readDrafts(this.userID);
     });
   }
 
@@ -50,17 +49,17 @@ export class KeptDrafts {
     if (draftText) drafts.set(conversationID, draftText);
     else drafts.delete(conversationID);
     this.drafts = drafts;
-    if (this.userID) setStorageItem(KEY_PREFIX + this.userID, [...drafts], false);
+    if (this.userID) setStorageItem(DRAFTS_PREFIX + this.userID, [...drafts], false);
   }
 
   forget(userID: string): void {
-    removeStorageItem(KEY_PREFIX + userID);
+    removeStorageItem(DRAFTS_PREFIX + userID);
     if (userID === this.userID) this.drafts = new Map();
   }
 }
 
 function readDrafts(userID: string): ReadonlyMap<string, string> {
-  const entries = getStorageItem(KEY_PREFIX + userID, false);
+  const entries = getStorageItem(DRAFTS_PREFIX + userID, false);
   return new Map(Array.isArray(entries) ? entries.filter(isDraft) : []);
 }
 

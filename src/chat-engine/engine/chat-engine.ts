@@ -23,6 +23,7 @@ import { EngineErrorCode } from "./error-codes.ts";
 import { EventCenter } from "./event-center.ts";
 import { messagingPlugins } from "./messaging-plugins.ts";
 import { PlatformInfo } from "./platform-info.ts";
+import { forgetTextsOfOthers } from "./texts-left-behind.ts";
 import type { QEPReport } from "./usage-report.ts";
 
 /** The applications that demonstrate the app; their users are greeted with more words. */
@@ -118,6 +119,7 @@ export class QEPChatEngine implements EngineModules {
     this.eventCenter.bindIMEvents();
     this.eventCenter.removeEvents();
     if (!isSameUser) this.resetStore();
+    forgetTextsOfOthers(userID);
     this.initService();
 
     if (options.chat && this.isReady()) {

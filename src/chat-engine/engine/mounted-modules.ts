@@ -10,6 +10,7 @@ import { QEPTranslateService } from "../translation/translate-service.ts";
 import { QEPUserService } from "../users/user-service.ts";
 import { QEPChatEngine } from "./chat-engine.ts";
 import { guardServiceMethods } from "./service-guard.ts";
+import { forgetOldTexts } from "./texts-left-behind.ts";
 import { QEPReport } from "./usage-report.ts";
 
 /** Loading this file puts the engine together, once for each page. */
@@ -24,6 +25,7 @@ engine.mount("QEPUser", QEPUserService.getInstance());
 engine.mount("QEPFriend", QEPFriendService.getInstance());
 engine.mount("QEPReport", QEPReport.getInstance());
 engine.mount("QEPSearch", QEPSearch.getInstance());
+forgetOldTexts();
 
 // These refuse until somebody has logged in. A new method that needs a login is named here as well.
 guardServiceMethods(engine, engine, ["logout", "destroy"]);

@@ -3,9 +3,9 @@ import { payloadOf, TYPES, type ChatMessage } from "#messaging";
 import { pick } from "es-toolkit";
 
 import { ClientAccess } from "../engine/client-access.ts";
+import { findTextKeys, UNSENT_PREFIX } from "../engine/texts-left-behind.ts";
 import type { SendOptions } from "./message-options.ts";
 
-const KEY_PREFIX = "chat_engine_unsent_";
 const LOCK_PREFIX = "chat_engine_page_";
 
 /** With the same `clientTime` and `random` the service takes a message once, however often it is sent. */
@@ -54,7 +54,7 @@ export class KeptMessages extends ClientAccess {
 
     void navigator.locks.request(LOCK_PREFIX + this.page, () => new Promise(() => {}));
     window.addEventListener("storage", ({ key, newValue }) => {
-      if (key?.startsWith(KEY_PREFIX)) void this.follow(parseRecord(newValue)?.page);
+      if (key?.startsWith(UNSENT_PREFIX)) void this.follow(parseRecord(newValue)?.page);
     });
   }
 
@@ -131,7 +131,7 @@ export function canBeKept({ type }: Pick<ChatMessage, "type">): boolean {
 }
 
 function keyOf({ clientTime, random, from }: ChatMessage): string {
-  return `${KEY_PREFIX}${clientTime}-${random}_${from}`;
+  return `${UNSENT_PREFIX}${clientTime}-${random}_${from}`;
 }
 
 /** In the order in which they were written. */
@@ -144,17 +144,8 @@ function readRecords(userID: string): KeptRecord[] {
     );
 }
 
-/** Neither number has the sign that ends them. */
 function findKeys(userID: string): string[] {
-  try {
-    return Object.keys(localStorage).filter(
-      (key) =>
-        key.startsWith(KEY_PREFIX) && key.slice(key.indexOf("_", KEY_PREFIX.length) + 1) === userID,
-    );
-  } catch {
-    // Reading the property itself fails where the browser forbids storage.
-    return [];
-  }
+  return findTextKeys((owner) => owner === userID).filter((key) => key.startsWith(UNSENT_PREFIX));
 }
 
 function readItem(key: string): KeptRecord | undefined {
