@@ -71,7 +71,7 @@ test("the first handler that takes the arguments runs, and a call that none take
   expect(() => client.sendMessage("video")).toThrow(expect.objectContaining({ code: 2905 }));
 });
 
-test("what a handler adds for the log stays there, and the signature goes nowhere", async () => {
+test("what a handler adds for the log stays there, and secrets go nowhere", async () => {
   const info = vi.spyOn(ChatCore.ssoLog as SSOLogModule, "info");
   const debug = vi.spyOn(ChatCore.ssoLog as SSOLogModule, "debug");
   const answer = { code: 0, successLog: { message: "as ann", moreMessage: "" } };
@@ -79,6 +79,10 @@ test("what a handler adds for the log stays there, and the signature goes nowher
 
   expect(await client.login({ userID: "ann", userSig: "a secret" })).toEqual({ code: 0 });
   expect(info.mock.lastCall?.[1]).toBe("login success as ann ");
+  const longPollingKey = "a secret";
+  registry.registerExperimentalAPI("poll", { poll: () => {} });
+  client.callExperimentalAPI("poll", { groupID: "show", longPollingKey });
+  expect(debug.mock.lastCall?.[1]).toContain("show");
   expect(JSON.stringify([info.mock.calls, debug.mock.calls])).not.toContain("a secret");
 });
 

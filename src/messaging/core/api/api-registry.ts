@@ -1,5 +1,3 @@
-import { omit } from "es-toolkit";
-
 import type { ChatInstance } from "../../chat-instance.ts";
 import { ChatCore } from "../client-hub.ts";
 import { ERROR_CODE } from "../errors/error-codes.ts";
@@ -31,6 +29,9 @@ export interface ValidateConfig {
 type Interceptor = (operation: string) => void;
 
 const EVENT_TYPE_LOGIN = 4;
+
+/** The parameters that open what is the user's alone. */
+const SECRETS = ["userSig", "longPollingKey"];
 
 const loggedOperations: ReadonlySet<string> = new Set(NEED_LOG_API);
 
@@ -134,7 +135,7 @@ export class ApiManager {
     const startTime = ChatCore.timeManager.getServerTimeMs();
     const isLogged = loggedOperations.has(operation);
     if (isLogged) {
-      const text = `${operation} start params: ${safeStringify(withoutSignature(operation, args))}`;
+      const text = `${operation} start params: ${describeForLog(args)}`;
       ChatCore.ssoLog.debug(operation, text);
     }
     this.validateAndExecute(operation, args);
@@ -175,7 +176,7 @@ export class ApiManager {
 
   private callExperimentalAPI(name: string, options: unknown): unknown {
     const method = "callExperimentalAPI";
-    const params = safeStringify(options);
+    const params = describeForLog(options);
     ChatCore.ssoLog.debug(method, `${method}.${name} start params: ${params}`);
     const operation = this.experimentalOperations.get(name) ?? ownExperimentalOperations.get(name);
     if (operation) return operation(options);
@@ -259,10 +260,8 @@ function getEventType(operation: string): number {
   return operation === "login" ? EVENT_TYPE_LOGIN : 0;
 }
 
-function withoutSignature(operation: string, args: Arguments): Arguments {
-  if (operation !== "login") return args;
-
-  return [omit((args[0] ?? {}) as { userSig?: string }, ["userSig"])];
+function describeForLog(parameters: unknown): string {
+  return safeStringify(parameters, (name, value) => (SECRETS.includes(name) ? "" : value));
 }
 
 function isPromiseLike(value: unknown): value is Promise<unknown> {
