@@ -4,6 +4,9 @@ import { pageText } from "../languages/page-language.ts";
 import { AccountError, askAccountService } from "./account-client.ts";
 import { isStoredSession, readSession, saveSession, type AppSession } from "./session.ts";
 
+/** The user's wish to delete the account, as long as nobody has answered it. */
+let cancellation: Promise<unknown> = Promise.resolve();
+
 /** User name and nickname come without blanks around them, the password as it was typed. */
 export async function registerAccount(
   username: string,
@@ -19,6 +22,8 @@ export async function loginAccount(username: string, password: string): Promise<
 
 /** Renews the stored session. It fails when the user has logged out, or somebody else in, meanwhile. */
 export async function refreshUserSig(): Promise<AppSession> {
+  // The service throws out whoever cancels the account, often before it answers. Then nothing is to be renewed.
+  await cancellation.catch(() => {});
   const session = requireSession();
   const data = await askAccountService("/api/auth/usersig", { token: session.token });
   if (!isStoredSession(session)) throw notLoggedIn();
@@ -53,7 +58,8 @@ export async function canInteractWith(userID: string): Promise<boolean> {
 
 /** Deletes the account at the service. The session here ends with `logOut`. */
 export async function cancelAccount(): Promise<void> {
-  await askAccountService("/api/auth/cancel", { token: requireSession().token });
+  cancellation = askAccountService("/api/auth/cancel", { token: requireSession().token });
+  await cancellation;
 }
 
 async function startSession(path: string, body: JsonRecord): Promise<AppSession> {

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 
-import { readSession } from "../../account/session.ts";
+import { readSession, readSessionEnd } from "../../account/session.ts";
+import { ensureImReady, watchKickOuts } from "../../messaging-login/index.ts";
 import { settings } from "../../settings.ts";
 import { ChatInTest, makeSession } from "../../testing/chat-in-test.ts";
 import { cancelOwnAccount } from "./cancel-account.ts";
@@ -39,6 +40,26 @@ test.each([
     expect(localStorage.getItem(DEMO_USER)).toBeNull();
   },
 );
+
+test("who is thrown out before the answer comes doesn't read that the login is over", async () => {
+  Object.assign(settings, { demoAccountServiceUrl: "" });
+  watchKickOuts();
+  void ensureImReady();
+  await vi.advanceTimersByTimeAsync(1000);
+  const refusal = () => Response.json({ ok: false, message: "未登录" }, { status: 401 });
+  const cancel = async () => {
+    setTimeout(() => page.kickOut("REST_API_Kick"), 100);
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    return Response.json({ ok: true, data: {} });
+  };
+  page.accountService.mockImplementation(async () => refusal()).mockImplementationOnce(cancel);
+  const cancelled = cancelOwnAccount();
+  await vi.advanceTimersByTimeAsync(1000);
+  await cancelled;
+
+  expect(readSession()).toBeUndefined();
+  expect(readSessionEnd()).toBeUndefined();
+});
 
 test("who is refused stays logged in", async () => {
   Object.assign(settings, { demoAccountServiceUrl: "" });
