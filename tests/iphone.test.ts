@@ -1,7 +1,16 @@
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path";
 
-import { expect, openGroup, PASSWORD, test as base, write } from "./fixtures.ts";
+import {
+  expect,
+  openChat,
+  openGroup,
+  PASSWORD,
+  register,
+  SESSION_STORAGE_KEY,
+  test as base,
+  write,
+} from "./fixtures.ts";
 import { PhoneBrowser } from "./phone-browser.ts";
 
 const PICTURE = resolve("tests/portrait.jpg");
@@ -64,4 +73,27 @@ test("somebody with an iPhone registers, mentions a friend, chooses an emoji, an
       }),
     )
     .toEqual([true, true]);
+});
+
+test("where a browser can't make calls, both sides are told so", async ({
+  anna,
+  phone,
+  service,
+}) => {
+  const ida = await register(service, "Ida");
+  await service.post("/test/befriend", { userIDs: [anna.userID, ida.userID] });
+  await service.post("/test/send-text", { from: ida.userID, to: anna.userID, text: "在吗" });
+  await phone.open(service.address);
+  await phone.evaluate(
+    (...entry) => localStorage.setItem(...entry),
+    SESSION_STORAGE_KEY,
+    JSON.stringify(ida),
+  );
+  await phone.open(`${service.address}/?h5=1`);
+
+  await openChat(anna, "Ida");
+  await anna.page.getByRole("button", { name: "语音通话" }).click();
+  await phone.tap("Accept");
+  await phone.see("This browser can't make calls");
+  await expect(anna.page.getByRole("log")).toContainText("对方已拒绝");
 });

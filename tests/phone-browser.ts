@@ -15,7 +15,7 @@ const PATIENCE_MS = 15_000;
 /** As WebDriver calls the one entry that stands for an element. */
 const ELEMENT = "element-6066-11e4-a52e-4f735466cecf";
 
-type Element = Record<typeof ELEMENT, string>;
+type FoundElement = Record<typeof ELEMENT, string>;
 
 /**
  * The engine of all browsers on iPhones, under an iPhone's name and on a screen of its own that nobody sees. It knows
@@ -32,7 +32,8 @@ export class PhoneBrowser {
     const [display] = (await once(screen.stdio[3]!, "data")) as [Buffer];
     const port = await findFreePort();
     const driver = spawn(DRIVER, [`--port=${port}`], {
-      env: { ...process.env, DISPLAY: `:${String(display).trim()}` },
+      // Of the languages that every machine has, calls choose English.
+      env: { ...process.env, DISPLAY: `:${String(display).trim()}`, LC_ALL: "C.UTF-8" },
       stdio: "ignore",
     });
     const phone = new PhoneBrowser(`http://127.0.0.1:${port}`, [driver, screen]);
@@ -69,15 +70,20 @@ export class PhoneBrowser {
     });
   }
 
+  /** Waits until people see something of this name. */
+  async see(name: string): Promise<void> {
+    await untilDone(() => this.find(name));
+  }
+
   /** Types where the focus is. */
   async type(text: string): Promise<void> {
-    const { [ELEMENT]: element } = await this.command<Element>("GET", "/element/active");
+    const { [ELEMENT]: element } = await this.command<FoundElement>("GET", "/element/active");
     await this.command("POST", `/element/${element}/value`, { text });
   }
 
   /** The field that opens the choice of files may be hidden. */
   async chooseFile(selector: string, file: string): Promise<void> {
-    const { [ELEMENT]: element } = await this.command<Element>("POST", "/element", {
+    const { [ELEMENT]: element } = await this.command<FoundElement>("POST", "/element", {
       using: "css selector",
       value: selector,
     });
@@ -99,23 +105,10 @@ export class PhoneBrowser {
     await this.command("POST", "/window/rect", PHONE_SIZE);
   }
 
-  /** The last one, because dialogs stand behind everything else. */
   private async find(name: string): Promise<string> {
-    const quoted = JSON.stringify(name);
-    const element = await this.evaluate((xpath) => {
-      const found = document.evaluate(
-        xpath,
-        document,
-        null,
-        XPathResult.ORDERED_NODE_SNAPSHOT_TYPE,
-      );
-      const elements = Array.from({ length: found.snapshotLength }, (_, index) =>
-        found.snapshotItem(index),
-      ) as HTMLElement[];
-      return elements.findLast((candidate) => candidate.getClientRects().length > 0);
-    }, `//*[@aria-label=${quoted} or @title=${quoted} or @alt=${quoted} or text()[normalize-space()=${quoted}]]`);
-    if (!element) throw new Error(`Nothing on the page is named ${quoted}`);
-    return (element as unknown as Element)[ELEMENT];
+    const element = await this.evaluate(findAtRest, name);
+    if (!element) throw new Error(`Nothing on the page is named "${name}"`);
+    return (element as unknown as FoundElement)[ELEMENT];
   }
 
   private command<Result = null>(method: string, path: string, body?: object): Promise<Result> {
@@ -133,6 +126,23 @@ export class PhoneBrowser {
   private endPrograms(): void {
     for (const program of this.programs) program.kill();
   }
+}
+
+/** Runs in the page. Of several the last is meant, because dialogs stand behind everything else. */
+async function findAtRest(name: string): Promise<Element | undefined> {
+  const element = [...document.body.querySelectorAll("*")].findLast((candidate) => {
+    const texts = [...candidate.childNodes].map((node) => node instanceof Text && node.data.trim());
+    const names = ["aria-label", "title", "alt"].map((key) => candidate.getAttribute(key));
+    const isSeen =
+      candidate.getClientRects().length > 0 && !candidate.closest("[aria-hidden=true]");
+    return isSeen && [...names, ...texts].includes(name);
+  });
+  const places = [];
+  for (let frame = 0; frame < 2; frame += 1) {
+    await new Promise(requestAnimationFrame);
+    places.push(JSON.stringify(element?.getBoundingClientRect()));
+  }
+  return places[0] === places[1] ? element : undefined;
 }
 
 async function findFreePort(): Promise<number> {

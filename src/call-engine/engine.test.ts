@@ -21,6 +21,7 @@ beforeEach(() => {
   asked = [];
   refused = {};
   askBrowser = vi.fn(async () => ({ getTracks: () => [] }));
+  vi.stubGlobal("RTCPeerConnection", class {});
   Object.defineProperty(navigator, "mediaDevices", {
     configurable: true,
     value: { getUserMedia: askBrowser },
@@ -108,6 +109,15 @@ test.each([
 
   await expect(opening).rejects.toMatchObject({ code: -1203 });
   expect(asked.join()).not.toContain("openCamera");
+});
+
+test("a browser without calls neither places nor takes one, and the caller hears a refusal", async () => {
+  vi.unstubAllGlobals();
+  for (const start of [() => engine.calls(call), () => engine.accept()]) {
+    asked = [];
+    await expect(start()).rejects.toMatchObject({ code: 60006 });
+    expect(asked).toEqual(["reject {}"]);
+  }
 });
 
 test("a call that waits for the microphone is placed, unless the user hangs up", async () => {

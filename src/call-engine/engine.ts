@@ -7,7 +7,12 @@ import {
   parseRecord,
   readNumber,
 } from "#common";
-import { type QVMRCloud, type QVMRDeviceInfo, QVMRVideoFillMode } from "#media-cloud";
+import {
+  browserSupport,
+  type QVMRCloud,
+  type QVMRDeviceInfo,
+  QVMRVideoFillMode,
+} from "#media-cloud";
 import type { ChatInstance } from "#messaging";
 
 import { type CallCoreEdge, decode } from "./call-core/edge.ts";
@@ -487,6 +492,9 @@ export class QEPCallEngine {
     isPresent = this.presentCall.join(),
   ): Promise<void> {
     try {
+      if (!browserSupport.isWebRTCSupported()) {
+        throw new QEPCallEngineError({ code: CallEngineErrorCode.NOT_SUPPORT, fnName });
+      }
       await this.permissions.check({ audio: true });
     } catch (error) {
       // Whoever is ringing this user would ring on, for somebody who sees no call: also one who was placing a call.
