@@ -2,7 +2,12 @@ import { TYPES, type ChatMessage } from "#messaging";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 
 import { mapService, QEPChatEngine } from "../index.ts";
-import { sampleMessage, sampleProfile } from "../testing/index.ts";
+import {
+  sampleConversation,
+  sampleLastMessage,
+  sampleMessage,
+  sampleProfile,
+} from "../testing/index.ts";
 import { MessageHandler } from "./message-handler.ts";
 
 const engine = QEPChatEngine.getInstance();
@@ -169,9 +174,20 @@ describe("a call's record", () => {
       .spyOn(engine.QEPUser, "getUserProfile")
       .mockResolvedValue({ code: 0, data: profiles } as never);
     const call = record({ actionType: 5, ...inGroup });
+    call.type = TYPES.MSG_CUSTOM;
+    const { type, payload } = call;
+    const lastMessage = sampleLastMessage({ type, payload });
+    const { QEPStore: store } = engine;
+    store.update("chat", "messageList", [call]);
+    store.update("conversation", "conversationList", [sampleConversation({ lastMessage })]);
+    store.takeChangedMessages();
+    const [listed] = store.getData("conversation", "conversationList");
 
     expect(handler.handleCallKitSignaling(call)).toBe("eve、dan 无应答");
     await vi.waitFor(() => expect(handler.handleCallKitSignaling(call)).toBe("Eve、dan 无应答"));
     expect(request.mock.calls).toEqual([[{ userIDList: ["eve", "dan"] }]]);
+    // By these the screens know that the line has to be drawn again.
+    expect(store.takeChangedMessages().size).toBe(1);
+    expect(store.getData("conversation", "conversationList")[0]).not.toBe(listed);
   });
 });

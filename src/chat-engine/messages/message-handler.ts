@@ -1,21 +1,25 @@
 import { parseRecord, readFileName, readNumber, readText } from "#common";
-import type {
-  AudioContent,
-  ChatMessage,
-  CustomContent,
-  FaceContent,
-  FileContent,
-  GroupNoticeContent,
-  GroupTipContent,
-  ImageContent,
-  LastMessage,
-  LocationContent,
-  TextContent,
-  VideoContent,
+import {
+  payloadOf,
+  TYPES,
+  type AudioContent,
+  type ChatMessage,
+  type CustomContent,
+  type FaceContent,
+  type FileContent,
+  type GroupNoticeContent,
+  type GroupTipContent,
+  type ImageContent,
+  type LastMessage,
+  type LocationContent,
+  type TextContent,
+  type VideoContent,
 } from "#messaging";
 import type { TextIn, TextKey } from "#texts";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
+import { ConversationModel } from "../models/conversation-model.ts";
+import type { MessageModel } from "../models/message-model.ts";
 import { pictureAddresses } from "../models/picture-addresses.ts";
 import { emojiByKey } from "../translation/emoji-table.ts";
 import { callRecordText } from "./call-record-texts.ts";
@@ -219,7 +223,7 @@ export class MessageHandler extends EngineServiceBase {
     return callRecordText(call, people, this.textsBelow("message.custom"));
   }
 
-  /** Looks for the names of people who did not answer. Those who are asked for show in the next text. */
+  /** Looks for the names of people who did not answer. Until they are known, the user IDs stand in their place. */
   handleCallkitTimeoutSignaling(userIDs: readonly string[]): void {
     const unknownUsers = userIDs.filter(
       (userID) => !this.getFriendRemark(userID) && !this.requestedUsers.has(userID),
@@ -272,8 +276,25 @@ export class MessageHandler extends EngineServiceBase {
       const { data } = await this.getEngine().QEPUser.getUserProfile({ userIDList });
       for (const { userID, nick } of data) this.userShowNameMap.set(userID, nick || userID);
     } catch {
-      // The user IDs are shown in their place.
+      return;
     }
+    this.drawCallsAgain(userIDList);
+  }
+
+  /** Those that name any of these people, in the open chat and in the list. */
+  private drawCallsAgain(userIDs: readonly string[]): void {
+    const isConcerned = (message: ChatMessage | MessageModel | LastMessage) => {
+      const { data } = payloadOf(message, TYPES.MSG_CUSTOM) ?? {};
+      return readCallSignaling(data)?.inviteeList.some((userID) => userIDs.includes(userID));
+    };
+    const { QEPStore: store } = this.getEngine();
+    store.refreshMessages(store.getData("chat", "messageList").filter(isConcerned));
+    const list = store
+      .getData("conversation", "conversationList")
+      .map((model) =>
+        isConcerned(model.lastMessage) ? new ConversationModel(model.getConversation()) : model,
+      );
+    store.update("conversation", "conversationList", list);
   }
 }
 
