@@ -55,6 +55,17 @@ for (const host of ["localhost", "127.0.0.1", outerAddress]) {
   });
 }
 
+test("a page whose socket stays silent may ask by plain HTTP what is the matter", async ({
+  page,
+}) => {
+  await page.goto(service.address);
+  const answer = await page.evaluate(async () => {
+    const path = "/v3/netcheck/getconninfo";
+    return (await fetch(`http://ws.localhost:${location.port}${path}`)).status;
+  });
+  expect(answer).toBe(200);
+});
+
 test("a browser that finds this machine as localhost alone has pictures and photos all the same", async ({
   playwright,
   launchOptions,

@@ -16,8 +16,9 @@ export function pagePolicy(host: string): string {
     "img-src 'self' data: blob: http: https:",
     // Ringtones come inside a script, so that they sound at once.
     `media-src 'self' data: blob: ${files}`,
-    // Not every browser counts sockets of the same host as 'self'. On this machine they have a name of their own.
-    `connect-src 'self' blob: ws://${host} wss://${host} ws://ws.localhost:* ${files}`,
+    // Not every browser counts sockets of the same host as 'self'. On this machine they have a name of their own, which
+    // the client also asks by plain HTTP when a socket stays silent.
+    `connect-src 'self' blob: ws://${host} wss://${host} ws://ws.localhost:* http://ws.localhost:* ${files}`,
     // The messaging socket lives in a worker that is made of a text.
     "worker-src 'self' blob:",
     "object-src 'none'",
