@@ -229,6 +229,11 @@ test("a live group is joined with the key of what is set in it", async () => {
 
 test("a group that is left or dismissed is off the list", async () => {
   await logIn(joined("choir"), joined("club"));
+  const notice = { ToGroupId: "choir", GroupInfo: { GroupId: "choir", GroupType: "Public" } };
+  server.answer("group_open_http_svc.quit_group", () => {
+    server.pushItem({ Event: 5, GroupTips: [{ ...notice, MsgBody: { ReportType: 8 } }] });
+    return {};
+  });
   expect((await client.quitGroup("choir")).data).toEqual({ groupID: "choir", type: "Public" });
   expect(lists.at(-1)).toEqual(["club"]);
   expect((await client.dismissGroup("club")).data).toEqual({ groupID: "club", type: "Public" });

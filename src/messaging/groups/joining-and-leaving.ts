@@ -71,6 +71,7 @@ export class GroupMembership {
       throw new ChatError({ functionName: "quitGroup", code, moreMessage });
     }
 
+    const type = this.getType(groupID);
     try {
       await this.core.common.buildAndSendPacket({
         servcmd: "group_open_http_svc.quit_group",
@@ -79,10 +80,11 @@ export class GroupMembership {
     } catch (error) {
       throw toChatError("quitGroup", error, { moreMessage });
     }
-    return this.dropGroup(groupID);
+    return this.dropGroup(groupID, type);
   }
 
   async dismissGroup(groupID: string): Promise<ChatResponse<LeftGroup>> {
+    const type = this.getType(groupID);
     try {
       await this.core.common.buildAndSendPacket({
         servcmd: "group_open_http_svc.destroy_group",
@@ -91,7 +93,7 @@ export class GroupMembership {
     } catch (error) {
       throw toChatError("dismissGroup", error);
     }
-    return this.dropGroup(groupID);
+    return this.dropGroup(groupID, type);
   }
 
   async getGroupOnlineMemberCount(groupID: string): Promise<ChatResponse<{ memberCount: number }>> {
@@ -168,8 +170,12 @@ export class GroupMembership {
     }
   }
 
-  private dropGroup(groupID: string): ChatResponse<LeftGroup> {
-    const type = this.groups.getLocalGroup(groupID)?.type ?? "";
+  /** To be asked before the request: the service's notice may take the group away before its answer comes. */
+  private getType(groupID: string): string {
+    return this.groups.getLocalGroup(groupID)?.type ?? "";
+  }
+
+  private dropGroup(groupID: string, type: string): ChatResponse<LeftGroup> {
     this.groups.deleteLocalGroup(groupID);
     this.groups.emitGroupListUpdate();
     return answerWithLog({ groupID, type }, `groupID:${groupID}`);
