@@ -22,12 +22,12 @@ test.each([
   expect(addAuthToUrl(address)).toBe(shown);
 });
 
-test("a proxy stands in for the host, and gets the key only when it is an own host", () => {
+test("a proxy stands in for the own hosts alone, and gets the key only when it is one", () => {
   ChatCore.store.set("instance", { fileDownloadProxy: "http://files.localhost:8787" });
-  expect(addAuthToUrl("http://old.example/a?b")).toBe(
+  expect(addAuthToUrl("HTTP://files.example/a?b")).toBe(
     "http://files.localhost:8787/a?b&authKey=secret",
   );
-  expect(addAuthToUrl("HTTPS://evil.example/a")).toMatch("http://files.localhost:8787/a");
+  expect(addAuthToUrl("https://elsewhere.example/a")).toBe("https://elsewhere.example/a");
   ChatCore.store.set("instance", { fileDownloadProxy: "http://proxy.example" });
   expect(addAuthToUrl("https://files.example/a")).toBe("http://proxy.example/a");
 });

@@ -10,7 +10,7 @@ const WEB_ADDRESS = /^https?:\/\//i;
 const SCHEME_AND_HOST = /^https?:\/\/[^/]*/i;
 const SHOWN_ADDRESS = /^(https?:\/\/|blob:)/i;
 
-/** The form in which an address is shown: encrypted, through the proxy, and with the key for the own hosts. */
+/** The form in which an address is shown: encrypted, and for the own hosts through the proxy and with the key. */
 export function addAuthToUrl(address = ""): string {
   if (getMiniApp()?.files.isTemporary(address)) return address;
   return processResourceUrl(address.replace(/^http:/i, "https:"));
@@ -19,7 +19,7 @@ export function addAuthToUrl(address = ""): string {
 export function processResourceUrl(address: string): string {
   const { fileDownloadProxy } = ChatCore.store.get("instance") ?? {};
   const reached =
-    fileDownloadProxy && WEB_ADDRESS.test(address)
+    fileDownloadProxy && isOnFileDomain(address)
       ? address.replace(SCHEME_AND_HOST, () => fileDownloadProxy)
       : address;
 
