@@ -8,8 +8,6 @@ import type { Place } from "./senses.ts";
 
 declare const callPage: CallPage;
 
-test.describe.configure({ timeout: 60_000 });
-
 /** What the camera films, row by row, and the pictures that are drawn over it. */
 const SCENE = ["red lime", "blue white"];
 const YELLOW_PICTURE = `data:image/svg+xml,${encodeURIComponent(
@@ -89,7 +87,7 @@ test("others see the camera mirrored, turned, marked or hidden, and never a gap 
 }) => {
   for (const { page } of [anna, ben]) await page.evaluate(() => callPage.enter("mirror"));
   await film(anna);
-  await expect.poll(() => see(ben, anna), { timeout: 20_000 }).toEqual(SCENE);
+  await expect.poll(() => see(ben, anna)).toEqual(SCENE);
   const countGraphFiles = () =>
     anna.page.evaluate(
       () =>
@@ -149,7 +147,7 @@ test("a plug-in from elsewhere sends a picture of its own, and records how the s
 }) => {
   for (const { page } of [anna, ben]) await page.evaluate(() => callPage.enter("masks"));
   await film(anna);
-  await expect.poll(() => see(ben, anna), { timeout: 20_000 }).toEqual(SCENE);
+  await expect.poll(() => see(ben, anna)).toEqual(SCENE);
 
   await anna.page.evaluate(async () => {
     const context = document.createElement("canvas").getContext("2d")!;
@@ -187,7 +185,7 @@ for (const smallMode of ["canvas", "api"] as const) {
       await page.evaluate(() => callPage.enter("miniature"));
     }
     await film(anna, { small: true, smallMode });
-    await expect.poll(() => see(ben, anna), { timeout: 20_000 }).toEqual(SCENE);
+    await expect.poll(() => see(ben, anna)).toEqual(SCENE);
 
     await ben.page.evaluate(
       (userId) =>
@@ -228,7 +226,7 @@ for (const smallMode of ["canvas", "api"] as const) {
       // Long enough to be taken for broken.
       const countReports = () => ben.page.evaluate(() => callPage.client.room.heartbeatCount);
       const count = await countReports();
-      await expect.poll(countReports, { timeout: 20_000 }).toBeGreaterThan(count + 4);
+      await expect.poll(countReports).toBeGreaterThan(count + 4);
       await anna.page.evaluate((option) => callPage.client.updateLocalVideo(option), on);
       await expect.poll(() => see(ben, anna)).toEqual(SCENE);
       expect(await getWidth()).toBe(160);
@@ -267,7 +265,7 @@ test("a camera and a picture are sent as one, and each can change or go", async 
     await client.updateLocalVideo({ option: { videoTrack: mixTrack.outMediaTrack! } });
     return { mixTrack, camera, scene, image };
   }, YELLOW_PICTURE);
-  await expect.poll(() => see(ben, anna), { timeout: 20_000 }).toEqual(["red yellow", "blue blue"]);
+  await expect.poll(() => see(ben, anna)).toEqual(["red yellow", "blue blue"]);
 
   const refusal = await mix.evaluate(({ mixTrack, image }) => {
     mixTrack.updateCameraSource("anna", { mirror: true });

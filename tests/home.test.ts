@@ -85,10 +85,8 @@ test("an open chat on a phone tells of a lost connection", async ({ anna, ben, s
   const { page } = ben;
   await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text: "在吗" });
   await page.getByRole("button", { name: "Anna" }).click();
-  await withoutNetwork(ben, () =>
-    expect(page.getByRole("alert")).toContainText("网络异常", { timeout: 20_000 }),
-  );
-  await expect(page.getByRole("alert")).toBeHidden({ timeout: 20_000 });
+  await withoutNetwork(ben, () => expect(page.getByRole("alert")).toContainText("网络异常"));
+  await expect(page.getByRole("alert")).toBeHidden();
 });
 
 test("what is pressed for the first time opens without a network", async ({
@@ -108,7 +106,7 @@ test("what is pressed for the first time opens without a network", async ({
         .map(({ name }) => name)
         .join(),
     );
-  await expect.poll(fetched, { timeout: 20_000 }).toContain("AboutBox");
+  await expect.poll(fetched).toContain("AboutBox");
   expect(await fetched()).not.toContain("MessageStream");
 
   await page.context().setOffline(true);

@@ -6,9 +6,6 @@ declare const cloudPage: CloudPage;
 
 const test = testWithPage("cloud-page");
 
-// Two browsers that film take their time on a busy machine.
-test.describe.configure({ timeout: 60_000 });
-
 function call({ page }: Person, room: string): Promise<void> {
   return page.evaluate((name) => cloudPage.call(name), room);
 }
@@ -24,24 +21,21 @@ function getTold({ page }: Person, name: string): Promise<unknown[][]> {
 async function expectToSee({ page }: Person, view: "own" | "other"): Promise<void> {
   const picture = page.locator(`#${view} video`);
   const getTime = () => picture.evaluate((video: HTMLVideoElement) => video.currentTime);
-  await expect(picture).toHaveCount(1, { timeout: 20_000 });
+  await expect(picture).toHaveCount(1);
   const before = await getTime();
-  await expect.poll(getTime, { timeout: 20_000 }).toBeGreaterThan(before);
+  await expect.poll(getTime).toBeGreaterThan(before);
 }
 
 async function expectToHear(listener: Person, speaker: Person): Promise<void> {
   await expect
-    .poll(
-      async () => {
-        const reports = (await getTold(listener, "onUserVoiceVolume")) as [
-          { userId: string; volume: number }[],
-        ][];
-        return reports.some(([volumes]) =>
-          volumes.some(({ userId, volume }) => userId === speaker.userID && volume > 0),
-        );
-      },
-      { timeout: 20_000 },
-    )
+    .poll(async () => {
+      const reports = (await getTold(listener, "onUserVoiceVolume")) as [
+        { userId: string; volume: number }[],
+      ][];
+      return reports.some(([volumes]) =>
+        volumes.some(({ userId, volume }) => userId === speaker.userID && volume > 0),
+      );
+    })
     .toBe(true);
 }
 

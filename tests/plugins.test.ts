@@ -8,9 +8,6 @@ import { recordTone } from "./tone-file.ts";
 
 declare const callPage: CallPage;
 
-// Two browsers that film take their time on a busy machine.
-test.describe.configure({ timeout: 60_000 });
-
 const TONE_SECONDS = 4;
 /** A start code, and the parameters that stand before each key frame. */
 const H264_BEGINNING = [0, 0, 0, 1, 0x67];
@@ -76,7 +73,7 @@ test("a voice that the browser can't decode is heard all the same", async ({ ann
       return mode === ownDecoding ? track.getInternalAudioLevel() : 0;
     }, AudioPlayerMode.CONTEXT);
   // The microphone beeps once a second, and the level tells of the last 200 ms.
-  await expect.poll(getLevel, { timeout: 20_000, intervals: [150] }).toBeGreaterThan(0.1);
+  await expect.poll(getLevel, { intervals: [150] }).toBeGreaterThan(0.1);
 });
 
 test("a developer records what is sent and received, as files that players can begin with", async ({

@@ -8,22 +8,16 @@ import type { LocalService } from "./service.ts";
 
 declare const callPage: CallPage;
 
-// Two browsers that film, and a service that starts again, take their time on a busy machine.
-test.describe.configure({ timeout: 60_000 });
-
 /** Whether new sound and new pictures come in. */
 async function expectToReceive(listener: Person, speaker: Person): Promise<void> {
   let before: Received | undefined;
   await expect
-    .poll(
-      async () => {
-        const earlier = before;
-        before = await getReceived(listener, speaker);
-        if (!earlier || !before) return false;
-        return before.soundEnergy > earlier.soundEnergy && before.pictures > earlier.pictures;
-      },
-      { timeout: 20_000 },
-    )
+    .poll(async () => {
+      const earlier = before;
+      before = await getReceived(listener, speaker);
+      if (!earlier || !before) return false;
+      return before.soundEnergy > earlier.soundEnergy && before.pictures > earlier.pictures;
+    })
     .toBe(true);
 }
 
@@ -37,7 +31,7 @@ async function expectSilence(listener: Person, speaker: Person): Promise<void> {
         before = (await getReceived(listener, speaker))?.soundEnergy;
         return before !== undefined && before === earlier;
       },
-      { timeout: 20_000, intervals: [1500] },
+      { intervals: [1500] },
     )
     .toBe(true);
 }
@@ -167,7 +161,7 @@ test("large pictures arrive from an encoder in hardware, and over a connection o
           client.startLocalVideo({ option: { profile } }),
         ]);
       }, wish);
-      await expect.poll(() => describeSending(anna), { timeout: 20_000 }).toEqual(sent);
+      await expect.poll(() => describeSending(anna)).toEqual(sent);
       await expectToReceive(ben, anna);
 
       await anna.page.evaluate(async () => {
@@ -282,7 +276,7 @@ test("somebody who comes late hears and sees everybody, also the screen that one
       (userId) => callPage.client.getVideoSnapshot({ userId, streamType: "sub" }).length,
       anna.userID,
     );
-  await expect.poll(seeScreen, { timeout: 20_000 }).toBeGreaterThan(1000);
+  await expect.poll(seeScreen).toBeGreaterThan(1000);
 
   await anna.page.evaluate(() => callPage.client.stopScreenShare());
   await expect.poll(seeScreen).toBe(0);
@@ -326,7 +320,7 @@ test("what somebody shows, and what not, holds through every loss that it begins
           await callPage.client.startScreenShare();
         }),
       );
-      await expect.poll(getFlag, { timeout: 20_000 }).toBe(sharing);
+      await expect.poll(getFlag).toBe(sharing);
       await expectSilence(ben, anna);
       await lose(anna, service, () =>
         anna.page.evaluate(async () => {
@@ -335,7 +329,7 @@ test("what somebody shows, and what not, holds through every loss that it begins
           await callPage.client.updateLocalAudio({ publish: true });
         }),
       );
-      await expect.poll(getFlag, { timeout: 20_000 }).toBe(talking);
+      await expect.poll(getFlag).toBe(talking);
       await expectToReceive(ben, anna);
     });
   }
@@ -355,7 +349,7 @@ test("who is asked for a touch before there is sound isn't asked any more outsid
   });
   await enterAndPublish(anna, "lobby");
   await ben.page.evaluate(() => callPage.enter("lobby"));
-  await expect(question).toBeVisible({ timeout: 20_000 });
+  await expect(question).toBeVisible();
   await ben.page.evaluate(() => callPage.client.exitRoom());
   await expect(question).toBeHidden();
 });

@@ -5,16 +5,12 @@ import { MIDDLE } from "./senses.ts";
 
 declare const callPage: CallPage;
 
-// Two browsers that film take their time on a busy machine.
-test.describe.configure({ timeout: 60_000 });
-
 /** What can be heard of somebody, in hertz, and seen. */
 const VOICE = 500;
 const FILM = 2000;
 const FACE = "red";
 const SCREEN = "lime";
 const HEARD_DECIBELS = -55;
-const PATIENCE = { timeout: 20_000 };
 
 /** Enters with a camera and a microphone, and has a screen with sound ready. */
 async function enter({ page }: Person, room: string): Promise<void> {
@@ -82,7 +78,7 @@ test("a microphone that is off stays off while a screen is shared with its sound
 }) => {
   await Promise.all([enter(anna, "lecture"), enter(ben, "lecture")]);
   const expectToPerceive = (...wanted: unknown[]) =>
-    expect.poll(() => perceive(ben, anna), PATIENCE).toBe(wanted.join(" "));
+    expect.poll(() => perceive(ben, anna)).toBe(wanted.join(" "));
   await expectToPerceive(VOICE, FACE);
 
   await share(anna, false);
@@ -121,7 +117,7 @@ test("a share is heard though the microphone is muted, also over a connection of
   await anna.page.evaluate(() => void (callPage.client.room.enableSPC = false));
   await Promise.all([enter(anna, "studio"), enter(ben, "studio")]);
   const expectToPerceive = (...wanted: unknown[]) =>
-    expect.poll(() => perceive(ben, anna), PATIENCE).toBe(wanted.join(" "));
+    expect.poll(() => perceive(ben, anna)).toBe(wanted.join(" "));
   await expectToPerceive(VOICE, FACE);
   await speak(anna, { mute: true });
   await expectToPerceive(FACE);
@@ -152,7 +148,7 @@ test("a share that is stopped while it starts takes nothing else away", async ({
 }) => {
   await Promise.all([enter(anna, "office"), enter(ben, "office")]);
   const expectToPerceive = (...wanted: unknown[]) =>
-    expect.poll(() => perceive(ben, anna), PATIENCE).toBe(wanted.join(" "));
+    expect.poll(() => perceive(ben, anna)).toBe(wanted.join(" "));
   await expectToPerceive(VOICE, FACE);
 
   for (const delayMs of [0, 20, 100]) {

@@ -77,8 +77,8 @@ test("noise is taken away, speech is not, and nothing is loaded before that is w
 }) => {
   await speak(anna, "workshop", "noise");
   await speak(ben, "workshop", "speech");
-  await expect.poll(() => measureLevel(ben, anna, 500), { timeout: 20_000 }).toBeGreaterThan(-40);
-  await expect.poll(() => measureLevel(anna, ben, 500), { timeout: 20_000 }).toBeGreaterThan(-40);
+  await expect.poll(() => measureLevel(ben, anna, 500)).toBeGreaterThan(-40);
+  await expect.poll(() => measureLevel(anna, ben, 500)).toBeGreaterThan(-40);
   const noise = await measureLevel(ben, anna, 1000);
   const speech = await measureLevel(anna, ben, SPEECH_MS);
   expect(await getLoadedModules(anna)).toEqual([]);
@@ -147,7 +147,7 @@ test("a shared screen sends nobody's voice back, but all else that it plays", as
   await speak(ben, "presentation", "speech", SPEECH_MS / 2000);
   await anna.page.mouse.click(5, 5);
   await anna.page.evaluate(() => callPage.enter("presentation"));
-  await expect.poll(() => measureLevel(anna, ben, 500), { timeout: 20_000 }).toBeGreaterThan(-40);
+  await expect.poll(() => measureLevel(anna, ben, 500)).toBeGreaterThan(-40);
 
   await shareScreen(anna, ben);
   await expect.poll(() => getLoadedModules(anna)).toEqual(["audioProcessor-wasm.js"]);

@@ -155,7 +155,7 @@ test("a video shows its first frame in its own shape, also where the service mak
 
   const cover = messages(ben.page).getByRole("button", { name: "[视频]" }).locator("img").first();
   // It is read, sent and drawn before anybody sees it.
-  await expect(cover).toHaveJSProperty("naturalWidth", 180, { timeout: 20_000 });
+  await expect(cover).toHaveJSProperty("naturalWidth", 180);
   await expect(cover).toHaveJSProperty("naturalHeight", 320);
   const box = await cover.boundingBox();
   expect(box!.height).toBeGreaterThan(box!.width * 1.5);
