@@ -85,7 +85,7 @@ test("a browser that finds this machine as localhost alone has pictures and phot
   await openAt("localhost", ben, "ben-");
   await service.post("/test/send-text", { from: "anna", to: "ben-", text: "照片" });
   await ben.getByText("照片").click();
-  await expect(ben.getByRole("log").locator(photo)).not.toHaveJSProperty("naturalWidth", 0);
+  await expect(ben.getByRole("log").locator(photo).last()).not.toHaveJSProperty("naturalWidth", 0);
   await ben.locator("input[accept*=png]").setInputFiles(PICTURE);
   await anna.getByText("[图片]").click();
   const picture = anna.getByRole("log").getByAltText("[图片]");
