@@ -106,12 +106,14 @@ async function shareScreen(sharer: Person, speaker: Person): Promise<void> {
     async ([userId, bytes]) => {
       const context = new AudioContext({ sampleRate: 48_000 });
       const sound = context.createMediaStreamDestination();
-      const played = callPage.client.getAudioTrack(userId)!;
-      context
-        .createMediaStreamSource(new MediaStream([played]))
-        .connect(new DelayNode(context, { delayTime: 0.06 }))
-        .connect(new GainNode(context, { gain: 0.8 }))
-        .connect(sound);
+      const air = new DelayNode(context, { delayTime: 0.06 });
+      air.connect(new GainNode(context, { gain: 0.8 })).connect(sound);
+      const play = (track: MediaStreamTrack) =>
+        context.createMediaStreamSource(new MediaStream([track])).connect(air);
+      play(callPage.client.getAudioTrack(userId)!);
+      callPage.client.on("track", ({ track, userId: speakerId }) => {
+        if (track.kind === "audio" && speakerId === userId) play(track);
+      });
 
       const buffer = await context.decodeAudioData(Uint8Array.from(bytes).buffer);
       const film = new AudioBufferSourceNode(context, { buffer, loop: true });
@@ -140,6 +142,21 @@ async function playFilm({ page }: Person, isPlaying: boolean): Promise<void> {
   }, Number(isPlaying));
 }
 
+/** Answers how loud the latest frames of a voice are, as callers get them. */
+async function listenToFrames({ page }: Person, speaker: Person): Promise<() => Promise<number>> {
+  const last = await page.evaluateHandle(async (userId) => {
+    const sound = { level: 0 };
+    callPage.client.on("audio-frame", ({ userId: speakerId, data }) => {
+      const samples = data as Float32Array;
+      const loudest = samples.reduce((level, sample) => Math.max(level, Math.abs(sample)), 0);
+      if (speakerId === userId) sound.level = Math.max(loudest, sound.level * 0.95);
+    });
+    await callPage.client.callExperimentalAPI("enableAudioFrameEvent", { userId, enable: true });
+    return sound;
+  }, speaker.userID);
+  return () => last.evaluate(({ level }) => level);
+}
+
 test("a shared screen sends nobody's voice back, but all else that it plays", async ({
   anna,
   ben,
@@ -157,6 +174,13 @@ test("a shared screen sends nobody's voice back, but all else that it plays", as
     await measureLevel(ben, anna, SPEECH_MS),
     await measureLevel(ben, anna, SPEECH_MS),
   ];
+  const getFrameLevel = await listenToFrames(anna, ben);
+  await expect.poll(getFrameLevel).toBeGreaterThan(0.01);
+  await anna.page.evaluate(() => callPage.client.room.singlePC?.startReconnection());
+  await anna.page.waitForTimeout(2000);
+  const echoAfterLoss = await measureLevel(ben, anna, SPEECH_MS);
+  expect(await getFrameLevel()).toBeGreaterThan(0.01);
+
   await playFilm(anna, true);
   const both = await measureLevel(ben, anna, SPEECH_MS);
   await ben.page.evaluate(() => callPage.client.updateLocalAudio({ mute: true }));
@@ -168,5 +192,19 @@ test("a shared screen sends nobody's voice back, but all else that it plays", as
   await anna.page.waitForTimeout(500);
   const unprocessed = await measureLevel(ben, anna, SPEECH_MS);
   expect(Math.min(...echoes)).toBeLessThan(unprocessed - 15);
+  expect(echoAfterLoss).toBeLessThan(unprocessed - 15);
   expect(Math.abs(both - filmAlone)).toBeLessThan(2);
+});
+
+test("whoever listens to the own voice is heard as before", async ({ anna, ben }) => {
+  await speak(anna, "studio", "speech");
+  await ben.page.evaluate(() => callPage.enter("studio"));
+  await expect.poll(() => measureLevel(ben, anna, 500), { timeout: 20_000 }).toBeGreaterThan(-40);
+  const before = await measureLevel(ben, anna, SPEECH_MS);
+  await anna.page.evaluate(async () => {
+    await callPage.client.startPlugin("AudioProcessor", {});
+    await callPage.client.updateLocalAudio({ option: { earMonitorVolume: 50 } });
+  });
+  await anna.page.waitForTimeout(1000);
+  expect(await measureLevel(ben, anna, SPEECH_MS)).toBeGreaterThan(before - 3);
 });

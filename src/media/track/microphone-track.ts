@@ -225,14 +225,19 @@ export class LocalAudioTrack extends LocalTrack {
     if (canChange) await this.update3A({ echoCancellation: isOn });
   }
 
-  /** Lets the echo canceller hear what it is to take out of the microphone's sound. */
+  /** Lets the echo canceller hear what it is to take out of the microphone's sound. Nobody is the own echo. */
   mixAudioReference(reference: AudioSource, id: string): void {
-    if (this.mixedReferences.has(id)) return;
+    if (reference === this.mediaTrack) return;
 
     this.log.info("mixAudioReference() => ", id);
     const node = createAudioNode(reference);
     if (!node) return;
 
+    const known = this.mixedReferences.get(id);
+    if (known) {
+      known[0].replaceNode(node);
+      return;
+    }
     const slots: [AudioPipeNode, AudioPipeNode] = [new AudioPipeNode(id), new AudioPipeNode(id)];
     const [source, gain] = slots;
     source.pipeTo(gain).pipeTo(this.pipeline.mixNode);

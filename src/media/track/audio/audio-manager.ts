@@ -6,7 +6,7 @@ import { LocalAudioTrack } from "../microphone-track.ts";
 import type { Track } from "../track.ts";
 import { AudioMixDestination, type EffectPlace } from "./audio-chains.ts";
 import { requireAudioContext } from "./audio-context.ts";
-import { PcmFrameWriter, startGetPCM, type PcmFrame } from "./pcm-tap.ts";
+import { PcmFrameWriter, startGetPCM, TappedSound, type PcmFrame } from "./pcm-tap.ts";
 import { dumpSound, type SoundDump } from "./sound-dump.ts";
 
 export type AudioReference = MediaStreamTrack | HTMLAudioElement | AudioNode;
@@ -60,6 +60,7 @@ export class AudioManager extends FramePipelines {
   private readonly microphoneEffects = new Map<EffectPlace, [AudioNode, AudioNode?]>();
   private audioProcessor: AudioProcessor | undefined;
   private readonly audioReferences = new Map<string, AudioReference>();
+  private readonly tappedSounds = new Set<TappedSound>();
   private outputSwitch: Promise<void> | undefined;
 
   constructor(room: Room) {
@@ -84,6 +85,7 @@ export class AudioManager extends FramePipelines {
   }
 
   async changeInput(track: Track): Promise<void> {
+    track.on("input-media-track-changed", this.handleInputChanged, this);
     if (!(track instanceof LocalAudioTrack)) {
       if (track.isAudio) track.setOutputMediaStreamTrack(track.mediaTrack);
       return;
@@ -200,9 +202,14 @@ export class AudioManager extends FramePipelines {
 
     const controller = new AbortController();
     const writer = new PcmFrameWriter({ userId, sampleRate, channelCount }, handleFrame);
-    const source = requireAudioContext().createMediaStreamSource(new MediaStream([track]));
+    const sound = new TappedSound(track);
+    this.tappedSounds.add(sound);
+    controller.signal.addEventListener("abort", () => {
+      this.tappedSounds.delete(sound);
+      sound.close();
+    });
     const sink = new WritableStream({ write: (chunk) => writer.write(chunk) });
-    startGetPCM([source], sampleRate, channelCount, port)
+    startGetPCM([sound.node], sampleRate, channelCount, port)
       .then((stream) => stream.pipeTo(sink, { signal: controller.signal }))
       .catch((reason: unknown) => this.log.warn("stop getPCM reason:", reason));
     return controller;
@@ -228,10 +235,7 @@ export class AudioManager extends FramePipelines {
   }
 
   handleLocalTrackStarted({ room, userId }: UserAudioEvent): void {
-    if (room !== this.room) return;
-
-    this.startTap(userId);
-    this.microphoneTrack?.on("input-media-track-changed", this.handleMicrophoneChanged, this);
+    if (room === this.room) this.startTap(userId);
   }
 
   destroy(): void {
@@ -320,11 +324,19 @@ export class AudioManager extends FramePipelines {
     this.getPCMAbortCtrlMap.delete(userId);
   }
 
-  private handleMicrophoneChanged(): void {
-    if (!this.getPCMAbortCtrlMap.has("")) return;
+  /** A rebuilt connection or another microphone brings the same person's sound by a new track: whoever uses the old one gets it. */
+  private handleInputChanged(
+    track: MediaStreamTrack | null,
+    previous: MediaStreamTrack | null,
+  ): void {
+    if (!track || !previous) return;
 
-    this.stopTap("", "inputMediaTrackChanged");
-    this.startTap("");
+    for (const sound of this.tappedSounds) sound.replace(previous, track);
+    for (const [id, reference] of this.audioReferences) {
+      if (reference !== previous) continue;
+      this.audioReferences.set(id, track);
+      for (const processed of this.processedTracks) processed.mixAudioReference(track, id);
+    }
   }
 
   private handleLocalTrackStopped({ room, userId }: UserAudioEvent): void {

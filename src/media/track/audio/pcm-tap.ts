@@ -15,6 +15,31 @@ const FRAME_SECONDS = 0.04;
 
 let workletReady: Promise<void> | undefined;
 
+/** One person's sound for a tap, whichever track brings it at the time. */
+export class TappedSound {
+  readonly node = requireAudioContext().createGain();
+  private source: AudioNode | undefined;
+
+  constructor(private track: MediaStreamTrack) {
+    this.listenTo(track);
+  }
+
+  replace(previous: MediaStreamTrack, track: MediaStreamTrack): void {
+    if (this.track === previous) this.listenTo(track);
+  }
+
+  close(): void {
+    this.source?.disconnect();
+  }
+
+  private listenTo(track: MediaStreamTrack): void {
+    this.source?.disconnect();
+    this.track = track;
+    this.source = requireAudioContext().createMediaStreamSource(new MediaStream([track]));
+    this.source.connect(this.node);
+  }
+}
+
 /** Everything that the nodes give, one input each. With a port, that gets it and the stream nothing. */
 export async function startGetPCM(
   nodes: AudioNode[],
