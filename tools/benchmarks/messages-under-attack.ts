@@ -30,6 +30,9 @@ const PICTURE_INTERVAL_MS = 20;
 const LONGEST_ATTACK_MS = 15_000;
 const WRITER_COUNT = 100;
 const STORED_MESSAGES = 500_000;
+const OTHER_CHATS = 2000;
+const BUSY_GROUP_MESSAGES = 200_000;
+const HIDDEN_MESSAGES = 60_000;
 const REACTED_MESSAGES = 1000;
 const REACTIONS_PER_MESSAGE = 50;
 
@@ -44,11 +47,11 @@ async function main(): Promise<void> {
     ["anna", "benjamin", "attacker", "victim"].map(register),
   );
   await service.pause();
-  const reactedMessageKeys = await storeMessages(service.dataFolder, attacker, victim);
+  const stored = await storeMessages(service.dataFolder, attacker, victim);
   await service.resume();
 
   const port = Number(new URL(service.address).port);
-  const scene = { port, attacker, victim, reactedMessageKeys };
+  const scene: Scene = { port, attacker, victim, ...stored };
   // The disk is still busy with what was stored.
   await pause(3000);
   const wanted = process.argv[2] ?? "";
@@ -84,21 +87,30 @@ function showTime(delays: readonly number[], share: number): string {
 }
 
 /**
- * Half a million unread messages, and some with all the reactions that there can be. Written into the file of the
- * stopped service: sending so many would take minutes.
+ * Half a million unread messages, some with all the reactions that there can be, and chats in which the attacker finds
+ * much to look through. Written into the file of the stopped service: sending so many would take minutes.
  */
-async function storeMessages(dataFolder: string, attacker: User, victim: User): Promise<string[]> {
+async function storeMessages(
+  dataFolder: string,
+  { userID: attacker }: User,
+  { userID: victim }: User,
+): Promise<Pick<Scene, "reactedMessageKeys" | "busyGroup" | "secretiveGroup">> {
   const { Accounts } = await import("../../services/accounts/accounts.ts");
   const { openDatabase } = await import("../../services/database/open.ts");
   const { createMessaging } = await import("../../services/messaging/messaging.ts");
   const { timeOf } = await import("../../services/messaging/positions.ts");
   const database = openDatabase(dataFolder);
-  const { conversations, positions, profiles } = createMessaging(database, new Accounts(database));
+  const { commands, conversations, positions, profiles } = createMessaging(
+    database,
+    new Accounts(database),
+  );
   const yesterday = positions.newest() - 24 * 60 * 60 * 2 ** 20;
+  const lastWeek = yesterday - STORED_MESSAGES;
+  let today = yesterday + 12 * 60 * 60 * 2 ** 20;
   const insert = database.prepare(
     `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ?1)
-     INSERT INTO messages (position, chat, sender, receiver, sequence, random, client_time, body)
-     SELECT ?2 + n, ?3, ?4, ?5, n, n, n, '[{"MsgType":"KOVTextElem","MsgContent":{"Text":"Hello"}}]' FROM numbers`,
+     INSERT INTO messages (position, chat, sender, receiver, sequence, random, client_time, body, visible_to)
+     SELECT ?2 + n, ?3, ?4, ?5, 10 + n, n, n, '[{"MsgType":"KOVTextElem","MsgContent":{"Text":"Hello"}}]', ?6 FROM numbers`,
   );
   const react = database.prepare(
     `WITH RECURSIVE
@@ -106,24 +118,53 @@ async function storeMessages(dataFolder: string, attacker: User, victim: User): 
        reactions (r) AS (SELECT 1 UNION ALL SELECT r + 1 FROM reactions WHERE r < ${REACTIONS_PER_MESSAGE})
      INSERT INTO reactions (message, reaction, added_position, user_id) SELECT ?1 + n, r, r, ?2 FROM messages, reactions`,
   );
-  const lastWeek = yesterday - STORED_MESSAGES;
-  database.change(() => {
+  const chosen = [victim, ...Array.from({ length: 49 }, (_, index) => `somebody-else-${index}`)];
+  const createGroup = () => {
+    const as = { userId: victim, instanceId: 1 };
+    const members = { MemberList: [{ Member_Account: attacker }] };
+    const { answer } = commands.run(
+      "group_open_http_svc.create_group",
+      { Type: "Public", Name: "Group", ...members },
+      as,
+    );
+    const { GroupId } = answer as unknown as { GroupId: string };
+    const mute = { GroupId, Member_Account: attacker, ShutUpTime: 1_000_000 };
+    commands.run("group_open_http_svc.modify_group_member_info", mute, as);
+    const conversation = conversations.withGroup(attacker, GroupId);
+    // As if he had been there from the beginning.
+    conversations.change(conversation, { clearedPosition: 0 });
+    return conversation;
+  };
+  const groups = database.change(() => {
+    // First, so that they stand on the first page of a list.
+    const [busy, secretive] = [createGroup(), createGroup()];
     for (let index = 0; index < WRITER_COUNT; index++) {
       const writer = `writer-${index}`;
       profiles.create(writer, writer);
-      const { chat } = conversations.withPeer(victim.userID, writer);
+      const { chat } = conversations.withPeer(victim, writer);
       const count = STORED_MESSAGES / WRITER_COUNT;
-      insert.run(count, yesterday + index * count, chat, writer, victim.userID);
+      insert.run(count, yesterday + index * count, chat, writer, victim, null);
     }
-    const { chat } = conversations.withPeer(attacker.userID, victim.userID);
-    insert.run(REACTED_MESSAGES, lastWeek, chat, attacker.userID, victim.userID);
-    react.run(lastWeek, attacker.userID);
+    for (let index = 0; index < OTHER_CHATS; index++) {
+      const peer = `peer-${index}`;
+      profiles.create(peer, peer);
+      insert.run(1, today++, conversations.withPeer(attacker, peer).chat, peer, attacker, null);
+    }
+    const { chat } = conversations.withPeer(attacker, victim);
+    insert.run(REACTED_MESSAGES, lastWeek, chat, attacker, victim, null);
+    react.run(lastWeek, attacker);
+
+    const now = positions.newest();
+    insert.run(HIDDEN_MESSAGES, now, secretive.chat, victim, null, JSON.stringify(chosen));
+    insert.run(BUSY_GROUP_MESSAGES, now + HIDDEN_MESSAGES, busy.chat, victim, null, null);
+    return { busyGroup: busy.target, secretiveGroup: secretive.target };
   });
   await database.close();
-  return Array.from(
+  const reactedMessageKeys = Array.from(
     { length: REACTED_MESSAGES },
-    (_, index) => `${index + 1}_${index + 1}_${timeOf(lastWeek + index + 1)}`,
+    (_, index) => `${index + 11}_${index + 1}_${timeOf(lastWeek + index + 1)}`,
   );
+  return { ...groups, reactedMessageKeys };
 }
 
 /** Milliseconds from sending to arrival, the shortest first. */
@@ -172,13 +213,16 @@ async function timeLogIns(
   return times.sort((one, other) => one - other);
 }
 
-/** Milliseconds from joining a room to the first picture that the others can get. */
+/** Milliseconds from joining a room to the first picture that the others can get, or as long as the longest attack. */
 async function timePictures(port: number, user: User): Promise<number> {
   const start = performance.now();
   const client = await TestMediaClient.connect(port, user);
   await client.join("call");
   await client.publish();
-  const hasArrived = client.publisher(user.userID, MutedFlag.VIDEO);
+  const hasArrived = Promise.race([
+    client.publisher(user.userID, MutedFlag.VIDEO),
+    pause(LONGEST_ATTACK_MS),
+  ]);
   await repeatUntil(hasArrived, PICTURE_INTERVAL_MS, () =>
     client.sendPacket({
       ssrc: 20,

@@ -20,6 +20,7 @@ import liveBans from "./0019-live-bans.sql?raw";
 import mutesOfFormerMembers from "./0020-mutes-of-former-members.sql?raw";
 import groupsWithoutOwner from "./0021-groups-without-owner.sql?raw";
 import messagesSearchedElsewhere from "./0022-messages-searched-elsewhere.sql?raw";
+import callSignals from "./0023-call-signals.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -45,4 +46,5 @@ export const migrations: readonly string[] = [
   mutesOfFormerMembers,
   groupsWithoutOwner,
   messagesSearchedElsewhere,
+  callSignals,
 ];

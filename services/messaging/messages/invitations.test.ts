@@ -61,6 +61,25 @@ it("lets whoever takes part switch between voice and video until the call is ove
 });
 
 it.each([
+  ["an invitation that he has sent in her name", { inviteID: "made up" }],
+  ["his own invitation", { inviteID: "second", inviter: "ben", inviteeList: ["anna", "ben"] }],
+])("doesn't count who has accepted %s as somebody in a call", (_, details) => {
+  const { answer } = messaging.ask("anna", "sns.black_list_delete", {
+    From_Account: "anna",
+    To_Account: ["ben"],
+  });
+  expect(answer.ErrorCode).toBe(OK);
+  const data = JSON.stringify({ call_id: "other", data: { cmd: "audioCall" } });
+  expect(send("ben", "anna", signal(1, { ...details, data }))).toBe(OK);
+  expect(send("ben", "anna", signal(3, { ...details, data }))).toBe(OK);
+  messaging.ask("anna", "sns.black_list_add", { From_Account: "anna", To_Account: ["ben"] });
+
+  const hangUp = JSON.stringify({ call_id: "other", data: { cmd: "hangup" } });
+  const goodbye = { inviteID: "third", inviter: "ben", inviteeList: ["anna"], data: hangUp };
+  expect(send("ben", "anna", signal(1, goodbye))).toBe(BLOCKED_BY_RECEIVER);
+});
+
+it.each([
   ["a text", [textElement("Hello")]],
   ["an answer with a text", [signal(3), textElement("Hello")]],
   ["a call", [signal(1, { inviteID: "second", inviter: "ben", inviteeList: ["anna"] })]],

@@ -25,6 +25,8 @@ const PATIENCE_SECONDS = 30;
 const LONGEST_CALL_SECONDS = 24 * 60 * 60;
 /** Between voice and video, by one person in one call. */
 const MOST_SWITCHES = 20;
+/** More than a call brings, however many take part. */
+const MOST_SIGNALS = 200;
 
 /**
  * Finds what people may say of a call though they may not write: whoever is invited answers, whoever has invited takes it
@@ -36,8 +38,10 @@ export class Invitations {
 
   constructor(database: Database) {
     this.readAbout = database.prepare(
-      `SELECT position, sender, random, body FROM messages
-       WHERE chat = ? AND position >= ? AND instr(body, ?) > 0 ORDER BY position`,
+      `SELECT * FROM (
+         SELECT position, sender, random, body FROM messages INDEXED BY call_signals
+         WHERE chat = ? AND position >= ? AND instr(body, 'inviteID') > 0 ORDER BY position DESC LIMIT ${MOST_SIGNALS}
+       ) WHERE instr(body, ?) > 0 ORDER BY position`,
     );
   }
 
@@ -66,7 +70,9 @@ export class Invitations {
       (one) => callIn(one.signal).callID === callID,
     );
     const own = said.filter(({ sender }) => sender === message.sender);
-    const takesPart = own.some(isAcceptance) || (own.some(isInvitation) && said.some(isAcceptance));
+    const accepted = said.filter((one) => isAcceptance(one, said));
+    const hasAccepted = accepted.some(({ sender }) => sender === message.sender);
+    const takesPart = hasAccepted || (own.some(isInvitation) && accepted.length > 0);
     if (!takesPart || own.some((one) => callIn(one.signal).isOver)) return false;
     return (
       isOver ||
@@ -98,8 +104,19 @@ function isInvitation({ signal }: Said): boolean {
   return signal.actionType === INVITE && !isOver && !isSwitch;
 }
 
-function isAcceptance({ signal }: Said): boolean {
-  return signal.actionType === ACCEPT_INVITE;
+/** Anybody can say that he accepts. It counts when somebody else has invited him. */
+function isAcceptance({ signal, sender }: Said, said: readonly Said[]): boolean {
+  return (
+    signal.actionType === ACCEPT_INVITE &&
+    said.some(
+      (one) =>
+        one.sender !== sender &&
+        one.signal.inviteID === signal.inviteID &&
+        isInvitation(one) &&
+        isEntitled(one.signal, one.sender, one.signal) &&
+        isEntitled(signal, sender, one.signal),
+    )
+  );
 }
 
 /** What the callers' own text says. */
