@@ -30,6 +30,8 @@ test.describe.configure({ timeout: 120_000 });
 const OUTAGE_MS = 20_000;
 const RESTART_MS = 2000;
 const SHORT_BREAK_MS = 1000;
+/** Whoever is left alone for no reason has hung up by then. */
+const LATE_RETURN_MS = 8000;
 /** The note of a poor network comes sooner. */
 const LONG_SILENCE_MS = 12_000;
 /** A call whose line stays away is over by then. */
@@ -61,6 +63,11 @@ const ACCIDENTS_TO_OUTLIVE: Record<string, Accident> = {
     await ben.page.waitForTimeout(RESTART_MS);
     await service.resume();
     await renewal;
+  },
+  "the service starts again, and Ben is back later than Anna": async (_, ben, service) => {
+    await service.pause();
+    await service.resume();
+    await withoutNetwork(ben, () => ben.page.waitForTimeout(LATE_RETURN_MS));
   },
   "the threads that forward sound and picture end by a fault": async (_anna, _ben, service) => {
     await service.post("/test/end-media-threads", {});

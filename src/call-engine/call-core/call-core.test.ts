@@ -21,7 +21,10 @@ afterEach(() => {
 });
 
 /** What a user presses, or what happens to the device. */
-type Deed = Readonly<CallRequest> | ["disappear"] | ["cut" | "cutMedia", seconds: number];
+type Deed =
+  | Readonly<CallRequest>
+  | ["disappear"]
+  | ["cut" | "cutMedia" | "restart", seconds: number];
 type Action = readonly [device: string, ...deed: Deed];
 /** What a device is asked for, several at once, or a pause in seconds. */
 type Step = number | Action | { readonly together: readonly Action[] };
@@ -194,6 +197,27 @@ const flows: readonly Flow[] = [
       ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, CALLING_END alone 30",
     },
     lines: "anna invite, ben accept, ben hangup 30",
+  },
+  {
+    name: "held while the service starts again, which lets one in sooner than the other",
+    steps: [
+      callTeam,
+      ["ben", "accept"],
+      ["carl", "accept"],
+      {
+        together: [
+          ["anna", "restart", 1],
+          ["ben", "restart", 12],
+          ["carl", "restart", 30],
+        ],
+      },
+      20,
+    ],
+    told: {
+      anna: "USER_ENTER ben, ON_CALL_BEGIN, USER_ENTER carl, USER_LEAVE carl",
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, USER_ENTER carl",
+    },
+    lines: "anna invite, ben accept, carl accept",
   },
   {
     name: "hung up without a network, and begun anew",
@@ -400,6 +424,7 @@ test.each(SEEDS)("whatever people press, every call ends (%i)", async (seed) => 
     () => ["hangup"],
     () => ["cut", random() * 12],
     () => ["cutMedia", random() * 12],
+    () => ["restart", random() * 12],
   ];
   for (let press = 0; press < 120; press++) {
     const deed = pick(actions)();
@@ -486,6 +511,8 @@ function act(device: Device, deed: Deed): void {
       return device.chat.cut(deed[1] * 1000);
     case "cutMedia":
       return device.media.cut(deed[1] * 1000);
+    case "restart":
+      return void device.media.restart(deed[1] * 1000);
     default:
       device.ask(...deed).catch(() => {});
   }

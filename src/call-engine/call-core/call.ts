@@ -42,6 +42,8 @@ const { NO_NETWORK, ERROR_REQUEST_REFUSED, ERROR_INVALID_INVITE_ID } = CallEngin
 const PATIENCE_BEYOND_TIMEOUT_SECONDS = 5;
 /** A client that changes its connection leaves the room for a moment. */
 const LONGEST_ALONE_MS = 3000;
+/** After a break of the own line, or of the service, the others are listed by then, if they are there. */
+const LISTING_MS = 5000;
 /** By then the others have finished. */
 const LONGEST_WITHOUT_MEDIA_MS = 40_000;
 
@@ -76,6 +78,7 @@ export class Call {
   private connectedAt = 0;
   private aloneSince = 0;
   private mediaLostAt = 0;
+  private mediaBackAt = 0;
   /** How many others were in the room when this user left it, if the service has said so. */
   private othersLeft: Promise<number | undefined> = Promise.resolve(undefined);
   private end!: (failure: CallFailure) => void;
@@ -320,6 +323,7 @@ export class Call {
 
   handleLeft(userID: string): void {
     if (!this.people.find(userID)) return;
+    if (this.isComingBack(userID)) return this.people.expect(userID);
 
     this.people.remove(userID);
     this.hide(userID);
@@ -346,6 +350,7 @@ export class Call {
 
   handleConnectionRecovered(): void {
     this.mediaLostAt = 0;
+    this.mediaBackAt = Date.now();
   }
 
   /** The media client may have left the room. */
@@ -375,6 +380,12 @@ export class Call {
   /** The other one of two. */
   private get partner(): string | undefined {
     return this.isGroup ? undefined : this.people.onlyOne;
+  }
+
+  /** What has broken this user's line may have broken that of the others, too. Whoever is back first misses them. */
+  private isComingBack(userID: string): boolean {
+    const isListing = this.mediaLostAt > 0 || Date.now() - this.mediaBackAt < LISTING_MS;
+    return isListing && this.people.find(userID) === "here";
   }
 
   /** In whole seconds, until the last other one has left. */

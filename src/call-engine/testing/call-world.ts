@@ -288,6 +288,25 @@ export class MemoryMedia extends Emitter<MediaPortEvents> implements MediaPort {
     }
   }
 
+  /** The service starts again, and lets everybody in anew: whoever is back first finds the others gone. */
+  async restart(lengthMs: number): Promise<void> {
+    const { room } = this;
+    if (!room?.delete(this)) return;
+
+    const others = [...room];
+    this.emit("connectionLost");
+    await pause(lengthMs);
+    if (this.room !== room) return;
+
+    this.emit("connectionRecovered");
+    for (const other of others) if (!room.has(other)) this.hear("left", other.userID);
+    for (const other of room) {
+      other.hear("entered", this.userID);
+      this.hear("entered", other.userID);
+    }
+    room.add(this);
+  }
+
   async openCamera(): Promise<void> {
     await this.world.wait();
     this.isCameraOn = true;
