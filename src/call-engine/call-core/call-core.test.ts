@@ -340,6 +340,12 @@ const flows: readonly Flow[] = [
     lines: "anna invite, carl reject, ben accept, ben invite, carl accept, carl hangup 6",
   },
   {
+    name: "left by its caller before the last one answers",
+    steps: [callTeam, ["ben", "accept"], ["anna", "hangup"], ["carl", "accept"], 3],
+    told: { carl: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER ben, USER_LEAVE anna" },
+    lines: "anna invite, ben accept, carl accept",
+  },
+  {
     name: "left by somebody while a newcomer answers",
     steps: [
       ["anna", "calls", "team", ["ben"], VOICE, {}],
@@ -470,6 +476,29 @@ test("two who call each other talk, also when one hears of call and answer in th
   expect(describeEvents(ben)).toBe("USER_ENTER anna, ON_CALL_BEGIN");
 });
 
+test("an answer that comes along with the invitation isn't forgotten", async () => {
+  const world = new CallWorld(
+    () => 0,
+    () => 0,
+  );
+  const carl = startDevice(world, "carl");
+  await carl.logIn();
+  const invitation = {
+    ...{ inviteID: "1", inviter: "anna", groupID: "team", inviteeList: ["ben", "carl"] },
+    content: {
+      ...{ command: "audioCall", callId: "room", roomId: 0, strRoomId: "room" },
+      ...{ mediaType: VOICE, starter: "anna" },
+    },
+  } as const;
+  carl.chat.hear({ ...invitation, action: "invite" }, "anna");
+  carl.chat.hear({ ...invitation, action: "reject", inviteeList: ["ben"] }, "ben");
+  await vi.advanceTimersByTimeAsync(STEP_MS);
+  act(carl, ["accept"]);
+  await vi.advanceTimersByTimeAsync(STEP_MS);
+
+  expect(describeEvents(carl)).toContain("REJECT ben");
+});
+
 test("an invitation that has waited for the log-in rings", async () => {
   const world = new CallWorld(
     () => 0,
@@ -518,7 +547,7 @@ function act(device: Device, deed: Deed): void {
   }
 }
 
-const REPEATED_EVENTS = ["CALL_MESSAGE", "MESSAGE_SENT_BY_ME"];
+const REPEATED_EVENTS = ["CALL_MESSAGE", "MESSAGE_SENT_BY_ME", "USER_AUDIO_AVAILABLE"];
 
 function describeEvents({ events }: Device): string {
   return events

@@ -403,6 +403,8 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     if (isCall && isForMe) return this.handleInvitation(signal);
 
     if (action === "cancel" || isForMe) this.arriving.delete(inviteID);
+    // What others answer follows the invitation, which waits for its turn.
+    if (this.arriving.has(inviteID)) return after(0, () => this.handleSignal(signal));
     if (this.call?.concerns(signal)) this.call.handleSignal(signal);
   }
 

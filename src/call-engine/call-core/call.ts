@@ -330,13 +330,14 @@ export class Call {
     this.checkAlone("cancelled");
   }
 
+  /** What ends shows nobody: its news may come after those of the leaving. */
   handleAudio(userID: string, isAudioAvailable: boolean): void {
-    this.show(userID);
+    if (isAudioAvailable) this.show(userID);
     this.tellOnceConnected("USER_AUDIO_AVAILABLE", { userID, isAudioAvailable });
   }
 
   handleVideo(userID: string, isVideoAvailable: boolean): void {
-    this.show(userID);
+    if (isVideoAvailable) this.show(userID);
     this.tellOnceConnected("USER_VIDEO_AVAILABLE", { userID, isVideoAvailable });
   }
 
@@ -522,11 +523,13 @@ export class Call {
     }
   }
 
-  private handleAcceptance({ inviteeList: [userID], content }: Signal): void {
+  private handleAcceptance({ inviter, inviteeList: [userID], content }: Signal): void {
     if (userID === this.host.userID) return this.handleOwnAnswer();
     if (this.people.find(userID) !== "invited") return;
 
     this.people.expect(userID);
+    // With the first answer the inviter has gone into the room, and may have left it again.
+    if (this.state === "ringing") this.people.expect(inviter, { isInRoom: true });
     if (!this.isGroup && content) this.widenTo(content.mediaType, this.signals.details.mediaType);
     if (this.state === "inviting" || this.state === "dialing") this.runAlone(this.enterRoom());
   }

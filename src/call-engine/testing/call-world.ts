@@ -274,7 +274,12 @@ export class MemoryMedia extends Emitter<MediaPortEvents> implements MediaPort {
     if (this.room === room || !room?.delete(this)) return undefined;
 
     const isStillThere = [...room].some(({ userID }) => userID === this.userID);
-    if (!isStillThere) for (const other of room) other.hear("left", this.userID);
+    if (!isStillThere) {
+      for (const other of room) {
+        other.hear("left", this.userID);
+        other.hear("audioAvailable", this.userID, false);
+      }
+    }
     return room.size;
   }
 
@@ -343,13 +348,16 @@ export class MemoryMedia extends Emitter<MediaPortEvents> implements MediaPort {
     this.removeAllListeners();
   }
 
-  private hear(event: "entered" | "left", userID: string): void {
+  private hear<Name extends "entered" | "left" | "audioAvailable">(
+    event: Name,
+    ...contents: MediaPortEvents[Name]
+  ): void {
     const { room } = this;
     const way = this.world.wait();
     this.arrival = this.arrival
       .then(() => way)
       .then(() => {
-        if (this.room && (!room || this.room === room)) this.emit(event, userID);
+        if (this.room && (!room || this.room === room)) this.emit(event, ...contents);
       });
   }
 
