@@ -4,6 +4,7 @@ import { seededRandom } from "#common/testing";
 
 import { CallWorld, MemoryChat, MemoryMedia } from "../testing/call-world.ts";
 import { Device } from "../testing/device.ts";
+import type { CallContent } from "./call-content.ts";
 import type { CallRequest } from "./operations.ts";
 
 const VOICE = 1;
@@ -483,13 +484,12 @@ test("an answer that comes along with the invitation isn't forgotten", async () 
   );
   const carl = startDevice(world, "carl");
   await carl.logIn();
-  const invitation = {
-    ...{ inviteID: "1", inviter: "anna", groupID: "team", inviteeList: ["ben", "carl"] },
-    content: {
-      ...{ command: "audioCall", callId: "room", roomId: 0, strRoomId: "room" },
-      ...{ mediaType: VOICE, starter: "anna" },
-    },
-  } as const;
+  const content: CallContent = {
+    ...{ command: "audioCall", mediaType: VOICE, starter: "anna" },
+    ...{ callId: "room", roomId: 0, strRoomId: "room" },
+  };
+  const inviteeList = ["ben", "carl"];
+  const invitation = { inviteID: "1", inviter: "anna", groupID: "team", inviteeList, content };
   carl.chat.hear({ ...invitation, action: "invite" }, "anna");
   carl.chat.hear({ ...invitation, action: "reject", inviteeList: ["ben"] }, "ben");
   await vi.advanceTimersByTimeAsync(STEP_MS);

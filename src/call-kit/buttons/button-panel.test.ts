@@ -61,6 +61,15 @@ test("a call that rings is accepted once, however often the button is pressed", 
   expect(findButton("Microphone on")).toBeTruthy();
 });
 
+test("the word below a button belongs to it", async () => {
+  store.updateStore({ callMediaType: 1, callRole: "callee", callStatus: "calling" });
+  await nextTick();
+  const words = [...document.querySelectorAll<HTMLElement>(".tk-text")];
+  words.find(({ textContent }) => textContent.trim() === "Decline")?.click();
+  await settle();
+  expect(fake.takeAsked()).toContain("reject");
+});
+
 test("another microphone is chosen from the list beside its button", async () => {
   const microphones = ["Built-in", "Headset"].map((name) => ({ deviceId: name, deviceName: name }));
   const { deviceList } = store.getData("call");

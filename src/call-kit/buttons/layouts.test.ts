@@ -10,6 +10,7 @@ const videoCall: PanelSituation = {
   callRole: "caller",
   callType: 2,
   isGroupCall: false,
+  isInChatGroup: true,
   isFolded: false,
   isVideoOn: true,
   isBlurOffered: false,
@@ -46,6 +47,11 @@ test.each<[string, Partial<PanelSituation>, string]>([
     "a group call with an offered blur",
     { isGroupCall: true, isBlurOffered: true },
     "camera microphone speaker inviteUser virtualBackground hangup",
+  ],
+  [
+    "a call of several people without a chat group",
+    { isGroupCall: true, isInChatGroup: false },
+    "camera microphone speaker hangup",
   ],
   [
     "a hidden microphone",

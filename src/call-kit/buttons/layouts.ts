@@ -36,6 +36,8 @@ export interface PanelSituation {
   readonly callRole: CallRole;
   readonly callType: CallMediaType;
   readonly isGroupCall: boolean;
+  /** Only members of a chat group can be invited into the call. */
+  readonly isInChatGroup: boolean;
   readonly isFolded: boolean;
   readonly isVideoOn: boolean;
   /** Whether the button that blurs the background is offered. Phones never have it. */
@@ -185,9 +187,10 @@ function insertBlurButton(row: Row): Row {
 }
 
 function isHidden(name: PanelButton, situation: PanelSituation): boolean {
-  const { callStatus, isVideoOn, customButtons } = situation;
+  const { callStatus, isVideoOn, isInChatGroup, customButtons } = situation;
   const buttons: Partial<Record<PanelButton, { readonly show?: boolean }>> = customButtons;
   if (buttons[name]?.show === false) return true;
+  if (name === "inviteUser") return !isInChatGroup;
 
   const needsVideo = name === "switchCamera" || name === "virtualBackground";
   return needsVideo && callStatus === CallStatus.CONNECTED && !isVideoOn;

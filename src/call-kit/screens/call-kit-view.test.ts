@@ -178,7 +178,8 @@ test.each([
     device.isPC = isPC;
     openPage();
     const customUIConfig = { ...store.getData("call", "customUIConfig"), button };
-    await beginCall({ isGroup: true, callRole, callStatus, customUIConfig });
+    const group = { isGroup: true, groupID: "family" };
+    await beginCall({ ...group, callRole, callStatus, customUIConfig });
 
     expect(findButton("Add people", ".top-bar-container") !== null).toBe(isOffered);
   },

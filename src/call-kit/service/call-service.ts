@@ -319,6 +319,19 @@ export class CallService {
     }
   }
 
+  /** Nobody, or the one who has this user ID. */
+  async findGroupMember(userID: string): Promise<readonly GroupMemberProfile[]> {
+    const groupID = this.store.getData("call", "groupID");
+    try {
+      const options = { groupID, userIDList: [userID] };
+      const answer = await this.getKov()?.getGroupMemberProfile(options);
+      return answer?.data.memberList ?? [];
+    } catch (error) {
+      console.warn(`${LOG_PREFIX}findGroupMember failed, error: `, error);
+      return [];
+    }
+  }
+
   async getGroupProfile(): Promise<Partial<GroupProfile>> {
     const groupID = this.store.getData("call", "groupID");
     try {

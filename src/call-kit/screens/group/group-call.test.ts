@@ -30,11 +30,15 @@ const members = ["anna", "ben", "chen"]
 const getGroupMemberList = vi.fn(async ({ offset = 0, count = 0 }) => ({
   data: { memberList: members.slice(offset, offset + count) },
 }));
+const getGroupMemberProfile = vi.fn(async ({ userIDList }: { userIDList: readonly string[] }) => ({
+  data: { memberList: members.filter(({ userID }) => userIDList.includes(userID)) },
+}));
 const chat = {
   getMyProfile: async () => ({ data: { userID: "anna" } }),
   getFriendProfile: async () => ({ data: { friendList: [], failureUserIDList: [] } }),
   getGroupProfile: async () => ({ data: { group: { memberCount: members.length } } }),
   getGroupMemberList,
+  getGroupMemberProfile,
 } as unknown as ChatInstance;
 
 const store = CallStore.getInstance();
@@ -173,16 +177,19 @@ test("a list that could not be read isn't an empty one, and can be asked for aga
   await press("View more");
   expect(readNames()).toHaveLength(30);
   await search("nobody");
+  await settle();
   expect(document.body.textContent).toContain("No such user");
 });
 
-test("whom the open chat has listed can be chosen before the service answers", async () => {
+test("whom the open chat has listed can be chosen at once, and the next page brings others", async () => {
   const group = QEPStore.getInstance();
   group.update("group", "currentGroupID", "family");
-  group.update("group", "currentGroupMemberList", members.slice(0, 5) as GroupMemberProfile[]);
-  getGroupMemberList.mockReturnValueOnce(new Promise(() => {}));
+  group.update("group", "currentGroupMemberList", members.slice(0, 40) as GroupMemberProfile[]);
   await openPicker();
-  expect(readNames()).toEqual(["anna", "ben", "chen", "member-3", "Dora"]);
+  expect(readNames()).toHaveLength(40);
+  expect(getGroupMemberList).not.toHaveBeenCalled();
+  await press("View more");
+  expect(readNames()).toHaveLength(60);
   group.reset("group");
 });
 
@@ -203,6 +210,16 @@ test("people are invited in the order in which they were chosen, whatever was se
   const userIDList = ["member-9", "member-4", "member-3"];
   expect(fake.asked).toContainEqual(["inviteUser", { userIDList }]);
   expect(findAll(".player-container").map(({ id }) => id)).toEqual(["ben", "chen", ...userIDList]);
+});
+
+test("a search finds a member whose page isn't loaded yet", async () => {
+  await openPicker();
+  await search("member-70");
+  await settle();
+  expect(readNames()).toEqual(["member-70"]);
+  await press("member-70");
+  await press("Done");
+  expect(fake.asked).toContainEqual(["inviteUser", { userIDList: ["member-70"] }]);
 });
 
 test("whoever is in the call already can't be chosen", async () => {

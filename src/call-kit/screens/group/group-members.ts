@@ -1,5 +1,5 @@
 import { findAvatar, type GroupMemberProfile, QEPStore } from "#chat-engine";
-import { type Choosable } from "#common";
+import { type Choosable, LatestCall } from "#common";
 import { uniqBy } from "es-toolkit";
 import { computed, ref, type Ref, shallowRef } from "vue";
 
@@ -20,8 +20,9 @@ interface GroupMembers {
   /** Of the group; 0 when unknown. */
   readonly total: Readonly<Ref<number>>;
   readonly isLoading: Readonly<Ref<boolean>>;
-  readonly searchText: Ref<string>;
   loadMore(): Promise<void>;
+  /** An empty text shows everybody again. */
+  search(text: string): Promise<void>;
 }
 
 /** The members of the chat group in which the call is, page by page. */
@@ -33,7 +34,9 @@ export function useGroupMembers(): GroupMembers {
   const loaded = shallowRef(readOpenGroup().map(toInvitee));
   const total = ref(0);
   const isLoading = ref(false);
+  const isSearching = ref(false);
   const searchText = ref("");
+  const searches = new LatestCall();
   let offset = 0;
 
   const members = computed(() => {
@@ -49,11 +52,33 @@ export function useGroupMembers(): GroupMembers {
 
     isLoading.value = true;
     if (total.value === 0) void loadTotal();
-    const page = await service.getGroupMemberList(PAGE_SIZE, offset);
-    offset += page.length;
-    // Whoever joins meanwhile moves others to the next page.
-    loaded.value = uniqBy([...loaded.value, ...page.map(toInvitee)], ({ userID }) => userID);
+    const knownCount = loaded.value.length;
+    let pageSize: number;
+    do {
+      const page = await service.getGroupMemberList(PAGE_SIZE, offset);
+      pageSize = page.length;
+      offset += pageSize;
+      add(page);
+      // The first pages may hold nobody but those whom the open chat has listed.
+    } while (pageSize > 0 && loaded.value.length === knownCount && offset <= knownCount);
     isLoading.value = false;
+  }
+
+  /** Whose page isn't loaded yet is found by user ID. */
+  async function search(text: string): Promise<void> {
+    const isLatest = searches.begin();
+    const wanted = text.trim();
+    searchText.value = wanted;
+    isSearching.value = wanted !== "" && !loaded.value.some(({ userID }) => userID === wanted);
+    if (!isSearching.value) return;
+
+    add(await service.findGroupMember(wanted));
+    if (isLatest()) isSearching.value = false;
+  }
+
+  /** Whoever joins meanwhile moves others to the next page. */
+  function add(members: readonly GroupMemberProfile[]): void {
+    loaded.value = uniqBy([...loaded.value, ...members.map(toInvitee)], ({ userID }) => userID);
   }
 
   async function loadTotal(): Promise<void> {
@@ -61,8 +86,9 @@ export function useGroupMembers(): GroupMembers {
     total.value = memberCount;
   }
 
-  void loadMore();
-  return { members, total, isLoading, searchText, loadMore };
+  void (loaded.value.length > 0 ? loadTotal() : loadMore());
+  const isWaiting = computed(() => isLoading.value || isSearching.value);
+  return { members, total, isLoading: isWaiting, loadMore, search };
 }
 
 /** Whom the page has listed already, when it is the group of the open chat: a busy line would let them wait. */
