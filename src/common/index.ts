@@ -6,6 +6,7 @@ export {
   type Listener,
   type Registration,
 } from "./emitter.ts";
+export { isForInputMethod } from "./input-method.ts";
 export { isRecord, parseRecord, type JsonRecord } from "./json.ts";
 export { LatestCall } from "./latest-call.ts";
 export { isH5, isMobile, isPC } from "./layout-flags.ts";

@@ -41,8 +41,11 @@ function focusedDialog(): string | null | undefined {
   return document.activeElement?.closest('[role="dialog"]')?.textContent;
 }
 
-function press(key: string): void {
-  document.body.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
+/** It has discarded its candidates with the key. */
+const KEY_OF_INPUT_METHOD = 229;
+
+function press(key: string, keyCode = 0): void {
+  document.body.dispatchEvent(new KeyboardEvent("keydown", { key, keyCode, bubbles: true }));
 }
 
 test("a dialog answers before it closes, and lets links and labels inside it work", async () => {
@@ -75,6 +78,10 @@ test("Escape closes the topmost dialog alone, and the focus returns to where it 
   show(CommonDialog, { show: true, title: "second", "onUpdate:show": () => closed.push("second") });
   await nextTick();
   expect(focusedDialog()).toContain("second");
+
+  press("Escape", KEY_OF_INPUT_METHOD);
+  await nextTick();
+  expect(closed).toEqual([]);
 
   press("Escape");
   await nextTick();

@@ -1,3 +1,4 @@
+import { isForInputMethod } from "#common";
 import { nextTick, onScopeDispose, watch, type Ref } from "vue";
 
 export interface LayerOptions {
@@ -43,7 +44,7 @@ export function useLayer(options: LayerOptions): void {
 }
 
 function handleKey(event: KeyboardEvent): void {
-  if (event.defaultPrevented || event.isComposing) return;
+  if (event.defaultPrevented || isForInputMethod(event)) return;
 
   const layer = topmostVisibleLayer();
   if (!layer) return;

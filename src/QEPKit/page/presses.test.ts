@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 
-import { isConfirmingEnter } from "./confirming-enter.ts";
 import { addLongPressEventListener } from "./long-press.ts";
 import { openAddress } from "./open-address.ts";
 import { OutsideClickListener } from "./outside-press.ts";
@@ -60,12 +59,4 @@ test("a long press ends with the slightest movement", () => {
   vi.advanceTimersByTime(800);
   expect(onLongPress).toHaveBeenCalledTimes(1);
   vi.useRealTimers();
-});
-
-test.each([
-  ["confirms a candidate", { isComposing: true }, true],
-  ["was taken by the input method", { keyCode: 229 }, true],
-  ["is meant for the page", { keyCode: 13 }, false],
-])("an Enter that %s", (_name, init, expected) => {
-  expect(isConfirmingEnter({ isComposing: false, ...init } as KeyboardEvent)).toBe(expected);
 });
