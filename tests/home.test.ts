@@ -61,6 +61,8 @@ test("who listens hears who wrote, what a number counts and who is there", async
       - paragraph: Ben
       - text: 在吗
   `);
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "周六见" });
+  await expect(page.getByRole("status").getByText("Ben: 周六见")).toHaveCount(1);
 });
 
 test("a tab behind others tells how much is unread, and the number stays in one line", async ({

@@ -67,6 +67,7 @@ export const ownTexts = {
     zh_tw: "所選好友不會自動入群：請把群 ID 告訴他們，由他們自行加入",
   },
   "QEPGroup.已申请": { zh_cn: "已申请", en: "Applied", zh_tw: "已申請" },
+  "QEPContact.暂无内容": { zh_cn: "暂无内容", en: "Nothing here yet", zh_tw: "暫無內容" },
   "QEPContact.正在搜索": { zh_cn: "正在搜索…", en: "Searching…", zh_tw: "正在搜尋…" },
   "QEPContact.好友资料": { zh_cn: "好友资料", en: "Friend profile", zh_tw: "好友資料" },
   "QEPContact.请先添加好友并等待对方同意": {

@@ -49,7 +49,7 @@ export interface ButtonConfig {
 
 type ButtonConfigs = { readonly [Key in ButtonConfigKey]?: ButtonConfig };
 
-const GREEN = "#51C271";
+const GREEN = "#1E9648";
 const RED = "#ED4651";
 const WHITE = "#FFFFFF";
 const DIM = "#6b758a4d";
@@ -61,7 +61,7 @@ const baseButtonStyle: ButtonConfig = {
   iconSize: isPC ? 20 : 30,
   showText: true,
   textColor: "#D5E0F2",
-  textSize: "12px",
+  textSize: "0.75rem",
   textStyle: { marginTop: "5px" },
   loadingWidth: isPC ? "20px" : "30px",
   loadingHeight: isPC ? "20px" : "30px",
