@@ -90,10 +90,14 @@ test.each([
   expect(told).toEqual(expected);
 });
 
-test("sound returns to the system's choice when devices change", async () => {
+test("a chosen microphone stays until it is gone; from then on the system chooses again", async () => {
   const { choice, user, change } = plugIn(MICROPHONE, ["default", "a"]);
   await choice.list();
   await choice.choose("a");
-  await change(["default", "a"]);
+  await change(["default", "a", "b"]);
+  expect(user.deviceID).toBe("a");
+
+  await change(["default", "b"]);
+  await change(["default", "a", "b"]);
   expect(user.deviceID).toBe("default");
 });

@@ -32,6 +32,8 @@ export class DeviceChoice {
   private devices: readonly Device[] = [];
   /** Nothing until the first list. */
   private current: Device | undefined;
+  /** By the user. Nothing while the system's choice will do. */
+  private chosenID: string | undefined;
 
   constructor(
     private readonly kind: DeviceKind,
@@ -54,6 +56,7 @@ export class DeviceChoice {
     if (!deviceID) return false;
 
     await this.kind.user.switchTo(deviceID);
+    this.chosenID = deviceID === SYSTEM_CHOICE ? undefined : deviceID;
     this.current = this.devices.find(({ deviceId }) => deviceId === deviceID);
     return undefined;
   }
@@ -76,10 +79,13 @@ export class DeviceChoice {
     const change = findChange(this.devices, devices);
     if (change) this.tell(change.device.deviceId, this.kind.type, change.state);
 
-    const isRemoved = change?.state === QVMRDeviceState.QVMRDeviceStateRemove;
-    // Sound follows the system's choice, such as a new headset; a camera stays until it is gone.
+    const isThere = (id: string) => devices.some(({ deviceId }) => deviceId === id);
+    // Sound follows the system's choice, such as a new headset, until the user has chosen; a camera stays until it is gone.
     const isCamera = this.kind.type === QVMRDeviceType.QVMRDeviceTypeCamera;
-    if (!isCamera || isRemoved) await this.takeUsual(devices);
+    const isKept = isCamera
+      ? !this.current || isThere(this.current.deviceId)
+      : this.chosenID !== undefined && isThere(this.chosenID);
+    if (!isKept) await this.takeUsual(devices);
     this.devices = devices;
   }
 
@@ -88,6 +94,7 @@ export class DeviceChoice {
     if (!usual?.deviceId || isSame(usual, this.current)) return;
 
     await this.kind.user.switchTo(usual.deviceId);
+    this.chosenID = undefined;
     this.handleActive(usual);
   }
 }
