@@ -477,6 +477,22 @@ test("two who call each other talk, also when one hears of call and answer in th
   expect(describeEvents(ben)).toBe("USER_ENTER anna, ON_CALL_BEGIN");
 });
 
+test("a call to a group that is dissolved ends at once, also for whoever has placed it", async () => {
+  const world = new CallWorld(
+    () => 0,
+    () => 20,
+  );
+  world.groups.set("team", ["anna", "ben"]);
+  const [anna, ben] = ["anna", "ben"].map((userID) => startDevice(world, userID));
+  await Promise.all([anna.logIn(), ben.logIn()]);
+  act(anna, ["calls", "team", ["ben"], VOICE, {}]);
+  await vi.advanceTimersByTimeAsync(STEP_MS);
+  world.dissolve("team");
+
+  expect(describeEvents(anna)).toBe("ON_CALL_NOT_CONNECTED cancelled");
+  expect(describeEvents(ben)).toBe("ON_CALL_RECEIVED anna, ON_CALL_NOT_CONNECTED cancelled");
+});
+
 test("an answer that comes along with the invitation isn't forgotten", async () => {
   const world = new CallWorld(
     () => 0,

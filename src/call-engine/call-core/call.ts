@@ -552,7 +552,8 @@ export class Call {
 
   private handleCancel({ inviteID, inviter, inviteeList }: Signal): void {
     this.signals.remove(inviteID);
-    const isCalledOff = this.state === "ringing" && !this.signals.hasInvitations;
+    const isWaiting = ["inviting", "dialing", "ringing"].includes(this.state);
+    const isCalledOff = isWaiting && !this.signals.hasInvitations;
     if (isCalledOff || !this.isGroup) return this.finish("cancelled");
 
     // Who cancels before being in the room isn't coming.

@@ -52,6 +52,12 @@ export class CallWorld {
     return pause(this.delayMs());
   }
 
+  /** Nobody can answer in the group any more. */
+  dissolve(groupID: string): void {
+    this.groups.delete(groupID);
+    for (const chat of this.chats) chat.forgetGroup(groupID);
+  }
+
   /** To everybody whom the chat has, and to the sender's other devices. */
   deliver(sender: MemoryChat, to: string, signal: SignalWithContent): void {
     this.lines.push({ from: sender.userID, action: signal.action, content: signal.content });
@@ -103,6 +109,15 @@ export class MemoryChat extends Emitter<ChatPortEvents> implements ChatPort {
     this.connection = pause(lengthMs).then(() => {
       this.isConnected = true;
     });
+  }
+
+  forgetGroup(lostID: string): void {
+    for (const { invitees: _, ...invitation } of [...this.invitations.values()]) {
+      if (invitation.groupID !== lostID) continue;
+
+      this.invitations.delete(invitation.inviteID);
+      this.emit("signal", { ...invitation, action: "cancel", inviteeList: [] });
+    }
   }
 
   async invite({ inviteeList, groupID, content }: Invitation) {

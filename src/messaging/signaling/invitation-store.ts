@@ -24,6 +24,11 @@ export class OnlineSignalingStore {
     return this.invitations.get(inviteID);
   }
 
+  /** Those to members of groups. */
+  get groupInvitations(): OpenInvitation[] {
+    return [...this.invitations.values()].filter(({ groupID }) => groupID !== "");
+  }
+
   saveSignaling(inviteID: string, invitation: OpenInvitation): void {
     this.invitations.set(inviteID, invitation);
   }

@@ -1,5 +1,6 @@
+import { TYPES } from "../core/constants/public-types.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
-import { SignalingEvent } from "../core/events/event-names.ts";
+import { EVENT, SignalingEvent } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { safeStringify } from "../core/utils/safe-json.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
@@ -30,6 +31,7 @@ const ANSWER_UNDER_WAY_SECONDS = 1;
 export class SignalingApi {
   /** While an answer or a cancel is on its way. */
   private isProcessing = false;
+  private isConnected = true;
 
   constructor(
     private readonly core: PluginCore,
@@ -38,6 +40,9 @@ export class SignalingApi {
   ) {
     core.notificationCenter.subscribeInnerEvent(core.InnerEvent.LOGOUT, () => {
       this.isProcessing = false;
+    });
+    core.notificationCenter.subscribeOuterEvent(EVENT.NET_STATE_CHANGE, ({ data }) => {
+      this.isConnected = data.state === TYPES.NET_STATE_CONNECTED;
     });
   }
 
@@ -148,7 +153,9 @@ export class SignalingApi {
     if (isInviter) this.store.removeSignaling(inviteID);
     else this.store.updateSignaling(signal.signalingData);
 
-    const message = await this.sendNotice(signal);
+    // The notice of an invitee who has no network would come after that of the inviter.
+    const isHeard = isInviter || this.isConnected;
+    const message = isHeard ? await this.sendNotice(signal) : undefined;
     this.core.notificationCenter.emitOuterEvent(INVITATION_TIMEOUT, {
       name: INVITATION_TIMEOUT,
       data: { inviteID, inviter, groupID, data, inviteeList, isSelfTimeout: true, message },

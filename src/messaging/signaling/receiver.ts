@@ -39,6 +39,8 @@ export class SignalingReceiver {
   private isListening = false;
   private readonly heard = new RecentKeys(REMEMBERED_SIGNALS);
   private readonly offlineRecovery: SignalingOfflineRecovery;
+  /** Of the user, as they were last listed. */
+  private groupIDs: ReadonlySet<string> = new Set();
 
   constructor(
     private readonly core: PluginCore,
@@ -50,6 +52,7 @@ export class SignalingReceiver {
     const { helper, notificationCenter } = core;
     notificationCenter.subscribeOuterEvent(EVENT.MESSAGE_RECEIVED, this.handleReceived, this);
     notificationCenter.subscribeOuterEvent(EVENT.MESSAGE_MODIFIED, this.handleModified, this);
+    notificationCenter.subscribeOuterEvent(EVENT.GROUP_LIST_UPDATED, this.handleGroupList, this);
     for (const workflow of [
       WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
       WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
@@ -120,6 +123,18 @@ export class SignalingReceiver {
       const { inviteID, data } = signal;
       this.store.saveSignaling(inviteID, { ...signal, data: data ?? "", signaling });
       this.tell(INVITATION_MODIFIED, { inviteID, data });
+    }
+  }
+
+  /** Nobody can say anything more of a call in a group that is gone, or that the user has left. */
+  private handleGroupList({ data: groups }: { data: readonly { groupID: string }[] }): void {
+    const groupIDsBefore = this.groupIDs;
+    this.groupIDs = new Set(groups.map(({ groupID }) => groupID));
+    for (const { inviteID, inviter, groupID, data } of this.store.groupInvitations) {
+      if (!groupIDsBefore.has(groupID) || this.groupIDs.has(groupID)) continue;
+
+      this.store.removeSignaling(inviteID);
+      this.tell(INVITATION_CANCELLED, { inviteID, inviter, groupID, data });
     }
   }
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 
 import { TestAccount } from "../testing/test-account.ts";
-import { QSignaling, Signaling } from "../index.ts";
+import { Group, QSignaling, Signaling } from "../index.ts";
 import type { CustomContent } from "../payloads.ts";
 
 const SEND = "openim.sendmsg";
@@ -226,6 +226,27 @@ test.each([
   expect(told.map(([, inviteID]) => inviteID)).toEqual(ringing);
 });
 
+test("a call to a group ends with the group", async () => {
+  ann.client.use(Group);
+  await ann.client.logout();
+  const SelfInfo = { Role: "Owner", JoinTime: 7, MsgFlag: "ReceiveAndNotify", MsgSeq: 3 };
+  const GroupIdList = [{ GroupId: "club", Type: "Public", Name: "The club", SelfInfo }];
+  ann.server.answer("group_open_http_svc.get_joined_group_list", { TotalCount: 1, GroupIdList });
+  ann.server.answer("group_open_http_svc.destroy_group", {});
+  await ann.logIn();
+  await ann.client.getGroupList();
+  listen();
+  await ann.client.invite({ userID: "club", groupID: "club", inviteeList: ["bob"] });
+  await receive("bob", { groupID: "club" });
+  await receive("bob", { inviteID: "between two" });
+  told = [];
+  await ann.client.dismissGroup("club");
+  expect(told).toEqual([
+    ["qs_invitation_cancelled", expect.any(String), "", undefined],
+    ["qs_invitation_cancelled", "i", "call", undefined],
+  ]);
+});
+
 describe("when nobody answers in time", () => {
   beforeEach(() => {
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
@@ -255,6 +276,18 @@ describe("when nobody answers in time", () => {
     expect(sentSignals()).toMatchObject([{ ...notice, inviteID: "i", inviter: "bob" }]);
     expect(told.at(-1)).toEqual(["qs_invitation_timeout", "i", "call", ["ann"]]);
     await expect(ann.client.accept({ inviteID: "i" })).rejects.toMatchObject({ code: 8010 });
+  });
+
+  test("an invitee without a network leaves it to the inviter", async () => {
+    await receive("bob");
+    ann.server.refuseConnections(true);
+    ann.server.dropConnections();
+    await vi.advanceTimersByTimeAsync(31_100);
+    await vi.waitFor(() => expect(told).toHaveLength(2));
+    ann.server.refuseConnections(false);
+    await vi.advanceTimersByTimeAsync(5000);
+    await ann.settle();
+    expect(sentSignals()).toEqual([]);
   });
 
   test("nobody tells it who has accepted, or has invited from another device", async () => {
