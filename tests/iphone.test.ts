@@ -12,15 +12,21 @@ import {
   write,
 } from "./fixtures.ts";
 import { PhoneBrowser } from "./phone-browser.ts";
+import { serveChatPage } from "../tools/serve-chat-page.ts";
 
 const PICTURE = resolve("tests/portrait.jpg");
 const PICTURE_FIELD = "input[accept*=png]";
 
-const test = base.extend<{ phone: PhoneBrowser }>({
+const test = base.extend<{ phone: PhoneBrowser; chatPage: string }>({
   phone: async ({}, use) => {
     const phone = await PhoneBrowser.launch();
     await use(phone);
     await phone.close();
+  },
+  chatPage: async ({}, use) => {
+    const page = await serveChatPage();
+    await use(page.address);
+    await page.close();
   },
 });
 test.skip(!PhoneBrowser.isInstalled, "Only Debian's packages bring an iPhone's engine");
@@ -96,4 +102,36 @@ test("where a browser can't make calls, both sides are told so", async ({
   await phone.tap("Accept");
   await phone.see("This browser can't make calls");
   await expect(anna.page.getByRole("log")).toContainText("对方已拒绝");
+});
+
+test("whoever reads older messages on an iPhone is left in peace", async ({ chatPage, phone }) => {
+  await phone.open(`${chatPage}?messages=200&page=100`);
+  await phone.see("197. ok");
+  const moved = await phone.evaluate(async () => {
+    const log = document.querySelector("[role=log]")!;
+    const nextFrames = async () => {
+      for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+    };
+    /** How far the message in the middle moves on the screen. */
+    const measure = async (act: () => void) => {
+      const middle = log.getBoundingClientRect().top + log.clientHeight / 2;
+      const message = [...log.querySelectorAll(".message-li")].find(
+        (item) => item.getBoundingClientRect().bottom > middle,
+      )!;
+      const { top } = message.getBoundingClientRect();
+      act();
+      await nextFrames();
+      return Math.round(message.getBoundingClientRect().top - top);
+    };
+
+    const scrolled = new Set<number>();
+    while (log.scrollTop > 300) scrolled.add(await measure(() => (log.scrollTop -= 300)));
+    const { chat } = window;
+    const first = chat.history[100];
+    const grown = await measure(() => chat.change(first, { payload: { text: "1\n2\n3\n4\n5" } }));
+    const older = await measure(() => log.querySelector("button")!.click());
+    const { length } = log.querySelectorAll(".message-li");
+    return { scrolled: [...scrolled], grown, older, length };
+  });
+  expect(moved).toEqual({ scrolled: [300], grown: 0, older: 0, length: 200 });
 });

@@ -16,8 +16,11 @@ interface ScrollListener {
 export class ScrollPosition {
   private isAtEnd = true;
   private lastTop = 0;
+  /** The first message that begins in view, and where. */
+  private reading?: { readonly message: Element; readonly top: number };
   private readonly sizes = new ResizeObserver(() => {
     this.keepEnd();
+    this.keepReading();
     this.tell();
   });
 
@@ -68,6 +71,7 @@ export class ScrollPosition {
       this.isAtEnd = !this.listener.isEndMissing();
     }
     this.lastTop = scrollTop;
+    this.noteReading();
     this.tell();
   };
 
@@ -86,7 +90,34 @@ export class ScrollPosition {
   }
 
   private keepEnd(): void {
-    if (this.isAtEnd) this.list.scrollTop = this.list.scrollHeight;
+    if (!this.isAtEnd) return;
+
+    this.list.scrollTop = this.list.scrollHeight;
+    // The user may scroll up before the browser tells of this move.
+    this.lastTop = this.list.scrollTop;
+  }
+
+  /** Safari doesn't keep the view by itself when something above it grows, such as by a reaction. */
+  private noteReading(): void {
+    if (CSS.supports("overflow-anchor: auto")) return;
+
+    const isBelowTop = (edge: "top" | "bottom") => (element: Element | null) =>
+      element !== null && this.placeOf(element)[edge] >= 0;
+    const block = [...this.content.children].find(isBelowTop("bottom"));
+    const candidates = block ? [...block.children, block.nextElementSibling] : [];
+    const message = candidates.find(isBelowTop("top"));
+    this.reading = message ? { message, top: this.placeOf(message).top } : undefined;
+  }
+
+  private keepReading(): void {
+    if (this.isAtEnd || !this.reading?.message.isConnected) return;
+    this.list.scrollTop += this.placeOf(this.reading.message).top - this.reading.top;
+  }
+
+  private placeOf(element: Element): { readonly top: number; readonly bottom: number } {
+    const start = this.list.getBoundingClientRect().top;
+    const { top, bottom } = element.getBoundingClientRect();
+    return { top: top - start, bottom: bottom - start };
   }
 
   private tell(): void {
