@@ -1,4 +1,5 @@
 import {
+  ElementType,
   ErrorCode,
   GroupType,
   type CommandRequest,
@@ -7,6 +8,7 @@ import {
   type ModifiedGroupMessagePush,
   type ModifyMessageAnswer,
 } from "#messaging/protocol";
+import { isEqual } from "es-toolkit";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Conversations } from "../conversations/conversations.ts";
@@ -18,6 +20,14 @@ import { Refusal } from "../../requests/refusal.ts";
 import { isId, isOptional, isWholeNumber } from "../../requests/request-checks.ts";
 import { bodyText, isAttachedData, isMessageBody } from "./message-content.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
+
+/** Clients can't change what others hold, such as files. */
+const EDITABLE_TYPES: readonly string[] = [
+  ElementType.MSG_TEXT,
+  ElementType.MSG_CUSTOM,
+  ElementType.MSG_LOCATION,
+  ElementType.MSG_FACE,
+];
 
 const CHANGE_CHECKS = {
   MsgVersion: isWholeNumber,
@@ -117,9 +127,13 @@ export class MessageModification implements Topic {
       throw new Refusal(ErrorCode.MODIFICATION_CONFLICT);
     }
 
-    const changedBody = message.sender === userId ? request.MsgBody : undefined;
+    const storedBody = JSON.parse(message.body) as MessageElement[];
+    const { MsgBody = storedBody } = request;
+    const isOwn = message.sender === userId;
+    if (!isOwn && !isSameContent(MsgBody, storedBody)) throw new Refusal(ErrorCode.NOT_ALLOWED);
+
     const answer: ModifyMessageAnswer = {
-      MsgBody: changedBody ?? (JSON.parse(message.body) as MessageElement[]),
+      MsgBody: isOwn ? MsgBody : storedBody,
       MsgVersion: message.version + 1,
       CloudCustomData: request.CloudCustomData ?? message.cloudData,
     };
@@ -139,4 +153,16 @@ export class MessageModification implements Topic {
     };
     return { answer, news };
   }
+}
+
+/** Whoever attaches data sends the content along as the own client has read it: without fields that were missing. */
+function isSameContent(sent: readonly MessageElement[], stored: readonly MessageElement[]) {
+  const describe = ({ MsgType, MsgContent }: MessageElement) => [
+    MsgType,
+    ...(EDITABLE_TYPES.includes(MsgType) ? Object.entries(MsgContent ?? {}) : [])
+      .filter(([, value]) => value !== "")
+      .map(([field, value]) => `${field}: ${value}`)
+      .toSorted(),
+  ];
+  return isEqual(sent.map(describe), stored.map(describe));
 }

@@ -193,7 +193,9 @@ describe("changing a message", () => {
     expect(changed.answer).toMatchObject({ MsgBody, MsgVersion: 1, CloudCustomData: "" });
     expect(changed.pushes.map(({ to }) => to)).toEqual(["anna", "ben"]);
 
-    const reply = { MsgVersion: 1, MsgBody: [textElement("Forged")], CloudCustomData: "reply" };
+    const reply = { MsgVersion: 1, MsgBody, CloudCustomData: "reply" };
+    const forged = { ...reply, MsgBody: [textElement("Forged")] };
+    expect(change("ben", forged).answer.ErrorCode).toBe(ErrorCode.NOT_ALLOWED);
     expect(change("ben", reply).answer).toMatchObject({
       MsgBody,
       MsgVersion: 2,
