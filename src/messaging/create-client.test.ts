@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 
-import { create, EVENT, type ChatInstance, type ChatPlugin } from "./index.ts";
+import { create, EVENT, Group, type ChatInstance, type ChatPlugin } from "./index.ts";
 import { ScriptedServer } from "./testing/index.ts";
 import { ChatCore } from "./core/client-hub.ts";
 
@@ -93,4 +93,11 @@ test("plug-ins are installed once, and a second client reaches only its own", as
   expect(await (next as unknown as Greeter).greetLater()).toBe("second");
   expect(installed).toEqual(["first", "Group with AVChatRoom", "second"]);
   await next.destroy();
+});
+
+test("a sub-plug-in may have nothing to install", async () => {
+  const client = createClient();
+  client.use([Group, { name: "AVChatRoom" }]);
+  expect(Group.getInstalledSubPlugins()).toEqual(["AVChatRoom"]);
+  await client.destroy();
 });

@@ -62,7 +62,13 @@ const MODIFY_FIELDS = {
   GroupId: isId,
   Member_Account: isId,
   ShutUpTime: isOptional(isWholeNumber),
-  Role: isOptional(isOneOf(GroupRole.GRP_MBR_ROLE_ADMIN, GroupRole.GRP_MBR_ROLE_MEMBER)),
+  Role: isOptional(
+    isOneOf(
+      GroupRole.GRP_MBR_ROLE_ADMIN,
+      GroupRole.GRP_MBR_ROLE_MEMBER,
+      GroupRole.GRP_MBR_ROLE_CUSTOM,
+    ),
+  ),
   NameCard: isOptional(isShortText),
   AppMemberDefinedData: isOptional(isFieldList),
   MsgFlag: isOptional(isOneOf(...Object.values(RemindType))),
@@ -360,8 +366,15 @@ export class GroupMembers implements Topic {
   private changeRole(group: Group, member: GroupMember, role: GroupRole, call: Call): void {
     const { groups, news } = this.services;
     const { userId, groupId } = member;
-    const isPromotion = role === GroupRole.GRP_MBR_ROLE_ADMIN;
+    const { GRP_MBR_ROLE_ADMIN, GRP_MBR_ROLE_CUSTOM } = GroupRole;
+    // Only communities have the role that is there for the application's own use.
+    const isKnown = role !== GRP_MBR_ROLE_CUSTOM || group.type === GroupType.GRP_COMMUNITY;
+    if (!isKnown) throw new Refusal(ErrorCode.BAD_REQUEST);
+
     groups.saveMember({ ...groups.memberOf(groupId, userId)!, role });
+    const isPromotion = role === GRP_MBR_ROLE_ADMIN;
+    if (!isPromotion && member.role !== GRP_MBR_ROLE_ADMIN) return;
+
     news.tell(
       group,
       {

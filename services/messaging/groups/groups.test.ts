@@ -1,4 +1,9 @@
-import { ErrorCode, type CommandName, type CommandRequest } from "#messaging/protocol";
+import {
+  ErrorCode,
+  type CommandName,
+  type CommandRequest,
+  type GroupType,
+} from "#messaging/protocol";
 import { beforeEach, describe, expect, it } from "vitest";
 import {
   createTestMessaging,
@@ -27,7 +32,7 @@ function ask<Name extends CommandName>(userId: string, name: Name, body: Command
   return { answer, code: answer.ErrorCode, news };
 }
 
-function create(type: "Private" | "Public" | "ChatRoom", ...members: string[]): string {
+function create(type: GroupType, ...members: string[]): string {
   const { answer } = messaging.ask("anna", "group_open_http_svc.create_group", {
     Name: "Team",
     Type: type,
@@ -176,6 +181,19 @@ describe("groups", () => {
     }
     expect(say("carl", GroupId)).toBe(SENDER_MUTED);
     expect(say("dora", GroupId)).toBe(UNKNOWN_GROUP);
+  });
+
+  it("have a role for the application's own use only in communities", () => {
+    const giveRole = (GroupId: string) =>
+      ask("anna", "group_open_http_svc.modify_group_member_info", {
+        GroupId,
+        Member_Account: "ben",
+        Role: "Custom",
+      }).code;
+    const community = create("Community", "ben");
+    expect(giveRole(community)).toBe(0);
+    expect(membersOf(community)).toContain("ben Custom");
+    expect(giveRole(create("Public", "ben"))).toBe(ErrorCode.BAD_REQUEST);
   });
 
   it("take nobody in who has blocked the inviter", () => {

@@ -18,7 +18,7 @@ interface PluginObject extends PluginParts {
 /** The one plug-in that works only inside another, which must come in the same call. */
 export interface SubPlugin {
   readonly name: typeof SUB_PLUGIN_NAME;
-  install(core: PluginCore, group: GroupPlugin): void;
+  install?(core: PluginCore, group: GroupPlugin): void;
 }
 
 export type ChatPlugin = PluginObject | SubPlugin | (((core: PluginCore) => unknown) & PluginParts);

@@ -104,7 +104,7 @@ export class GroupPlugin {
   private installSubPlugin(core: PluginCore, subPlugin: SubPlugin): void {
     if (this.installedSubPlugins.includes(subPlugin.name)) return;
 
-    subPlugin.install(core, this);
+    subPlugin.install?.(core, this);
     this.installedSubPlugins.push(subPlugin.name);
   }
 }

@@ -131,6 +131,8 @@ export class ChatMessage {
   declare isPlaceMessage: number;
   declare isSystemMessage: boolean;
   declare isBroadcastMessage: boolean;
+  /** Of the sender, in live groups whose service keeps levels. */
+  declare level?: number;
   declare messageLifeTime?: number;
   declare needReadReceipt: boolean;
   /** Shared like `revokerInfo`. */

@@ -81,6 +81,8 @@ export interface GroupMessageGroupInfo {
   From_AccountNick?: string;
   From_AccountHeadurl?: string;
   MsgFrom_AccountExtraInfo?: { NameCard?: string };
+  /** Only in live groups. */
+  From_AccountLevel?: number;
   NotVisible?: Flag;
   MillionGroupFlag?: number;
   TopicId?: string;

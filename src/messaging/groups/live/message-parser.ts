@@ -112,7 +112,7 @@ export class LiveMessageParser {
     switch (item.Event) {
       case PolledEvent.MESSAGE:
       case PolledEvent.BROADCAST:
-        return this.takeNew(groupID, createGroupMessage({ ...item, Event: undefined }), isHistory);
+        return this.takeNew(groupID, createLiveMessage({ ...item, Event: undefined }), isHistory);
       case PolledEvent.TIP:
       case PolledEvent.ONLINE_TIP:
         return this.readTip(groupID, item);
@@ -147,7 +147,7 @@ export class LiveMessageParser {
     }
 
     const record = { ...tip, Event: PushEvent.GROUP_TIP } as unknown as GroupMessageRecord;
-    const message = this.takeNew(groupID, createGroupMessage(record));
+    const message = this.takeNew(groupID, createLiveMessage(record));
     if (message) this.updateOnlineCount(groupID, tip);
     return message;
   }
@@ -223,4 +223,10 @@ export class LiveMessageParser {
     this.stackedReports++;
     this.core.ssoLog.info("MessageStacked", `count:${count} groupID:${groupID}`);
   }
+}
+
+/** Only here a message tells the level that its sender has reached. */
+function createLiveMessage(record: GroupMessageRecord): ChatMessage {
+  const { From_AccountLevel: level } = record.GroupInfo;
+  return Object.assign(createGroupMessage(record), level !== undefined && { level });
 }
