@@ -15,21 +15,33 @@ it.each([
   else await expect(demanded).rejects.toThrow(DiskNearlyFull);
 });
 
-it("keeps no room for what only was announced, and ends what finds none any more", async () => {
-  const disk = { bsize: MEGABYTE, blocks: 1000, bavail: 150 };
-  const space = new FreeSpace(async () => ({ ...disk }));
-  const receive = async (megabytes: number) => {
-    await space.demand(megabytes * MEGABYTE);
-    const content = (async function* () {
-      for (let count = 0; count < megabytes; count++) yield new Uint8Array(MEGABYTE);
-    })();
-    return space.watch(content);
+it("keeps room for what arrives, and none for what was only announced", async () => {
+  const disk = { bsize: MEGABYTE, blocks: 1000, bavail: 380 };
+  const space = new FreeSpace(async () => {
+    await new Promise(setImmediate);
+    return { ...disk };
+  });
+  /** Answers whether all of it was stored. */
+  const upload = async (megabytes: number, sentMegabytes = megabytes) => {
+    const content = async function* () {
+      for (let count = 0; count < sentMegabytes; count++) yield new Uint8Array(MEGABYTE);
+      if (sentMegabytes < megabytes) await new Promise(() => {});
+    };
+    let stored = 0;
+    try {
+      await space.demand(megabytes * MEGABYTE);
+      for await (const _part of space.receive(content(), megabytes * MEGABYTE)) {
+        stored++;
+        disk.bavail--;
+      }
+      return true;
+    } catch (error) {
+      expect(error).toBeInstanceOf(DiskNearlyFull);
+      disk.bavail += stored;
+      return false;
+    }
   };
-  const [first, second] = [await receive(100), await receive(100)];
-  const store = async (parts: AsyncIterable<Uint8Array>) => {
-    for await (const _part of parts) disk.bavail--;
-  };
-  await store(first);
-  await expect(store(second)).rejects.toThrow(DiskNearlyFull);
-  expect(disk.bavail).toBe(50);
+  for (let count = 0; count < 10; count++) void upload(100, 1);
+  const outcomes = await Promise.all([90, 90, 90, 90, 90].map((megabytes) => upload(megabytes)));
+  expect(outcomes.filter((isStored) => isStored)).toHaveLength(3);
 });

@@ -13,27 +13,38 @@ export class DiskNearlyFull extends Error {}
 
 /** Keeps uploads from filling the disk, however many accounts they come from. */
 export class FreeSpace {
+  /** Of uploads that are still arriving. */
+  private expectedBytes = 0;
+
   constructor(private readonly readDisk: () => Promise<Disk>) {}
 
   /** Throws `DiskNearlyFull` without room for so many bytes more. */
   async demand(bytes: number): Promise<void> {
     const disk = await this.readDisk();
-    if (disk.bavail * disk.bsize - bytes < keptFreeBytes(disk)) throw new DiskNearlyFull();
+    const free = disk.bavail * disk.bsize - this.expectedBytes;
+    if (free - bytes < keptFreeBytes(disk)) throw new DiskNearlyFull();
   }
 
   /**
-   * Hands on what arrives as long as there is room. Nobody's room is kept for him: whoever announced much and sent
-   * nothing would keep it from all others.
+   * Hands on what arrives as long as there is room, also for the rest. Of that, no more is kept free than has come by
+   * then: whoever announces much and sends nothing keeps no room from others.
    */
-  async *watch(content: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
-    let unchecked = 0;
-    for await (const part of content) {
-      unchecked += part.length;
-      if (unchecked >= CHECK_AFTER_BYTES) {
-        await this.demand(unchecked);
-        unchecked = 0;
+  async *receive(content: AsyncIterable<Uint8Array>, size: number): AsyncGenerator<Uint8Array> {
+    let [arrived, checked, expected] = [0, 0, 0];
+    try {
+      for await (const part of content) {
+        arrived += part.length;
+        this.expectedBytes -= expected;
+        expected = Math.min(arrived, size - arrived);
+        this.expectedBytes += expected;
+        if (arrived - checked >= CHECK_AFTER_BYTES) {
+          checked = arrived;
+          await this.demand(0);
+        }
+        yield part;
       }
-      yield part;
+    } finally {
+      this.expectedBytes -= expected;
     }
   }
 }

@@ -58,7 +58,7 @@ export class FileStore {
       const path = contentPath(folder);
       await pipeline(
         content,
-        (parts: AsyncIterable<Buffer>) => this.freeSpace.watch(parts),
+        (parts: AsyncIterable<Buffer>) => this.freeSpace.receive(parts, size),
         createWriteStream(path, { mode: 0o600, highWaterMark: WRITE_AT_ONCE_BYTES }),
       );
       const details = await examine(upload, path, folder);
