@@ -16,7 +16,7 @@ const SLOW_LINE_BYTES_PER_SECOND = 20_000;
 
 interface Place {
   readonly name: string;
-  readonly device: TestDevice;
+  device: TestDevice;
   readonly line: TestLine;
 }
 
@@ -44,22 +44,35 @@ test.concurrent.for(SEEDS)(
       const line = await TestLine.open(service.port);
       places.push({ name, line, device: await TestDevice.logIn(session, line.port) });
     }
+    const [, laptop, bens] = places;
+    let pageCount = 1;
+    const numberApart = ({ client }: TestDevice) => {
+      const payload = { text: "never sent" };
+      const message = { to: "nobody", conversationType: "C2C", payload };
+      const count = Number(STEPS) * 2 * pageCount++;
+      for (let number = 0; number < count; number += 1) client.createTextMessage(message);
+    };
     // Devices of one user on which the first message is written in the same second would number theirs alike.
-    const [, laptop] = places;
-    for (let count = 0; count < Number(STEPS) * 2; count += 1) {
-      laptop.device.client.createTextMessage({
-        to: ben.userID,
-        conversationType: "C2C",
-        payload: { text: "never sent" },
-      });
+    numberApart(laptop.device);
+    const sparePages = new Map<Place, Awaited<ReturnType<typeof TestDevice.openPage>>>();
+    for (const place of [pick(places), pick(places)]) {
+      sparePages.set(place, await TestDevice.openPage(place.line.port));
     }
-    const founding = await places[2].device.client.createGroup({
+
+    const shows: string[] = [];
+    for (const name of ["Concert", "Match"]) {
+      const { data } = await bens.device.client.createGroup({ name, type: "AVChatRoom" });
+      shows.push(data.group.groupID);
+    }
+    const founding = await bens.device.client.createGroup({
       name: "Team",
       type: "Public",
       joinOption: "FreeAccess",
       memberList: [{ userID: anna.userID }, { userID: carl.userID }],
     });
     const { groupID } = founding.data.group;
+    // Without asking, its founder doesn't know how many are in it.
+    await bens.device.client.getGroupProfile({ groupID });
     const group = `GROUP${groupID}`;
     const chatsOf = ({ device }: Place): string[] => [
       ...[anna, ben, carl].flatMap(({ userID }) =>
@@ -126,7 +139,7 @@ test.concurrent.for(SEEDS)(
       ],
       [
         "renames the group",
-        1,
+        3,
         ({ device }) =>
           device.client.updateGroupProfile({ groupID, name: `Team ${(textCount += 1)}` }),
       ],
@@ -185,6 +198,32 @@ test.concurrent.for(SEEDS)(
       ],
       ["leaves the group", 1, ({ device }) => device.client.quitGroup(groupID)],
       ["joins the group", 3, ({ device }) => device.client.joinGroup({ groupID })],
+      [
+        "hands the group over",
+        1,
+        ({ device }) =>
+          device.client.changeGroupOwner({
+            groupID,
+            newOwnerID: pick([anna, ben, carl]).userID,
+          }),
+      ],
+      ["joins a live group", 4, ({ device }) => device.client.joinGroup({ groupID: pick(shows) })],
+      ["leaves a live group", 2, ({ device }) => device.client.quitGroup(pick(shows))],
+      ["talks in a live group", 3, (place) => say(place, `GROUP${pick(shows)}`)],
+      [
+        "loads the page anew",
+        2,
+        async (place) => {
+          const page = sparePages.get(place);
+          if (!page) return;
+
+          sparePages.delete(place);
+          const { session } = place.device;
+          void place.device.logOut();
+          place.device = await TestDevice.logIn(session, place.line.port, page);
+          numberApart(place.device);
+        },
+      ],
       ["loses the line", 2, ({ line }) => line.cut()],
       ["has a slow line", 1, ({ line }) => void (line.bytesPerSecond = SLOW_LINE_BYTES_PER_SECOND)],
       [
@@ -229,6 +268,12 @@ test.concurrent.for(SEEDS)(
           () => listOf(device),
           () => listOf(fresh),
         );
+        await compare(
+          expect,
+          `${name}: groups`,
+          () => groupsOf(device),
+          () => groupsOf(fresh),
+        );
       }
       for (const chat of chatsOf(own[0]).filter((id) => fresh.listed(id))) {
         await fresh.open(chat);
@@ -250,6 +295,21 @@ test.concurrent.for(SEEDS)(
       }
       await fresh.logOut();
     }
+    const [show] = shows;
+    for (const { device } of places) await device.client.joinGroup({ groupID: show });
+    // Their owner may also write into those that he doesn't look into.
+    for (const { name, device } of places.filter((place) => place !== bens)) {
+      const listed = () => liveGroupsOf(device);
+      await compare(expect, `${name}: live groups`, listed, () => [`GROUP${show}`]);
+    }
+    for (const speaker of places) {
+      await say(speaker, `GROUP${show}`);
+      for (const { name, device } of places) {
+        const heard = () => [device.listed(`GROUP${show}`)?.getLastMessageText().split(":").at(-1)];
+        const said = () => [`${speaker.name} ${textCount}`];
+        await compare(expect, `${name}: live group`, heard, said);
+      }
+    }
     for (const { device, line } of places) {
       await device.logOut();
       line.close();
@@ -260,8 +320,8 @@ test.concurrent.for(SEEDS)(
 async function compare(
   expect: ExpectStatic,
   what: string,
-  shown: () => string[],
-  told: () => string[],
+  shown: () => unknown[],
+  told: () => unknown[],
 ): Promise<void> {
   await vi.waitFor(() => expect(shown()).toEqual(told()), SETTLING_MS).catch(() => {});
   expect.soft(shown(), what).toEqual(told());
@@ -274,6 +334,7 @@ function last<Item>(items: readonly Item[], count: number): Item[] {
 /** One without messages may be gone at the next log-in. */
 function listOf({ engine }: TestDevice): string[] {
   return engine.QEPStore.getData("conversation", "conversationList")
+    .filter(({ groupProfile }) => groupProfile?.type !== "AVChatRoom")
     .filter(({ operationType, lastMessage }) => operationType === 0 && lastMessage.type)
     .map((model) =>
       [
@@ -286,6 +347,22 @@ function listOf({ engine }: TestDevice): string[] {
       ].join(" "),
     )
     .toSorted();
+}
+
+/** Their conversations are there for as long as somebody looks into them. */
+function liveGroupsOf({ engine }: TestDevice): string[] {
+  return engine.QEPStore.getData("conversation", "conversationList")
+    .filter(({ groupProfile }) => groupProfile?.type === "AVChatRoom")
+    .map(({ conversationID }) => conversationID);
+}
+
+/** Whoever looks into a live group has it on his list. */
+function groupsOf({ engine }: TestDevice): string[] {
+  return engine.QEPStore.getData("group", "groupList")
+    .filter(({ type }) => type !== "AVChatRoom")
+    .map(({ name, ownerID, selfInfo, memberCount }) =>
+      [name, ownerID, selfInfo.role, memberCount].join(" "),
+    );
 }
 
 /** A message that failed is only where it was written. */

@@ -10,6 +10,7 @@ interface OpenCall {
   readonly inviter: string;
 }
 
+const APPLICATION_ID = 1600000001;
 const LONGEST_LOADING_MS = 10_000;
 
 /** All devices find the same storage here. What one of them has not sent yet stays its own: none is ever gone. */
@@ -20,13 +21,21 @@ Object.defineProperty(globalThis, "navigator", { value: { userAgent: "", locks }
 export class TestDevice {
   private static lastEngine: Promise<unknown> = Promise.resolve();
 
-  static async logIn(session: Session, port: number): Promise<TestDevice> {
-    const made = this.lastEngine.then(makeEngine);
+  /** A page on which nobody has logged in yet. */
+  static openPage(port: number): Promise<Engine> {
+    const made = this.lastEngine.then(() => makeEngine(port));
     this.lastEngine = made;
-    const engine = await made;
+    return made;
+  }
+
+  static async logIn(
+    session: Session,
+    port: number,
+    page: Engine | Promise<Engine> = this.openPage(port),
+  ): Promise<TestDevice> {
+    const engine = await page;
     const { userID, userSig } = session;
-    const proxyServer = `ws://ws.localhost:${port}`;
-    await engine.login({ SDKAppID: 1600000001, userID, userSig, proxyServer });
+    await engine.login({ SDKAppID: APPLICATION_ID, chat: engine.chat, userID, userSig });
     engine.setLogLevel(4);
     return new TestDevice(engine, session);
   }
@@ -128,11 +137,16 @@ export class TestDevice {
 }
 
 /** Each device gets modules of its own, so that none can be made beside another one. */
-async function makeEngine(): Promise<Engine> {
+async function makeEngine(port: number): Promise<Engine> {
   vi.resetModules();
   // oxlint-disable-next-line no-restricted-imports -- Here the service meets what people use.
   const { QEPChatEngine } = await import("#chat-engine");
-  return QEPChatEngine.getInstance();
+  const engine = QEPChatEngine.getInstance();
+  const proxyServer = `ws://ws.localhost:${port}`;
+  engine.createChat({ SDKAppID: APPLICATION_ID, proxyServer, userID: "", userSig: "" });
+  // The late code of live groups has to come while the modules are still this device's.
+  await engine.chat!.callExperimentalAPI("stopMessageLongPolling", { groupID: "none" });
+  return engine;
 }
 
 function describeCall(caller: string): string {

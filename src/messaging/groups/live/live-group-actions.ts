@@ -1,4 +1,5 @@
 import { answerWithLog } from "../../core/api/logged-answer.ts";
+import { TYPES } from "../../core/constants/public-types.ts";
 import { ChatError } from "../../core/errors/chat-error.ts";
 import { toChatError } from "../../core/errors/operation-failure.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
@@ -233,12 +234,8 @@ export class LiveGroupActions {
     return groups.getLocalGroup(groupID)?.type === GroupType.GRP_AVCHATROOM;
   }
 
-  private async follow({
-    group,
-    longPollingKey,
-    startSequence,
-    historyMessageList: history,
-  }: LiveJoinResult) {
+  private async follow(joined: LiveJoinResult) {
+    const { group, longPollingKey, startSequence, historyMessageList: history } = joined;
     const { groupID } = group;
     try {
       await this.liveGroups.prepareJoining();
@@ -256,13 +253,27 @@ export class LiveGroupActions {
     this.liveGroups.add(group);
     this.plugin.groupDataHandler.emitGroupListUpdate();
     const ignore = (error: unknown) => this.core.ssoLog.debug("joinGroup", String(error));
-    this.core.apiMap.getConversationProfile(`GROUP${groupID}`).catch(ignore);
+    this.showConversation(joined).catch(ignore);
     this.getGroupOnlineMemberCount(groupID).catch(ignore);
     if (history.length > 0) this.liveGroups.handleMessages(groupID, history, true);
     if (longPollingKey) {
       this.liveGroups.startMessageLongPolling({ group, longPollingKey, startSequence });
     }
     return { status: JoinStatus.JOIN_STATUS_SUCCESS, group };
+  }
+
+  /** It comes a moment later: by then something may have been said, or the user may have left. */
+  private async showConversation({ group, startSequence }: LiveJoinResult): Promise<void> {
+    const conversationID = `${TYPES.CONV_GROUP}${group.groupID}`;
+    await this.core.apiMap.getConversationProfile(conversationID);
+    const { conversationStore } = this.core.appStore;
+    if (!this.liveGroups.has(group.groupID)) {
+      conversationStore.deleteConversation(conversationID);
+      return;
+    }
+    const held = this.core.message.messageDataHandler.getLocalMessageList(conversationID);
+    const polled = held.filter(({ sequence }) => sequence >= startSequence);
+    conversationStore.showMissedMessages(conversationID, polled);
   }
 
   private forgetWhenLive<Answer extends ChatResponse<{ groupID: string; type: string }>>(
