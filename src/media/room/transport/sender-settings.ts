@@ -22,30 +22,35 @@ type SenderParameters = RTCRtpSendParameters & {
   degradationPreference?: RTCDegradationPreference;
 };
 
-export async function setSenderMaxBitrate(sender: RTCRtpSender, limit: BitrateLimit) {
-  const { parameters, encoding } = readParameters(sender);
-  const maxBitrate = limit === "unlimited" ? undefined : limit * BITS_IN_KILOBIT;
-  if (encoding.maxBitrate === maxBitrate) return;
+/** By sender: its last change. */
+const changes = new WeakMap<RTCRtpSender, Promise<void>>();
 
-  if (maxBitrate === undefined) delete encoding.maxBitrate;
-  else encoding.maxBitrate = maxBitrate;
-  await sender.setParameters(parameters);
+export function setSenderMaxBitrate(sender: RTCRtpSender, limit: BitrateLimit): Promise<void> {
+  return change(sender, ({ encodings: [encoding] }) => {
+    const maxBitrate = limit === "unlimited" ? undefined : limit * BITS_IN_KILOBIT;
+    if (encoding.maxBitrate === maxBitrate) return false;
+
+    if (maxBitrate === undefined) delete encoding.maxBitrate;
+    else encoding.maxBitrate = maxBitrate;
+    return true;
+  });
 }
 
-export async function setScaleResolutionDownBy(
+export function setScaleResolutionDownBy(
   sender: RTCRtpSender,
   scale: number,
   streamType: string,
   log: ScopedLogger,
 ): Promise<void> {
-  const { parameters, encoding } = readParameters(sender);
-  const previous = encoding.scaleResolutionDownBy;
-  if ((previous ?? 1) === scale) return;
+  return change(sender, ({ encodings: [encoding] }) => {
+    const previous = encoding.scaleResolutionDownBy;
+    if ((previous ?? 1) === scale) return false;
 
-  const past = previous === undefined ? "" : ` prevScale: ${previous}`;
-  log.warn(`setScaleResolutionDownBy ${streamType} ${scale}${past}`);
-  encoding.scaleResolutionDownBy = scale;
-  await sender.setParameters(parameters);
+    const past = previous === undefined ? "" : ` prevScale: ${previous}`;
+    log.warn(`setScaleResolutionDownBy ${streamType} ${scale}${past}`);
+    encoding.scaleResolutionDownBy = scale;
+    return true;
+  });
 }
 
 /** What is given up first on a slow line. A browser that refuses decides for itself. */
@@ -57,31 +62,41 @@ export async function setDegradationPreference(
 ): Promise<void> {
   if (!CAN_PREFER_DEGRADATION) return;
 
-  const parameters: SenderParameters = sender.getParameters();
   const preference = DEGRADATION_PREFERENCES.get(contentHint) ?? "balanced";
-  if (parameters.degradationPreference === preference) return;
-
-  const change = `setDegradationPreference ${streamType} ${preference}`;
-  log.info(change);
-  parameters.degradationPreference = preference;
+  const name = `setDegradationPreference ${streamType} ${preference}`;
   try {
-    await sender.setParameters(parameters);
+    await change(sender, (parameters) => {
+      if (parameters.degradationPreference === preference) return false;
+
+      log.info(name);
+      parameters.degradationPreference = preference;
+      return true;
+    });
   } catch (error) {
-    log.warn(`${change} failed:`, error);
+    log.warn(`${name} failed:`, error);
   }
 }
 
-export async function setPriority(sender: RTCRtpSender, priority: RTCPriorityType): Promise<void> {
-  const parameters = sender.getParameters();
-  const [encoding] = parameters.encodings;
-  if (!encoding) return;
-
-  Object.assign(encoding, { priority, networkPriority: priority });
-  await sender.setParameters(parameters);
+export function setPriority(sender: RTCRtpSender, priority: RTCPriorityType): Promise<void> {
+  return change(sender, ({ encodings: [encoding] }) => {
+    Object.assign(encoding, { priority, networkPriority: priority });
+    return true;
+  });
 }
 
-function readParameters(sender: RTCRtpSender) {
-  const parameters = sender.getParameters();
-  if (!parameters.encodings?.length) parameters.encodings = [{}];
-  return { parameters, encoding: parameters.encodings[0] };
+/** One after the other: a browser refuses parameters that were read before another change was done. */
+function change(
+  sender: RTCRtpSender,
+  edit: (parameters: SenderParameters) => boolean,
+): Promise<void> {
+  const previous = changes.get(sender) ?? Promise.resolve();
+  const next = previous
+    .catch(() => {})
+    .then(async () => {
+      const parameters: SenderParameters = sender.getParameters();
+      if (!parameters.encodings?.length) parameters.encodings = [{}];
+      if (edit(parameters)) await sender.setParameters(parameters);
+    });
+  changes.set(sender, next);
+  return next;
 }
