@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import type { LocalVideoOptions } from "../src/media/client/call-options.ts";
 import type { CallPage } from "./call-page/call-page.ts";
 import { expect, type Person } from "./fixtures.ts";
-import { test } from "./room-callers.ts";
+import { expectPictures, test } from "./room-callers.ts";
 import type { Place } from "./senses.ts";
 
 declare const callPage: CallPage;
@@ -233,6 +233,31 @@ for (const smallMode of ["canvas", "api"] as const) {
     }
   });
 }
+
+test("a screen can be shown in the camera's place, which gives it back afterwards", async ({
+  anna,
+  ben,
+}) => {
+  for (const { page } of [anna, ben]) await page.evaluate(() => callPage.enter("lectern"));
+  for (const [camera, seen] of [
+    ["no camera", undefined],
+    ["a camera", SCENE],
+  ] as const) {
+    if (seen) await film(anna);
+    await expect.poll(() => see(ben, anna), camera).toEqual(seen);
+    await anna.page.evaluate(async () => {
+      const videoTrack = callPage.paint(["yellow"]);
+      await callPage.client.startScreenShare({ streamType: "main", option: { videoTrack } });
+    });
+    await expect
+      .poll(() => see(ben, anna), { timeout: 20_000 })
+      .toEqual(["yellow yellow", "yellow yellow"]);
+    await anna.page.evaluate(() => callPage.client.stopScreenShare());
+    await expect.poll(() => see(ben, anna), camera).toEqual(seen);
+  }
+  await anna.page.evaluate(() => callPage.client.room.singlePC?.startReconnection());
+  await expectPictures(ben, anna);
+});
 
 test("all views of oneself are mirrored alike", async ({ anna }) => {
   const mirrored = await anna.page.evaluate(async () => {

@@ -45,6 +45,20 @@ export class LocalPublishing {
     room.getLogger().info(`unpublish() => ${describe(track)}`);
     await uplink.unpublish(nameTrack(track)).catch(() => undefined);
     if (room.localTracks.size === 0) this.closeUplink();
+    else if (track.mediaType === MediaType.BIG_VIDEO) await this.showCameraAgain();
+  }
+
+  /** A screen may have been shown in the camera's place. */
+  private async showCameraAgain(): Promise<void> {
+    const { room } = this;
+    const { localMainVideoTrack } = room;
+    if (!localMainVideoTrack?.isPublished) return;
+
+    try {
+      await room.uplinkConnection?.publish({ localVideoTrack: localMainVideoTrack });
+    } catch (error) {
+      room.getLogger().warn("the camera isn't shown again:", error);
+    }
   }
 
   closeUplink(reason: string = CONNECTION_CLOSED_REASON.LOCAL_UNPUBLISH): void {
@@ -138,7 +152,7 @@ export class LocalPublishing {
       await singlePC?.waitForPeerConnectionConnected();
       await uplink.publish({
         ...nameTrack(track),
-        isAuxiliary: track.streamType === RemoteStreamType.Aux || track.isScreen,
+        isAuxiliary: track.isAudio ? track.isScreen : track.streamType === RemoteStreamType.Aux,
       });
     } catch (error) {
       const isConnectionLost =
