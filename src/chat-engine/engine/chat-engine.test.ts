@@ -65,6 +65,12 @@ describe("with a client that is ready", () => {
   });
 });
 
+test("what somebody opens while the log-in is under way stays open", async () => {
+  store.update("custom", "currentContactSearchingStatus", true);
+  await logIn();
+  expect(store.getData("custom", "currentContactSearchingStatus")).toBe(true);
+});
+
 describe("what the screens show", () => {
   const heard = vi.fn();
 

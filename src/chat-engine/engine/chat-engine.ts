@@ -105,9 +105,8 @@ export class QEPChatEngine implements EngineModules {
   /** Starts the services for a user. With a client that is ready it ends at once. */
   async login(options: EngineLoginOptions): Promise<LoginAnswer | object> {
     const { SDKAppID, userID } = options;
-    // Nothing of somebody else may stay on the screen. The same user's view goes on.
-    const isSameUser = this.userID === userID;
-    if (this.userID && !isSameUser) this.forgetUser();
+    // Nothing of somebody else may stay on the screen. What the same user has opened, also since the page came, does.
+    if (this.userID && this.userID !== userID) this.forgetUser();
 
     this.createChat(options);
     this.userID = userID;
@@ -118,7 +117,6 @@ export class QEPChatEngine implements EngineModules {
 
     this.eventCenter.bindIMEvents();
     this.eventCenter.removeEvents();
-    if (!isSameUser) this.resetStore();
     forgetTextsOfOthers(userID);
     this.initService();
 
