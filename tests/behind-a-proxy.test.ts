@@ -50,13 +50,18 @@ test("people chat, send files and call each other through a TLS proxy", async ({
   ];
   await openChats(service, anna, ben);
   await write(anna, "Ahoy");
-  const chooser = anna.page.waitForEvent("filechooser");
-  await anna.page.getByRole("button", { name: "文件", exact: true }).click();
-  const content = { mimeType: "application/octet-stream", buffer: Buffer.alloc(3_000_000) };
-  await (await chooser).setFiles({ name: "海图.bin", ...content });
-  for (const text of ["Ahoy", "海图.bin"]) {
-    await expect(ben.page.getByRole("log").getByText(text)).toBeVisible();
+  const photo = await (await fetch(`${service.address}/avatars/group.png`)).arrayBuffer();
+  for (const [button, name, content] of [
+    ["图片", "me.png", Buffer.from(photo)],
+    ["文件", "海图.bin", Buffer.alloc(3_000_000)],
+  ] as const) {
+    const chooser = anna.page.waitForEvent("filechooser");
+    await anna.page.getByRole("button", { name: button, exact: true }).click();
+    await (await chooser).setFiles({ name, mimeType: "image/png", buffer: content });
   }
+  const messages = ben.page.getByRole("log");
+  for (const text of ["Ahoy", "海图.bin"]) await expect(messages.getByText(text)).toBeVisible();
+  await expect(messages.getByAltText("[图片]")).not.toHaveJSProperty("naturalWidth", 0);
 
   await talk(anna, ben, "语音通话");
   await expectToHear(anna, ben);

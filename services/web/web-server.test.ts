@@ -54,6 +54,18 @@ it("cuts off whoever sends hundreds of requests without waiting for an answer", 
   expect(count).toBe(1);
 });
 
+it("cuts off whoever sends nothing more of a request for too long, and waits for a slow answer", async () => {
+  const client = await open(async (request) => {
+    const body = await request.readBody(100);
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    return { body };
+  }, 100);
+  const start = requestFor("/", "Content-Length: 5\r\n");
+  client.write(`${start}Hello${start}Hel`);
+  // The second request is never complete.
+  expect((await text(client)).match(/Hel+o?/g)).toEqual(["Hello"]);
+});
+
 it("cuts off whoever takes nothing of a download for too long", async () => {
   const folder = await mkdtemp(join(tmpdir(), "zorvik-"));
   const file = join(folder, "file");

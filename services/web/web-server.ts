@@ -19,7 +19,7 @@ const STRICTEST_POLICY = "default-src 'none'; frame-ancestors 'none'";
 /** What is read and not taken waits in memory, for everybody who downloads something. */
 const READ_AT_ONCE_BYTES = 64 * 1024;
 
-/** Whoever takes nothing of an answer for so long is cut off. */
+/** Whoever sends nothing of a request for so long, or takes nothing of an answer, is cut off. */
 const MAX_PAUSE_MS = 60_000;
 
 /** Serves the first route that has an answer. Other websites get none, whatever they ask for. */
@@ -40,8 +40,13 @@ export function createWebServer(
   };
   const order = new AnswerOrder();
   const server = createServer(
+    // A large file may need many minutes on a phone's line.
+    { requestTimeout: 0 },
     unattended(async (message: IncomingMessage, response: ServerResponse) => {
       await order.waitForTurn(message, response);
+      message.setTimeout(maxPauseMs).once("end", () => {
+        if (!response.headersSent) message.setTimeout(0);
+      });
       const reply = await replyTo(message);
       response.setTimeout(maxPauseMs);
       send(message, response, reply);
