@@ -1,7 +1,9 @@
 import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
 
-/** Only Linux lets a program that runs be told how large its files may be. */
-export const canFillDisk = process.platform === "linux";
+/** Only Linux has it: it tells a program that runs how large its files may be. */
+const LIMITER = "/usr/bin/prlimit";
+export const canFillDisk = existsSync(LIMITER);
 
 /** Meanwhile the system refuses all that this process writes to files, as on a full disk. */
 export async function withFullDisk<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -14,5 +16,5 @@ export async function withFullDisk<Result>(work: () => Promise<Result>): Promise
 }
 
 function limitFiles(size: string): void {
-  execFileSync("prlimit", [`--pid=${process.pid}`, `--fsize=${size}:`]);
+  execFileSync(LIMITER, [`--pid=${process.pid}`, `--fsize=${size}:`]);
 }
