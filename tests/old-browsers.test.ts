@@ -26,3 +26,45 @@ test("browsers of iOS 16 show friends with a photo, and texts with an address", 
   await expect(ida.page.getByRole("log").getByText(text)).toBeVisible();
   await ida.page.context().close();
 });
+
+test("Safari sends a profile photo as JPEG, since it writes no WebP", async ({
+  browser,
+  service,
+}) => {
+  const ida = await openPerson(browser, service, "Ida", {
+    initScript: () => {
+      const { toBlob } = HTMLCanvasElement.prototype;
+      HTMLCanvasElement.prototype.toBlob = function (callback, type) {
+        toBlob.call(this, callback, type === "image/webp" ? "image/png" : type);
+      };
+    },
+  });
+  await ida.page.getByRole("button", { name: "设置" }).click();
+  await ida.page.getByRole("button", { name: "编辑资料" }).click();
+  await ida.page.locator("input[type=file]").setInputFiles("tests/portrait.jpg");
+  const photo = ida.page.getByRole("dialog").locator("img[src$='.jpg']");
+  await expect(photo).not.toHaveJSProperty("naturalWidth", 0);
+  await ida.page.context().close();
+});
+
+test("a language can be chosen where pressed buttons take no focus, as in Safari 16", async ({
+  page,
+}) => {
+  await page.addInitScript(() => {
+    addEventListener("mousedown", (event) => {
+      if (event.defaultPrevented || !(event.target as Element).closest("button")) return;
+      event.preventDefault();
+      (document.activeElement as HTMLElement).blur();
+    });
+  });
+  await page.goto("/");
+  await page.getByRole("button", { name: "简体中文" }).click();
+  await page.getByRole("menuitemradio", { name: "English" }).click();
+  await expect(page.getByRole("button", { name: "Log in" })).toBeVisible();
+});
+
+test("too old a browser names those that will do", async ({ page }) => {
+  await page.addInitScript(() => Reflect.deleteProperty(Array.prototype, "toSorted"));
+  await page.goto("/");
+  await expect(page.getByText("Please update your browser")).toBeVisible();
+});

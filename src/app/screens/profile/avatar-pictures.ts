@@ -1,5 +1,6 @@
 /** Twice the largest size that any screen shows, for fine displays. */
 const AVATAR_SIZE_PX = 480;
+const WEBP = "image/webp";
 
 /**
  * Cuts the middle out of a photo and makes it small: everybody who sees the user's name loads it. It also
@@ -18,11 +19,21 @@ export async function toAvatar(photo: File): Promise<File> {
   const side = Math.min(width, height);
   const size = Math.min(side, AVATAR_SIZE_PX);
   const canvas = Object.assign(document.createElement("canvas"), { width: size, height: size });
-  canvas
-    .getContext("2d")
-    ?.drawImage(picture, (width - side) / 2, (height - side) / 2, side, side, 0, 0, size, size);
+  const context = canvas.getContext("2d")!;
+  context.drawImage(picture, (width - side) / 2, (height - side) / 2, side, side, 0, 0, size, size);
   picture.close();
 
-  const avatar = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, "image/webp"));
+  let avatar = await encode(canvas, WEBP);
+  if (avatar?.type !== WEBP) {
+    // Safari writes no WebP. JPEG is as small, but makes black of what is transparent.
+    context.globalCompositeOperation = "destination-over";
+    context.fillStyle = "white";
+    context.fillRect(0, 0, size, size);
+    avatar = await encode(canvas, "image/jpeg");
+  }
   return avatar ? new File([avatar], "avatar") : photo;
+}
+
+function encode(canvas: HTMLCanvasElement, type: string): Promise<Blob | null> {
+  return new Promise((resolve) => canvas.toBlob(resolve, type));
 }

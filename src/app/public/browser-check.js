@@ -1,0 +1,13 @@
+/** Runs before the app, in browsers of any age. In too old a one lists would stay empty, and nobody would know why. */
+if (!("toSorted" in Array.prototype) || !isLookingBehind()) {
+  location.replace("pages/old-browser.html");
+}
+
+/** Safari was the last to learn this, with version 16.4. */
+function isLookingBehind() {
+  try {
+    return new RegExp("(?<=a)b").test("ab");
+  } catch (error) {
+    return false;
+  }
+}
