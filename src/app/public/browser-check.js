@@ -1,4 +1,4 @@
-/** Runs before the app, in browsers of any age. In too old a one lists would stay empty, and nobody would know why. */
+/** Runs before the app, also in old browsers. In too old a one lists would stay empty, and nobody would know why. */
 if (!("toSorted" in Array.prototype) || !isLookingBehind()) {
   location.replace("pages/old-browser.html");
 }
@@ -7,7 +7,7 @@ if (!("toSorted" in Array.prototype) || !isLookingBehind()) {
 function isLookingBehind() {
   try {
     return new RegExp("(?<=a)b").test("ab");
-  } catch (error) {
+  } catch {
     return false;
   }
 }
