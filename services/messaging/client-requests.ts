@@ -3,6 +3,7 @@ import { ErrorCode, type AnswerStatus, type LogInAnswer } from "#messaging/proto
 import type { SignatureCheck } from "../accounts/user-signature.ts";
 import { LostTransaction, type Database } from "../database/database.ts";
 import { StorageAllowance } from "../storage-allowance.ts";
+import { Unfinished, type CommandTable } from "./commands.ts";
 import {
   CLOSE_POLICY_VIOLATED,
   type ClientConnection,
@@ -130,8 +131,27 @@ export class ClientRequests implements RequestHandler {
     instance: Instance,
     attempt = 1,
   ): void {
-    const { command, sequence, body } = request;
-    const { answer, pushes, hasOnlyRead } = this.messaging.commands.run(command, body, instance);
+    const { command, body } = request;
+    const outcome = this.messaging.commands.begin(command, body, instance);
+    this.answerOutcome(connection, request, instance, attempt, outcome);
+  }
+
+  private answerOutcome(
+    connection: ClientConnection,
+    request: ClientRequest,
+    instance: Instance,
+    attempt: number,
+    outcome: ReturnType<CommandTable["begin"]>,
+  ): void {
+    if (outcome instanceof Unfinished) {
+      connection.takeAnotherTurn(() =>
+        this.answerOutcome(connection, request, instance, attempt, outcome.goOn()),
+      );
+      return;
+    }
+
+    const { command, sequence } = request;
+    const { answer, pushes, hasOnlyRead } = outcome;
     if (UNANSWERED_COMMANDS.has(command)) return;
 
     // Only what may be done again is kept until then: many requests wait for the disk together.

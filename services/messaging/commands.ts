@@ -49,6 +49,11 @@ export interface Outcome {
   readonly hasOnlyRead: boolean;
 }
 
+/** In place of an answer that takes long: the others have their turn before it goes on. */
+export class Unfinished<Answer> {
+  constructor(readonly goOn: () => Answer | Unfinished<Answer>) {}
+}
+
 interface CommandOptions {
   /** `From_Account` names the sender of a message, not who acts: the handler checks it itself. */
   readonly accountsNameMessage?: boolean;
@@ -73,7 +78,10 @@ export function command<
 >(
   name: Name,
   checks: { readonly [F in Field]: Check<CommandRequest<Name>[F]> },
-  handle: (request: Pick<CommandRequest<Name>, Field>, call: Call) => CommandAnswer<Name>,
+  handle: (
+    request: Pick<CommandRequest<Name>, Field>,
+    call: Call,
+  ) => CommandAnswer<Name> | Unfinished<CommandAnswer<Name>>,
   { accountsNameMessage = false, changesAtOnce = false }: CommandOptions = {},
 ): Command {
   const fields = Object.entries(checks) as [string, Check<unknown>][];
@@ -137,23 +145,38 @@ export class CommandTable {
     }
   }
 
+  /** Does all of a command, however long others wait. */
   run(name: string, body: unknown, caller: Caller): Outcome {
+    let outcome = this.begin(name, body, caller);
+    while (outcome instanceof Unfinished) outcome = outcome.goOn();
+    return outcome;
+  }
+
+  /** Does as much of a command as fits into a turn. */
+  begin(name: string, body: unknown, caller: Caller): Outcome | Unfinished<Outcome> {
     const found = this.find(name);
     if (!found) return answerWithoutHandler(name);
     if (!isRecord(body)) return refused(new Refusal(ErrorCode.BAD_REQUEST));
 
     const call = new Call(caller);
-    const work = () => found.answer(body, call);
+    return this.do(found, () => found.answer(body, call), call);
+  }
+
+  private do(command: Command, work: () => object, call: Call): Outcome | Unfinished<Outcome> {
     try {
-      if (found.changesAtOnce) return succeeded(this.database.changeAtOnce(work), call, false);
+      if (command.changesAtOnce) return succeeded(this.database.changeAtOnce(work), call, false);
 
       const { writtenRows } = this.database;
       const answer = this.database.change(work);
+      if (answer instanceof Unfinished) {
+        const goOn = answer.goOn as () => object;
+        return new Unfinished(() => this.do(command, goOn, call));
+      }
       return succeeded(answer, call, this.database.writtenRows === writtenRows);
     } catch (error) {
       if (error instanceof Refusal) return refused(error);
 
-      console.error(`${found.name} failed:`, error);
+      console.error(`${command.name} failed:`, error);
       return refused(new Refusal(ErrorCode.SERVICE_FAULT));
     }
   }

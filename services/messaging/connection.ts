@@ -14,7 +14,7 @@ import {
 import type { Connection, Instance } from "./log-ins.ts";
 import type { SlowReaders } from "./slow-readers.ts";
 import type { Turns } from "../requests/turns.ts";
-import { setTimeout, unattended } from "../unattended.ts";
+import { setImmediate, setTimeout, unattended } from "../unattended.ts";
 
 /** While more than this waits for a client, nothing more is read from it. */
 const MAX_UNREAD_BYTES = 256 * 1024;
@@ -144,6 +144,12 @@ export class ClientConnection implements Connection {
   /** Writes a large frame out as part of the turn in which it was asked for, not when it leaves. */
   prepare(frame: OutgoingFrame): void {
     if (this.client.isBinary && frame.isLarge) frame.asBinary();
+  }
+
+  /** Goes on with what takes longer than one turn, when it is this user's turn again. */
+  takeAnotherTurn(work: () => void): void {
+    // The time of this turn is counted at its end.
+    setImmediate(() => this.services.turns.take(this.who, 0, () => this.isOpen && work()));
   }
 
   close(): void {

@@ -62,10 +62,10 @@ export const CONVERSATION_COLUMNS = `c.user_id AS userId, c.kind, c.target, c.ch
   c.read_position AS readPosition, c.told_read_position AS toldReadPosition, c.cleared_position AS clearedPosition, c.removed_position AS removedPosition,
   c.is_pinned AS isPinned, c.remind_type AS remindType`;
 
-/** Of all conversations that somebody asks for together: counting takes longer the more there are. */
-const MAX_COUNTED_MESSAGES = 2000;
-/** So many are counted in each conversation in any case. Lists show no higher numbers. */
-const MIN_COUNTED_MESSAGES = 100;
+/** Of all conversations that somebody asks for together, since looking takes longer the more there are. */
+const MAX_LOOKED_AT = 2000;
+/** So many are looked at in each conversation in any case. Lists show no higher numbers. */
+const MIN_LOOKED_AT = 100;
 
 /** Owns what each user has of each chat: read, cleared, pinned, muted. */
 export class Conversations {
@@ -76,7 +76,7 @@ export class Conversations {
   private readonly readAll: Statement<Conversation>;
   private readonly update: Statement;
   private readonly remove: Statement;
-  private readonly countUnread: Statement<{ count: number }>;
+  private readonly countUnread: Statement<{ lookedAt: number; count: number }>;
 
   constructor(
     private readonly database: Database,
@@ -102,9 +102,9 @@ export class Conversations {
       "DELETE FROM conversations WHERE user_id = ? AND kind = ? AND target = ?",
     );
     this.countUnread = database.prepare(
-      `SELECT count(*) AS count FROM (
-         SELECT 1 FROM messages m WHERE m.chat = ?1 AND m.position > ?2 AND m.sender <> ?3 AND m.counts_as_unread
-           AND m.revoked_position IS NULL AND ${isVisibleTo("?3")} LIMIT ?4)`,
+      `SELECT count(*) AS lookedAt, count(*) FILTER (WHERE is_unread) AS count FROM (
+         SELECT m.sender <> ?3 AND m.counts_as_unread AND m.revoked_position IS NULL AND ${isVisibleTo("?3")} AS is_unread
+         FROM messages m WHERE m.chat = ?1 AND m.position > ?2 ORDER BY m.position DESC LIMIT ?4)`,
     );
     database.onRollback(() => this.recent.clear());
   }
@@ -194,18 +194,15 @@ export class Conversations {
 
   /** The numbers of unread messages, in the same order. */
   unreadCountsOf(conversations: readonly Conversation[]): number[] {
-    let countable = MAX_COUNTED_MESSAGES;
+    let rest = MAX_LOOKED_AT;
     return conversations.map((conversation) => {
-      const count = this.countUpTo(Math.max(countable, MIN_COUNTED_MESSAGES), conversation);
-      countable -= count;
+      const { userId, chat, readPosition, clearedPosition, removedPosition } = conversation;
+      const seenPosition = Math.max(readPosition, clearedPosition, removedPosition);
+      const limit = Math.max(rest, MIN_LOOKED_AT);
+      const { lookedAt, count } = this.countUnread.get(chat, seenPosition, userId, limit)!;
+      rest -= lookedAt;
       return count;
     });
-  }
-
-  private countUpTo(limit: number, conversation: Conversation): number {
-    const { userId, chat, readPosition, clearedPosition, removedPosition } = conversation;
-    const seenPosition = Math.max(readPosition, clearedPosition, removedPosition);
-    return this.countUnread.get(chat, seenPosition, userId, limit)!.count;
   }
 }
 

@@ -20,7 +20,7 @@ import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import type { Groups } from "../groups/groups.ts";
 import { asSeenBy, revokerOf } from "../messages/message-records.ts";
-import { readPage } from "../messages/message-pages.ts";
+import { MAX_LOOKED_AT, readPage } from "../messages/message-pages.ts";
 import {
   isVisibleTo,
   MESSAGE_COLUMNS,
@@ -49,8 +49,12 @@ import {
 
 const PAGE_SIZE = 100;
 
-/** A conversation with its last message. When the user has deleted them all, it is the last of these. */
-type ListedConversation = Conversation & StoredMessage & { readonly isDeleted: Flag };
+/** A conversation with its last message. When the user sees none, it stands where one is that he doesn't see. */
+interface ListedConversation extends Conversation, StoredMessage {
+  readonly isHidden: Flag;
+  /** How many newer messages were looked at before. */
+  readonly skipped: number;
+}
 
 type NeverWritten = Conversation & { readonly position: null };
 
@@ -62,7 +66,8 @@ const NO_MESSAGE = {
   body: "",
   cloudData: "",
   quoteData: "",
-  isDeleted: 1,
+  isHidden: 1,
+  skipped: 0,
 } as const satisfies Partial<ListedConversation>;
 
 const PAGE_FIELDS = {
@@ -110,22 +115,29 @@ export class ConversationList implements Topic {
     },
   ) {
     const { database } = services;
+    const isVisible = isVisibleTo("c.user_id");
     const isDeleted =
       "EXISTS (SELECT 1 FROM hidden_messages h WHERE h.user_id = c.user_id AND h.position = m.position)";
+    // Read one by one in the inner order, and only until one fits.
     const lastWhere = (condition: string) =>
-      `(SELECT m.position FROM messages m WHERE m.chat = c.chat AND m.counts_as_last AND ${condition}
-        ORDER BY m.position DESC LIMIT 1)`;
+      `(SELECT position FROM (
+         SELECT m.position, m.counts_as_last AND ${condition} AS fits
+         FROM messages m WHERE m.chat = c.chat AND m.position > c.removed_position
+         ORDER BY m.position DESC LIMIT ${MAX_LOOKED_AT}) WHERE fits LIMIT 1)`;
+    const lastLookedAt = `(SELECT position FROM messages WHERE chat = c.chat
+      ORDER BY position DESC LIMIT 1 OFFSET ${MAX_LOOKED_AT - 1})`;
     // A call's signals stand in no list, but whoever was away while it began has to hear of it.
     const newest = "(SELECT max(position) FROM messages WHERE chat = c.chat)";
     const lastRevoked =
       "(SELECT max(revoked_position) FROM messages WHERE chat = c.chat AND revoked_position IS NOT NULL)";
     this.readListed = database.prepare(
-      `SELECT ${CONVERSATION_COLUMNS}, ${MESSAGE_COLUMNS}, ${isDeleted} AS isDeleted
+      `SELECT ${CONVERSATION_COLUMNS}, ${MESSAGE_COLUMNS}, NOT (${isVisible}) AS isHidden,
+         (SELECT count(*) FROM messages WHERE chat = c.chat AND position > m.position) AS skipped
        FROM conversations c LEFT JOIN messages m
-         ON m.position = coalesce(${lastWhere(isVisibleTo("c.user_id"))}, ${lastWhere(isDeleted)})
+         ON m.position = coalesce(${lastWhere(isVisible)},
+           iif(c.removed_position = 0, coalesce(${lastWhere(isDeleted)}, ${lastLookedAt}), NULL))
        WHERE c.user_id = ? AND c.chat > ?
-         AND (m.position > c.removed_position
-           OR m.position IS NULL AND c.is_pinned AND c.kind = ${ConversationKind.C2C})
+         AND (m.position IS NOT NULL OR c.is_pinned AND c.kind = ${ConversationKind.C2C})
          AND max(c.changed_position, coalesce(${newest}, 0), coalesce(${lastRevoked}, 0)) > ?
          AND (c.kind = ${ConversationKind.C2C}
            OR EXISTS (SELECT 1 FROM group_members g WHERE g.group_id = c.target AND g.user_id = c.user_id))
@@ -142,7 +154,8 @@ export class ConversationList implements Topic {
     userId: string,
   ): ConversationListAnswer {
     const roundStart = lastChat === 0 ? this.services.positions.newest() : TopTimeStamp;
-    const { messages: page, hasMore } = readPage(this.listed(userId, lastChat, known), PAGE_SIZE);
+    const rows = this.listed(userId, lastChat, known);
+    const { messages: page, hasMore } = readPage(rows, PAGE_SIZE);
     const isEndOfRound = !hasMore;
     return {
       // Chats of earlier pages may have changed since: another round looks for them, until one page is enough.
@@ -266,8 +279,8 @@ function sharedFields(listed: ListedConversation) {
 }
 
 /** The place in the list stays, the text is gone. */
-function isCleared({ position, clearedPosition, isDeleted }: ListedConversation): boolean {
-  return position <= clearedPosition || isDeleted === 1;
+function isCleared({ position, clearedPosition, isHidden }: ListedConversation): boolean {
+  return position <= clearedPosition || isHidden === 1;
 }
 
 function lastMessage(listed: ListedConversation): LastMessageRecord {

@@ -23,7 +23,6 @@ import {
   isWholeNumber,
 } from "../../requests/request-checks.ts";
 import { asSeenBy, groupRecord, oneToOneRecord } from "./message-records.ts";
-import type { MessagePage } from "./message-pages.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 const MAX_PAGE_SIZE = 100;
@@ -82,11 +81,11 @@ export class MessageHistory implements Topic {
   ) {}
 
   private oneToOnePage(request: OneToOneRequest, conversation?: Conversation): C2cHistoryAnswer {
-    const { messages, hasMore } = conversation
+    const { messages, hasMore, end } = conversation
       ? this.readOneToOne(request, conversation)
       : { messages: [], hasMore: false };
     const page = [...messages];
-    const farthest = page.at(-1);
+    const farthest = end ?? page.at(-1);
     if (request.GetDirection !== HistoryDirection.NEWER) page.reverse();
 
     return {
@@ -106,7 +105,7 @@ export class MessageHistory implements Topic {
   private readOneToOne(
     { GetDirection, LastMsgTime: time, MsgKey, MaxCnt }: OneToOneRequest,
     conversation: Conversation,
-  ): MessagePage<StoredMessage> {
+  ): ReturnType<StoredMessages["older"]> {
     const limit = pageSize(MaxCnt);
     const key = Number(MsgKey);
     const hasKey = MsgKey !== "" && Number.isSafeInteger(key);
@@ -126,10 +125,10 @@ export class MessageHistory implements Topic {
       group.chat,
       request.ReqMsgSeq || Number.MAX_SAFE_INTEGER,
     );
-    const { messages: page, hasMore } = sequences?.length
+    const found = sequences?.length
       ? this.messages.numbered(conversation, sequences)
       : this.messages.older(conversation, upTo.position + 1, limit);
-    const lowest = page.at(-1)?.sequence ?? 1;
+    const { messages: page, hasMore, end = page.at(-1) } = found;
 
     return {
       RspMsgList: page.map((message) => {
@@ -137,9 +136,10 @@ export class MessageHistory implements Topic {
         const sender = { ...this.profiles.senderOf(message.sender), nameCard };
         return groupRecord(message, sender, group, userId);
       }),
-      NextReqMsgSeq: lowest - 1,
+      NextReqMsgSeq: (end?.sequence ?? 1) - 1,
       IsFinished: hasMore ? 1 : 2,
-      InvisibleMsgSeq: sequences?.length ? [] : missingSequences(page, upTo.sequence),
+      InvisibleMsgSeq:
+        end && !sequences?.length ? missingSequences(page, end.sequence, upTo.sequence) : [],
     };
   }
 }
@@ -148,9 +148,12 @@ function pageSize(wanted: number): number {
   return Math.min(Math.max(wanted, 1), MAX_PAGE_SIZE);
 }
 
-/** The numbers between the messages of a page, which this user may not see. */
-function missingSequences(page: readonly StoredMessage[], highest: number): number[] {
-  const lowest = page.at(-1)?.sequence ?? highest + 1;
+/** The numbers between two that are not on the page, since this user may not see them. */
+function missingSequences(
+  page: readonly StoredMessage[],
+  lowest: number,
+  highest: number,
+): number[] {
   const visible = new Set(page.map(({ sequence }) => sequence));
   const missing: number[] = [];
   for (let sequence = lowest; sequence <= highest; sequence++) {

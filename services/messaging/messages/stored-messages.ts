@@ -1,7 +1,7 @@
 import { ConversationKind, type Flag } from "#messaging/protocol";
 import type { Database, SqlValue, Statement } from "../../database/database.ts";
 import type { Positions } from "../positions.ts";
-import { readPage, type MessagePage } from "./message-pages.ts";
+import { MAX_LOOKED_AT, readPage, type MessagePage } from "./message-pages.ts";
 
 /** A message as it is stored. One-to-one and group messages are two kinds of one thing. */
 export interface StoredMessage {
@@ -38,7 +38,12 @@ export interface StoredMessage {
 /** Readers get hundreds of messages at once. */
 const MAX_STREAM_BYTES = 10 * 1024;
 
-type Page = MessagePage<StoredMessage>;
+type Place = Pick<StoredMessage, "position" | "sequence">;
+
+interface Page extends MessagePage<StoredMessage> {
+  /** Where the next page begins when so much was looked at that this one ends before it is full. */
+  readonly end?: Place;
+}
 
 /** Somebody who can see a message. */
 interface MessageReader {
@@ -106,8 +111,10 @@ export class StoredMessages {
   private readonly readOlder: Statement<StoredMessage>;
   private readonly readNewer: Statement<StoredMessage>;
   private readonly readBySequences: Statement<StoredMessage>;
-  private readonly readNewest: Statement<{ position: number; sequence: number }>;
-  private readonly readUpToSequence: Statement<{ position: number; sequence: number }>;
+  private readonly readOlderEnd: Statement<Place>;
+  private readonly readNewerEnd: Statement<Place>;
+  private readonly readNewest: Statement<Place>;
+  private readonly readUpToSequence: Statement<Place>;
   private readonly readReaders: Statement<MessageReader>;
   private readonly readReceiver: Statement<MessageReader>;
 
@@ -147,8 +154,13 @@ export class StoredMessages {
       `${read} AND m.position > ?3 AND m.position < ?4 ORDER BY m.position DESC LIMIT ?5`,
     );
     this.readNewer = database.prepare(
-      `${read} AND m.position > max(?3, ?4) ORDER BY m.position LIMIT ?5`,
+      `${read} AND m.position > ?3 AND m.position < ?4 ORDER BY m.position LIMIT ?5`,
     );
+    const readEnd = (order: "ASC" | "DESC") =>
+      `SELECT position, sequence FROM messages WHERE chat = ? AND position > ? AND position < ?
+       ORDER BY position ${order} LIMIT 1 OFFSET ${MAX_LOOKED_AT - 1}`;
+    this.readOlderEnd = database.prepare(readEnd("DESC"));
+    this.readNewerEnd = database.prepare(readEnd("ASC"));
     this.readBySequences = database.prepare(
       `${read} AND m.position > ?3 AND m.receiver IS NULL AND m.sequence IN (SELECT value FROM json_each(?4))
        ORDER BY m.sequence DESC`,
@@ -240,14 +252,25 @@ export class StoredMessages {
 
   /** What a reader sees before a position, newest first. */
   older({ userId, chat, clearedPosition }: Reader, before: number, maxCount: number): Page {
-    const rows = this.readOlder.iterate(chat, userId, clearedPosition, before, maxCount + 1);
-    return readPage(rows, maxCount);
+    const end = this.readOlderEnd.get(chat, clearedPosition, before);
+    const after = end ? end.position - 1 : clearedPosition;
+    const page = readPage(
+      this.readOlder.iterate(chat, userId, after, before, maxCount + 1),
+      maxCount,
+    );
+    return page.hasMore || !end ? page : { ...page, hasMore: true, end };
   }
 
   /** What a reader sees after a position, oldest first. */
   newer({ userId, chat, clearedPosition }: Reader, after: number, maxCount: number): Page {
-    const rows = this.readNewer.iterate(chat, userId, clearedPosition, after, maxCount + 1);
-    return readPage(rows, maxCount);
+    const start = Math.max(after, clearedPosition);
+    const end = this.readNewerEnd.get(chat, start, Number.MAX_SAFE_INTEGER);
+    const before = end ? end.position + 1 : Number.MAX_SAFE_INTEGER;
+    const page = readPage(
+      this.readNewer.iterate(chat, userId, start, before, maxCount + 1),
+      maxCount,
+    );
+    return page.hasMore || !end ? page : { ...page, hasMore: true, end };
   }
 
   /** Group messages of these numbers, newest first. */
@@ -259,12 +282,12 @@ export class StoredMessages {
   }
 
   /** Position and number of a chat's newest message before a position, zeros when there is none. */
-  newestOf(chat: number, before = Number.MAX_SAFE_INTEGER): { position: number; sequence: number } {
+  newestOf(chat: number, before = Number.MAX_SAFE_INTEGER): Place {
     return this.readNewest.get(chat, before) ?? { position: 0, sequence: 0 };
   }
 
   /** The same of a group's newest message up to a number. */
-  newestUpToSequence(chat: number, sequence: number): { position: number; sequence: number } {
+  newestUpToSequence(chat: number, sequence: number): Place {
     return this.readUpToSequence.get(chat, sequence) ?? { position: 0, sequence: 0 };
   }
 }

@@ -1,5 +1,6 @@
 import type { Database, Statement } from "../../database/database.ts";
 import type { Conversation } from "../conversations/conversations.ts";
+import { MAX_LOOKED_AT } from "../messages/message-pages.ts";
 import { isVisibleTo } from "../messages/stored-messages.ts";
 import type { Profiles } from "../users/profiles.ts";
 import type { Progress } from "./index-file.ts";
@@ -83,7 +84,11 @@ export class MessageFinder {
     const columns = "m.position, m.sender, m.body, m.cloud_data AS cloudData";
     const rest = `m.chat = ?1 AND m.position > ?2 AND m.position < ?3 AND m.revoked_position IS NULL
       AND ${isVisibleTo("?4")} ORDER BY m.position DESC LIMIT ?5`;
-    this.readNew = database.prepare(`SELECT ${columns} FROM messages m WHERE ${rest}`);
+    this.readNew = database.prepare(
+      `SELECT ${columns} FROM messages m WHERE m.position >= coalesce((SELECT position FROM messages
+         WHERE chat = ?1 AND position > ?2 AND position < ?3 ORDER BY position DESC LIMIT 1 OFFSET ${MAX_LOOKED_AT}), 0)
+       AND ${rest}`,
+    );
     // "CROSS" has it look up the few that have changed, and not go through the chat.
     this.readChanged = database.prepare(
       `SELECT ${columns} FROM (SELECT DISTINCT position FROM
@@ -173,10 +178,12 @@ export class MessageFinder {
     const found: number[] = [];
     const start = Math.max(after, indexed.after);
     let end = Math.min(before, indexed.upTo + 1);
+    let lookedAt = 0;
     let isEnd = false;
-    while (!isEnd && found.length < MAX_COUNTED) {
+    while (!isEnd && found.length < MAX_COUNTED && lookedAt < MAX_LOOKED_AT) {
       const hits = this.index.find(condition, start, end, MAX_COUNTED);
       isEnd = hits.count < MAX_COUNTED;
+      lookedAt += hits.count;
       if (hits.count === 0) break;
 
       const { positions, oldest } = hits;

@@ -8,7 +8,7 @@ import {
   type SearchMessagesAnswer,
 } from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
-import { command, type Topic } from "../commands.ts";
+import { command, Unfinished, type Topic } from "../commands.ts";
 import {
   CONVERSATION_COLUMNS,
   type Conversation,
@@ -35,6 +35,9 @@ import { Keywords } from "./word-pieces.ts";
 /** Of all conversations on a page together. */
 const MAX_COUNTED_ON_PAGE = 5000;
 
+/** Then others have their turn, and the search goes on afterwards. */
+const MAX_TURN_MS = 10;
+
 const FIELDS = {
   Count: isWholeNumber,
   KeywordList: isOptional(isListOf(isShortText, MAX_KEYWORDS)),
@@ -48,7 +51,10 @@ const FIELDS = {
   GroupID: isOptional(isId),
 };
 type Request = Pick<CommandRequest<"message_search.query">, keyof typeof FIELDS>;
-type Found = SearchMessagesAnswer["ConversationMsgs"][number];
+type Page = SearchMessagesAnswer;
+type Found = Page["ConversationMsgs"][number];
+
+const EMPTY_PAGE: Page = { TotalCount: 0, ConversationMsgs: [] };
 
 /** Finds messages in the conversations of whoever asks, and nowhere else. */
 export class MessageSearch implements Topic {
@@ -90,9 +96,9 @@ export class MessageSearch implements Topic {
   }
 
   /** A page of messages, newest first. */
-  private searchOne(request: Request, conversation?: Conversation): SearchMessagesAnswer {
+  private searchOne(request: Request, conversation?: Conversation): Page {
     const { finder } = this.services;
-    if (!conversation) return { TotalCount: 0, ConversationMsgs: [] };
+    if (!conversation) return EMPTY_PAGE;
 
     const pageSize = pageSizeOf(request);
     const find = (before?: number) =>
@@ -111,29 +117,40 @@ export class MessageSearch implements Topic {
   }
 
   /** How much there is in each conversation; a single message is shown at once. */
-  private searchAll(request: Request, userId: string): SearchMessagesAnswer {
+  private searchAll(
+    request: Request,
+    userId: string,
+    { TotalCount: countBefore, ConversationMsgs: foundBefore }: Page = EMPTY_PAGE,
+  ): Page | Unfinished<Page> {
     const { positions, finder } = this.services;
+    const end = performance.now() + MAX_TURN_MS;
     const [upTo = positions.newest(), before = Number.MAX_SAFE_INTEGER] = request.Cursor
       ? request.Cursor.split("-").map(Number)
       : [];
     const pageSize = pageSizeOf(request);
-    const found: Found[] = [];
-    let counted = 0;
+    const found = [...foundBefore];
+    let counted = countBefore;
     let cursor = "";
+    let isPageEnd = true;
     finder.search(wantedBy(request), (search) => {
       for (const conversation of this.readConversations.all(userId, upTo, before)) {
         const hits = finder.find(search, conversation, undefined, MAX_COMPARED_OF_MANY);
-        if (hits.length === 0) continue;
-
-        found.push(this.describe(conversation, hits.length, hits.length === 1 ? hits : []));
-        counted += hits.length;
-        if (found.length < pageSize && counted < MAX_COUNTED_ON_PAGE) continue;
+        if (hits.length > 0) {
+          found.push(this.describe(conversation, hits.length, hits.length === 1 ? hits : []));
+          counted += hits.length;
+        }
+        const isFull = found.length >= pageSize || counted >= MAX_COUNTED_ON_PAGE;
+        if (!isFull && performance.now() < end) continue;
 
         cursor = `${upTo}-${conversation.newest}`;
+        isPageEnd = isFull;
         break;
       }
     });
-    return { TotalCount: counted, Cursor: cursor, ConversationMsgs: found };
+    const page = { TotalCount: counted, Cursor: cursor, ConversationMsgs: found };
+    return isPageEnd
+      ? page
+      : new Unfinished(() => this.searchAll({ ...request, Cursor: cursor }, userId, page));
   }
 
   private describe(

@@ -11,6 +11,7 @@ import {
   textsOf,
   type TestMessaging,
 } from "../../testing/test-messaging.ts";
+import { Unfinished } from "../commands.ts";
 
 let messaging: TestMessaging;
 beforeEach(() => {
@@ -151,6 +152,24 @@ describe.each(["of which no index knows", "through the index"])("messages %s", (
       cursor = page.Cursor ?? "";
     }
     expect(texts).toEqual([["cake 4", "cake 3"], ["cake 2", "cake 1"], ["cake 0"]]);
+  });
+
+  it("are found in all conversations though others have their turn after each", () => {
+    for (const peer of ["ben", "carl"]) messaging.say(peer, "anna", "cake");
+    messaging.say("anna", "anna", "no pie");
+    const request = { Count: 100, KeywordList: ["cake"] };
+    const atOnce = search("anna", request);
+    let now = performance.now();
+    const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 100));
+
+    const caller = { userId: "anna", instanceId: 1 };
+    let outcome = messaging.commands.begin("message_search.query", request, caller);
+    let turns = 1;
+    for (; outcome instanceof Unfinished; turns++) outcome = outcome.goOn();
+    clock.mockRestore();
+    expect(turns).toBe(4);
+    expect(outcome.answer).toEqual(atOnce);
+    expect(atOnce.ConversationMsgs).toHaveLength(2);
   });
 
   it("are found by those alone who may read them", () => {
