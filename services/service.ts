@@ -28,6 +28,7 @@ import { toStartProblem } from "./start-problem.ts";
 import { StorageAllowance } from "./storage-allowance.ts";
 import { TestHooks } from "./test-hooks.ts";
 import { OwnPage } from "./web/own-page.ts";
+import { findConnectionLimit, Places } from "./web/places.ts";
 import { createWebServer, type WebRoute } from "./web/web-server.ts";
 
 /** Ten of the largest files that clients send. */
@@ -90,13 +91,15 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
     presenceIntervalSeconds: settings.presenceIntervalSeconds,
     checkSignature,
   });
-  const sockets = new SocketServer(clientRequests);
+  const places = new Places(findConnectionLimit());
+  const sockets = new SocketServer(clientRequests, places);
   const media = new Media(
     { host: settings.mediaHost, ports: settings.mediaPorts },
     {
       checkSignature,
       tinyIdOf: (userId) => String(FIRST_MEDIA_NUMBER + Number(profiles.senderOf(userId).tinyId)),
     },
+    places,
   );
 
   const accountServices: AccountServices = {
@@ -140,6 +143,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
     routes,
     (request, socket, firstBytes) =>
       (media.isFor(request) ? media : sockets).handleUpgrade(request, socket, firstBytes),
+    { places },
   );
   await new Promise<void>((resolve, reject) => {
     webServer.once("error", reject);

@@ -4,12 +4,14 @@ import { connect, type Socket } from "node:net";
 
 import { expect, test } from "@playwright/test";
 
+import { TestClient } from "../services/testing/test-client.ts";
+
 import { PASSWORD } from "./fixtures.ts";
 import { LocalService } from "./service.ts";
 
 const MAX_OPEN_FILES = 1024;
 
-test("a service with as many sockets as it can have goes on writing", async () => {
+test("a service with as many sockets as it can have goes on for whoever is logged in or comes anew", async () => {
   const service = await LocalService.start({}, MAX_OPEN_FILES);
   const port = Number(new URL(service.address).port);
   const openSocket = async () => {
@@ -17,13 +19,17 @@ test("a service with as many sockets as it can have goes on writing", async () =
     await once(socket, "connect");
     return socket;
   };
+  const person = { username: "Anna", nickname: "Anna", password: PASSWORD };
+  const anna = await TestClient.connect(port);
+  await anna.logIn(await service.post("/api/auth/register", person));
 
-  const early = await openSocket();
   const crowd = await Promise.all(Array.from({ length: 2 * MAX_OPEN_FILES }, openSocket));
-  expect(await register(early, "Anna")).toBe(200);
+  expect(await register(await openSocket(), "Ben-")).toBe(200);
+  const { ErrorCode } = await anna.ask("openim.getmsg", { Cookie: "", SyncFlag: 0 });
+  expect(ErrorCode).toBe(0);
 
   for (const socket of crowd) socket.destroy();
-  await expect(async () => expect(await register(await openSocket(), "Ben-")).toBe(200)).toPass();
+  anna.close();
   await service.stop();
 });
 

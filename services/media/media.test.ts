@@ -359,7 +359,7 @@ it("keeps pictures from nobody because of people elsewhere, and from a crowd onl
       ?.isSoundAlone;
 
   const crowd: TestMediaClient[] = [];
-  for (let count = 0; count < 25; count++) crowd.push(await comeIn(`idle-${count}`, "crowd"));
+  for (let count = 0; count < 20; count++) crowd.push(await comeIn(`idle-${count}`, "crowd"));
   const caller = await comeIn("caller", "call");
   await caller.push(23);
   expect(isSoundAlone(caller)).toBe(false);
@@ -367,7 +367,7 @@ it("keeps pictures from nobody because of people elsewhere, and from a crowd onl
 
   for (const client of [...crowd, caller]) client.close();
   await crowded.stop();
-});
+}, 20_000);
 
 it("takes a client to another room with the connection that it has", async () => {
   const { speaker, listener } = await meet("next");

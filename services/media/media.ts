@@ -1,5 +1,6 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
+import type { Places } from "../web/places.ts";
 import type { WebReply, WebRequest } from "../web/web-request.ts";
 import type { Disturbance } from "./forwarding/bad-network.ts";
 import type { ForwardingSettings } from "./forwarding/forwarding.ts";
@@ -14,10 +15,10 @@ export class Media {
   private readonly rooms: Rooms;
   private readonly signals: SignalServer;
 
-  constructor(settings: ForwardingSettings, people: PeopleRegister) {
+  constructor(settings: ForwardingSettings, people: PeopleRegister, places: Places) {
     this.rooms = new Rooms(settings);
     const entrances = new Entrances(this.rooms, people);
-    this.signals = new SignalServer(this.rooms, people, createCommands(entrances));
+    this.signals = new SignalServer(this.rooms, people, createCommands(entrances), places);
   }
 
   prepare(): void {

@@ -14,6 +14,7 @@ import {
 import type { Connection, Instance } from "./log-ins.ts";
 import type { SlowReaders } from "./slow-readers.ts";
 import type { Turns } from "../requests/turns.ts";
+import type { Places } from "../web/places.ts";
 import { setImmediate, setTimeout, unattended } from "../unattended.ts";
 
 /** While more than this waits for a client, nothing more is read from it. */
@@ -65,10 +66,9 @@ export interface ClientRequest {
 
 /** One socket of a client: reads its frames and writes answers and pushes. */
 export class ClientConnection implements Connection {
-  /** Who the client has shown itself to be on this socket. Pushes wait for a log-in here. */
-  instance: Instance | undefined;
   sessionKey: string | undefined;
 
+  private knownInstance: Instance | undefined;
   /** By a clock that nobody sets. */
   private lastFrameAt = performance.now();
   /** What was said in this moment. */
@@ -93,6 +93,7 @@ export class ClientConnection implements Connection {
       readonly handler: RequestHandler;
       readonly turns: Turns;
       readonly slowReaders: SlowReaders;
+      readonly places: Places;
     },
   ) {
     const { handler, slowReaders } = services;
@@ -116,6 +117,18 @@ export class ClientConnection implements Connection {
     );
     // A frame that breaks the protocol or a limit closes the socket; there is nobody left to tell.
     webSocket.on("error", () => webSocket.terminate());
+  }
+
+  /** Who the client has shown itself to be on this socket. Pushes wait for a log-in here. */
+  get instance(): Instance | undefined {
+    return this.knownInstance;
+  }
+
+  set instance(instance: Instance | undefined) {
+    this.knownInstance = instance;
+    const { places } = this.services;
+    if (instance) places.handleKnown(this.socket);
+    else places.handleLoggedOut(this.socket);
   }
 
   isSilentSince(time: number): boolean {

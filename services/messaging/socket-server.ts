@@ -7,6 +7,7 @@ import { ClientConnection, type RequestHandler } from "./connection.ts";
 import { MAX_SILENCE_MS } from "./silence.ts";
 import { SlowReaders } from "./slow-readers.ts";
 import { Turns } from "../requests/turns.ts";
+import { Places } from "../web/places.ts";
 import { setInterval } from "../unattended.ts";
 
 const MAX_CLIENT_ID_LENGTH = 64;
@@ -29,7 +30,10 @@ export class SocketServer {
     SILENCE_CHECK_INTERVAL_MS,
   ).unref();
 
-  constructor(private readonly handler: RequestHandler) {}
+  constructor(
+    private readonly handler: RequestHandler,
+    private readonly places = new Places(),
+  ) {}
 
   handleUpgrade(request: IncomingMessage, socket: Duplex, firstBytes: Buffer): void {
     const [path, query] = (request.url ?? "").split("?", 2);
@@ -56,11 +60,12 @@ export class SocketServer {
           this.handler.handleClosed(closed);
         },
       };
-      const { turns, slowReaders } = this;
+      const { turns, slowReaders, places } = this;
       const connection = new ClientConnection(client, webSocket, socket as Socket, {
         handler,
         turns,
         slowReaders,
+        places,
       });
       this.connections.add(connection);
     });

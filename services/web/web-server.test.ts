@@ -16,7 +16,7 @@ afterEach(() => {
 });
 
 async function open(route: WebRoute, maxPauseMs?: number): Promise<Socket> {
-  server = createWebServer(new OwnPage([]), [route], () => {}, maxPauseMs);
+  server = createWebServer(new OwnPage([]), [route], () => {}, { maxPauseMs });
   server.listen(0, "127.0.0.1");
   await once(server, "listening");
   const socket = connect((server.address() as AddressInfo).port, "127.0.0.1");

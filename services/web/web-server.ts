@@ -1,10 +1,12 @@
 import { open } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { Socket } from "node:net";
 import { pipeline, type Duplex } from "node:stream";
 import { useReadingThread } from "../spare-threads.ts";
 import { unattended } from "../unattended.ts";
 import { AnswerOrder } from "./answer-order.ts";
 import { refuseForeign, type OwnPage } from "./own-page.ts";
+import { Places } from "./places.ts";
 import { toWebRequest, type FilePart, type WebReply, type WebRequest } from "./web-request.ts";
 
 /** Answers the requests that are its own and leaves the others. */
@@ -27,7 +29,7 @@ export function createWebServer(
   ownPage: OwnPage,
   routes: readonly WebRoute[],
   openSocket: SocketRoute,
-  maxPauseMs = MAX_PAUSE_MS,
+  { places = new Places(), maxPauseMs = MAX_PAUSE_MS } = {},
 ): Server {
   const replyTo = async (message: IncomingMessage): Promise<WebReply> => {
     if (!ownPage.hasSent(message.headers)) return refuseForeign(message.headers);
@@ -53,7 +55,11 @@ export function createWebServer(
     }),
   );
 
-  server.maxConnections = findConnectionLimit();
+  server.maxConnections = places.maxCount;
+  server.on(
+    "connection",
+    unattended((socket: Socket) => places.take(socket)),
+  );
   server.on(
     "upgrade",
     unattended((message: IncomingMessage, socket: Duplex, firstBytes: Buffer) => {
@@ -64,15 +70,6 @@ export function createWebServer(
     }),
   );
   return server;
-}
-
-/** Half of the files that the process may open: for each connection there may be one to read, and the database needs some. */
-function findConnectionLimit(): number {
-  const { userLimits } = process.report.getReport() as unknown as {
-    userLimits?: { open_files: { soft: number | "unlimited" } };
-  };
-  const limit = userLimits?.open_files.soft;
-  return typeof limit === "number" ? Math.floor(limit / 2) : Infinity;
 }
 
 async function answer(routes: readonly WebRoute[], request: WebRequest): Promise<WebReply> {

@@ -28,6 +28,8 @@ const MEMORY_INTERVAL_MS = 200;
 const PICTURE_INTERVAL_MS = 20;
 /** An attack goes on while its requests wait. */
 const LONGEST_ATTACK_MS = 15_000;
+/** As on many machines, and not too many to be taken. */
+const MAX_OPEN_FILES = 4096;
 const WRITER_COUNT = 100;
 const STORED_MESSAGES = 500_000;
 const OTHER_CHATS = 2000;
@@ -40,7 +42,7 @@ const PASSWORD = "correct horse";
 const ATTACKS = { ...MESSAGE_ATTACKS, ...ROOM_AND_FILE_ATTACKS, ...STRANGER_ATTACKS };
 
 async function main(): Promise<void> {
-  const service = await LocalService.start();
+  const service = await LocalService.start({}, MAX_OPEN_FILES);
   const register = (username: string) =>
     service.post<User>("/api/auth/register", { username, nickname: username, password: PASSWORD });
   const [anna, ben, attacker, victim] = await Promise.all(

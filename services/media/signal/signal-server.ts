@@ -5,6 +5,7 @@ import { CloseCode, SIGNAL_PATH } from "#media/protocol";
 import { WebSocketServer } from "ws";
 import { Turns } from "../../requests/turns.ts";
 import { readAddress } from "../../web/web-request.ts";
+import type { Places } from "../../web/places.ts";
 import type { Rooms } from "../rooms/rooms.ts";
 import type { PeopleRegister } from "./entrances.ts";
 import { SignalClient, type CommandHandler } from "./signal-client.ts";
@@ -31,6 +32,7 @@ export class SignalServer {
     private readonly rooms: Rooms,
     private readonly people: PeopleRegister,
     private readonly handleCommand: CommandHandler,
+    private readonly places: Places,
   ) {}
 
   isFor({ url = "" }: IncomingMessage): boolean {
@@ -53,6 +55,7 @@ export class SignalServer {
       address: readAddress(request),
       serviceAddress: localAddress,
     };
+    if (caller.isKnown) this.places.handleKnown(socket as Socket);
     this.server.handleUpgrade(request, socket, firstBytes, (webSocket) => {
       const client = new SignalClient(
         caller,
