@@ -19,15 +19,19 @@ test("an open chat outlives a kick-out and a service that starts again", async (
   const cleo = await befriendCleo(anna, service);
   await cleo.write("Are you there?");
   await anna.page.getByText("Are you there?").click();
+  const expectNews = async (text: string) => {
+    await expect(anna.page.getByRole("log").getByText(text)).toHaveCount(1);
+    await expect(anna.page.getByRole("listitem")).toContainText(text);
+  };
 
   await service.post("/test/kick", { userID: anna.userID, type: 3 });
   await cleo.write("Still there?");
-  await expect(anna.page.getByRole("main").getByText("Still there?")).toHaveCount(2);
+  await expectNews("Still there?");
 
   await service.pause();
   await service.resume();
   await cleo.write("And now?");
-  await expect(anna.page.getByRole("main").getByText("And now?")).toHaveCount(2);
+  await expectNews("And now?");
 });
 
 test("whoever logs in after a session has ended sees nothing of it", async ({ anna, service }) => {
