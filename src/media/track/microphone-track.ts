@@ -134,11 +134,9 @@ export class LocalAudioTrack extends LocalTrack {
     this.updatePlayingState(track !== null);
   }
 
-  /** A suspended context mixes only silence: the bare microphone takes its place. */
+  /** A suspended context mixes only silence: the bare input takes its place. */
   override setOutputMediaStreamTrack(track: MediaStreamTrack | null): void {
-    super.setOutputMediaStreamTrack(
-      isAudioContextLongSuspended() ? this.getCapturedTrack() : track,
-    );
+    super.setOutputMediaStreamTrack(isAudioContextLongSuspended() ? this.mediaTrack : track);
     this.manager.muteMix();
   }
 
@@ -306,7 +304,7 @@ export class LocalAudioTrack extends LocalTrack {
     if (isSuspended) {
       const place = environment.IS_SAFARI ? "" : ", non-Safari";
       this.log.warn(`context has suspended for 1.5 seconds, change to source audio${place}`);
-      this.setOutputMediaStreamTrack(this.getCapturedTrack());
+      this.setOutputMediaStreamTrack(this.mediaTrack);
     } else {
       this.log.warn("context has resumed, change to processed audio");
       if (this.pipeline.track) this.setOutputMediaStreamTrack(this.pipeline.track);
