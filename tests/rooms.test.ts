@@ -226,6 +226,33 @@ test("whoever can't receive H.264 sees also those who were just entering", async
   await expectToReceive(ben, anna);
 });
 
+test("whoever comes from another room without H.264 sees those who are there", async ({
+  anna,
+  ben,
+}) => {
+  await ben.page.evaluate(() => {
+    const { addTransceiver } = RTCPeerConnection.prototype;
+    RTCPeerConnection.prototype.addTransceiver = function (kind, init) {
+      const transceiver = addTransceiver.call(this, kind, init);
+      const { codecs } = RTCRtpReceiver.getCapabilities("video")!;
+      const rest = codecs.filter(({ mimeType }) => mimeType !== "video/H264");
+      if (kind === "video") transceiver.setCodecPreferences(rest);
+      return transceiver;
+    };
+  });
+  await enterAndPublish(anna, "hall");
+  await ben.page.evaluate(() => callPage.enter("corridor", { scene: "live", role: "audience" }));
+  const isSameConnection = await ben.page.evaluate(async () => {
+    const { client } = callPage;
+    const connection = client.room.singlePC;
+    const { userSig } = client.room;
+    await client.switchRoom({ strRoomId: "hall", userSig });
+    return client.room.singlePC === connection;
+  });
+  expect(isSameConnection).toBe(true);
+  await expectToReceive(ben, anna);
+});
+
 test("others learn when somebody falls silent or turns the camera off, and get both back", async ({
   anna,
   ben,

@@ -392,6 +392,30 @@ it("takes a client to another room with the connection that it has", async () =>
   for (const each of [speaker, listener, client]) each.close();
 });
 
+it("agrees on a codec also with those who come from another room", async () => {
+  const { client: host } = await enter("old codec");
+  const { video, ...rest } = await createAbility();
+  const vp8 = { ...video.codecs[0], codec: "VP8", fmtp: "" };
+  const withoutH264 = { ...rest, video: { ...video, codecs: [vp8], decoders: [vp8] } };
+  const clients = [host];
+  for (const [ability, seen] of [
+    [{ ...rest, video }, "h264"],
+    [withoutH264, "vp8"],
+    [{ ...rest, video }, "vp8"],
+  ] as const) {
+    const user = await createUser();
+    const client = await TestMediaClient.connect(service.port, user);
+    clients.push(client);
+    await client.askToJoin("before", ability);
+    const request = { targetRoomId: "old codec", useStringRoomId: true, userSig: user.userSig };
+    await client.ask("switch_room", { ...request, ability, subscribe: [] });
+    const { codec } = client.pushes.findLast(({ cmd }) => cmd === 66)!.data as { codec: string };
+    expect(codec).toBe(seen);
+  }
+  await expect(host.push(66)).resolves.toEqual({ codec: "vp8" });
+  for (const client of clients) client.close();
+});
+
 it("answers a client that opens one connection for each stream", async () => {
   const { speaker, listener } = await meet("own connections");
   const user = await createUser();

@@ -1,5 +1,6 @@
 /** A page that can only call. Browser tests drive its media client through `callPage.client`. */
 import { VideoCodecPipelineType } from "../../src/media/base/enums.ts";
+import type { EnterRoomOptions } from "../../src/media/client/call-options.ts";
 import { QVMR } from "../../src/media/index.ts";
 import { createPluginCore } from "../../src/media/plugins/plugin-core.ts";
 import { decodeSEIFrame, encodeSEIFrame } from "../../src/media/plugins/sei/frame-messages.ts";
@@ -17,7 +18,7 @@ import { StandInDecoder } from "./stand-in-decoder.ts";
 export interface CallPage {
   readonly QVMR: typeof QVMR;
   readonly client: QVMR;
-  enter(roomId: string): Promise<void>;
+  enter(roomId: string, options?: Partial<EnterRoomOptions>): Promise<void>;
   /** Begins to speak and to show oneself. */
   publish(): Promise<void>;
   /** Films coloured fields, told as rows of names, in place of a room. */
@@ -57,7 +58,8 @@ const client = QVMR.create({ enableSEI: location.hash === "#messages" });
 const callPage: CallPage = {
   QVMR,
   client,
-  enter: (strRoomId) => client.enterRoom({ sdkAppId: APP_ID, userId, userSig, strRoomId }),
+  enter: (strRoomId, options) =>
+    client.enterRoom({ sdkAppId: APP_ID, userId, userSig, strRoomId, ...options }),
   async publish() {
     await Promise.all([client.startLocalAudio(), client.startLocalVideo()]);
   },

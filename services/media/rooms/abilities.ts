@@ -66,6 +66,11 @@ export function canUseH264(codecs: readonly CodecEntry[]): boolean {
   return codecs.some((codec) => isNamed(codec, "h264"));
 }
 
+/** What somebody sends in a room. */
+export function chooseSentCodec({ video }: ChosenMedia, roomCodec: RoomCodec): RoomCodec {
+  return canUseH264(video.codecs) ? roomCodec : "vp8";
+}
+
 function isNamed({ codec }: CodecEntry, name: string): boolean {
   return codec.toLowerCase() === name;
 }
@@ -106,7 +111,7 @@ export function toServerAbility(
     video: media.video,
     candidates: toCandidates(addresses),
     useH265: false,
-    useVp8: roomCodec === "vp8" || !canUseH264(media.video.codecs),
+    useVp8: chooseSentCodec(media, roomCodec) === "vp8",
   };
 }
 

@@ -15,7 +15,13 @@ import {
 import type { SignatureCheck } from "../../accounts/user-signature.ts";
 import { Refusal } from "../../requests/refusal.ts";
 import type { ServiceEnd } from "../forwarding/messages.ts";
-import { canUseH264, chooseMedia, toClientEnd, toServerAbility } from "../rooms/abilities.ts";
+import {
+  canUseH264,
+  chooseMedia,
+  chooseSentCodec,
+  toClientEnd,
+  toServerAbility,
+} from "../rooms/abilities.ts";
 import { keyOf, type RoomName, type Rooms, type Seat } from "../rooms/rooms.ts";
 import type { Entry, SwitchRequest } from "./request-shapes.ts";
 import type { SignalClient } from "./signal-client.ts";
@@ -115,6 +121,7 @@ export class Entrances {
       },
       connection,
     );
+    if (request.ability) agreeOnCodec(next, client, request.ability);
     this.showFirstPublishers(next, client, request.subscribe);
     next.room.pushPublishers();
     return {};
@@ -183,6 +190,14 @@ export class Entrances {
       throw new Refusal(AnswerCode.SIGNATURE_REFUSED, "The signature is not this user's");
     }
   }
+}
+
+/** With those who come by the door, the answer says it. */
+function agreeOnCodec({ room, member }: Seat, client: SignalClient, ability: ClientAbility): void {
+  const media = chooseMedia(ability);
+  if (!canUseH264(media.video.decoders)) room.turnToVp8(member);
+  const codec = chooseSentCodec(media, room.codec);
+  client.push(SignalCommandCode.FALLBACK_CODEC, { codec });
 }
 
 function nameOf(

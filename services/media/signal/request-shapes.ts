@@ -161,13 +161,14 @@ export const isRebuildRequest = isRecordOf({ ability: isAbility });
 
 export type SwitchRequest = Pick<
   SwitchRoomRequest,
-  "targetRoomId" | "useStringRoomId" | "userSig" | "subscribe"
+  "targetRoomId" | "useStringRoomId" | "userSig" | "ability" | "subscribe"
 >;
 
 export const isSwitchRequest = isRecordOf<SwitchRequest>({
   targetRoomId: isRoomId,
   useStringRoomId: isBoolean,
   userSig: isText,
+  ability: isOptional(isAbility),
   subscribe: isListOf(isDownlinkSsrcs, MAX_ENTRIES),
 });
 
