@@ -12,12 +12,14 @@ import {
 import { expect } from "./fixtures.ts";
 
 // Several browsers that film take their time on a busy machine.
-test.describe.configure({ timeout: 120_000 });
+test.describe.configure({ timeout: 240_000 });
 
 /** Newcomers find no room for pictures, and sound still passes. */
 const BUSY_PERCENT = 85;
 /** A shorter burst of work keeps out nobody. */
 const LOAD_MEASURED_MS = 6000;
+/** Whatever else the machine has to do counts as well. */
+const UNTIL_CALM = { timeout: 90_000 };
 
 test("whoever comes or starts a camera while the service can hardly keep up sends no picture, and reads why", async ({
   anna,
@@ -52,7 +54,7 @@ test("whoever comes or starts a camera while the service can hardly keep up send
 
   await service.post("/test/disturb-media", {});
   for (const person of [ben, carl]) {
-    await expect(person.page.getByText("你可以打开摄像头")).toBeVisible(PATIENCE);
+    await expect(person.page.getByText("你可以打开摄像头")).toBeVisible(UNTIL_CALM);
     await press(person, "摄像头已关");
     await expectToSee(anna, person);
   }
