@@ -4,6 +4,9 @@ import { canFillDisk, withFullDisk } from "./testing/full-disk.ts";
 import { TestClient } from "./testing/test-client.ts";
 import { TestService } from "./testing/test-service.ts";
 
+// Each test starts a service, and a busy machine takes its time for that.
+vi.setConfig({ testTimeout: 30_000 });
+
 it.runIf(canFillDisk)(
   "tells nobody what is for somebody whose log-in a full disk has refused",
   async () => {

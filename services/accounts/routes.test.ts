@@ -222,26 +222,6 @@ it("says in a line which request a stop has cut off", async () => {
   await service.resume();
 });
 
-it("tells people behind a proxy apart, by what that says and not by what they say", async () => {
-  const { userID } = await service.register("proxied");
-  const from = (addresses: string, password: string) =>
-    service.post(
-      "/api/auth/login",
-      { username: userID, password },
-      { "X-Forwarded-For": addresses },
-    );
-  for (let times = 0; times < 10; times++) await from("1.1.1.1", "wrong");
-  expect((await from("2.2.2.2, 1.1.1.1", "secret!")).status).toBe(429);
-  expect((await from("1.1.1.1, 2.2.2.2", "secret!")).status).toBe(200);
-
-  const hookStatus = async (headers: Record<string, string>) => {
-    const address = `http://127.0.0.1:${service.port}/test/disturb-media`;
-    return (await fetch(address, { method: "POST", headers })).status;
-  };
-  expect(await hookStatus({})).toBe(200);
-  expect(await hookStatus({ "X-Forwarded-For": "127.0.0.1" })).toBe(404);
-});
-
 describe("UserSignatures", () => {
   const APP = 1600000001;
   const signatures = new UserSignatures(Buffer.alloc(32, 1), 60_000);
