@@ -36,6 +36,16 @@ it("makes a name wait after ten failures, a minute at most, for whoever guesses 
   expect(await logIn("1.1.1.1", "anna")).toBe(401);
 });
 
+it.each([
+  ["2001:db8:1:2::1", "2001:db8:1:2:3:4:5:6", "2001:db8:1:3::1"],
+  ["2001:db8::1", "2001:db8::ffff", "2001:db8:0:1::1"],
+  ["::ffff:1.1.1.1", "::ffff:1.1.1.1", "::ffff:2.2.2.2"],
+])("takes %s and %s for one line, and %s for another", async (address, same, other) => {
+  for (let times = 0; times < 10; times++) await logIn(address, "anna");
+  expect(await logIn(same, "anna", true)).toBe(429);
+  expect(await logIn(other, "anna", true)).toBe(200);
+});
+
 it("lets one address have few passwords checked at a time, and others in meanwhile", async () => {
   let release = () => {};
   const released = new Promise<void>((resolve) => (release = resolve));

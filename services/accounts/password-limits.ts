@@ -1,8 +1,9 @@
+import { isIPv6 } from "node:net";
 import { AccountRefusal } from "./account-refusal.ts";
 
 /** Work with passwords takes long on purpose. These are done or refused within seconds. */
 const MAX_UNDER_WAY = 200;
-const MAX_UNDER_WAY_OF_ADDRESS = 20;
+const MAX_UNDER_WAY_OF_LINE = 20;
 
 const FREE_FAILURES = 10;
 const FIRST_PAUSE_MS = 1000;
@@ -12,6 +13,9 @@ const MAX_PAUSE_MS = 60_000;
 const MAX_FAILED_NAMES = 10_000;
 /** No account has a longer name. */
 const MAX_NAME_LENGTH = 32;
+
+/** Every IPv6 line has as many addresses as it wants, which begin alike. */
+const GROUPS_OF_LINE = 4;
 
 interface Failures {
   readonly count: number;
@@ -26,20 +30,21 @@ export class PasswordLimits {
 
   /** Does work with a password for whoever asks from this address, unless too much waits already. */
   async work<Result>(address: string, work: () => Promise<Result>): Promise<Result> {
-    const countOfAddress = this.underWay.get(address) ?? 0;
-    if (countOfAddress >= MAX_UNDER_WAY_OF_ADDRESS || this.countUnderWay >= MAX_UNDER_WAY) {
+    const line = lineOf(address);
+    const countOfLine = this.underWay.get(line) ?? 0;
+    if (countOfLine >= MAX_UNDER_WAY_OF_LINE || this.countUnderWay >= MAX_UNDER_WAY) {
       throw tooMany();
     }
 
     this.countUnderWay++;
-    this.underWay.set(address, countOfAddress + 1);
+    this.underWay.set(line, countOfLine + 1);
     try {
       return await work();
     } finally {
       this.countUnderWay--;
-      const countLeft = this.underWay.get(address)! - 1;
-      if (countLeft > 0) this.underWay.set(address, countLeft);
-      else this.underWay.delete(address);
+      const countLeft = this.underWay.get(line)! - 1;
+      if (countLeft > 0) this.underWay.set(line, countLeft);
+      else this.underWay.delete(line);
     }
   }
 
@@ -48,7 +53,7 @@ export class PasswordLimits {
    * nobody can lock others out.
    */
   async logIn<Result>(address: string, name: string, work: () => Promise<Result>): Promise<Result> {
-    const key = `${address} ${name.trim().slice(0, MAX_NAME_LENGTH).toLowerCase()}`;
+    const key = `${lineOf(address)} ${name.trim().slice(0, MAX_NAME_LENGTH).toLowerCase()}`;
     const pauseEndsAt = this.failures.get(key)?.pauseEndsAt ?? 0;
     if (performance.now() < pauseEndsAt) throw tooMany();
 
@@ -77,6 +82,15 @@ export class PasswordLimits {
       this.failures.delete(oldest);
     }
   }
+}
+
+function lineOf(address: string): string {
+  // Also where an IPv4 address is written as one of IPv6.
+  if (!isIPv6(address) || address.includes(".")) return address;
+
+  const [start, end] = address.split("::").map((part) => part.split(":"));
+  const left = end ? Array<string>(8 - start.length - end.length).fill("0") : [];
+  return [...start, ...left, ...(end ?? [])].slice(0, GROUPS_OF_LINE).join(":");
 }
 
 function tooMany(): AccountRefusal {
