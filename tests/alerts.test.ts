@@ -20,6 +20,7 @@ test("on a phone a notice tells of a message and leads to its chat, as push noti
   await clickNotice(page, `C2C${anna.userID}`);
   await expect(chat).toBeVisible();
 
+  await page.getByRole("button", { name: "返回" }).tap();
   await page.reload();
   await expect(chat).toBeHidden();
   await page.evaluate((conversationID) => {

@@ -98,7 +98,8 @@ test("what is written from right to left ends at the left, in bubbles, summaries
     const editor = page.getByRole("textbox", { name: "请输入消息" });
     await editor.click();
     await page.keyboard.type(text);
-    expect(await isEndAtLeft(editor.getByText(text))).toBe(true);
+    // The large editor may take the text over at this moment.
+    await expect.poll(() => isEndAtLeft(editor.getByText(text))).toBe(true);
   }
 });
 

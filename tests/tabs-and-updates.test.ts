@@ -67,6 +67,30 @@ test("a newer build brings back the open chat, what is written in it, and the la
   await expect(page.getByRole("textbox", { name: /message/i })).toContainText("Half a th");
 });
 
+test("a reload leaves the chat open with what is written in it, and on a phone the way back", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await beginChat(anna, ben, service);
+  await openChat(ben, "Anna");
+  for (const { page } of [anna, ben]) {
+    const field = page.getByRole("textbox", { name: "请输入消息" });
+    await field.click();
+    await page.keyboard.type("写到一半");
+    await page.reload();
+    // Once more, before the chat is there.
+    await page.reload();
+    await expect(field).toHaveText("写到一半");
+    await expect(page.getByRole("log")).toContainText("在吗");
+  }
+  await ben.page.goBack();
+  await expect(ben.page.getByText("[草稿]写到一半")).toBeVisible();
+  await ben.page.reload();
+  await expect(ben.page.getByText("[草稿]写到一半")).toBeVisible();
+  await expect(ben.page.getByRole("log")).toBeHidden();
+});
+
 test("a message counts as read when its reader is back", async ({ anna, ben, service }) => {
   await beginChat(anna, ben, service);
   const { page } = anna;

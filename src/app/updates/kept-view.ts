@@ -5,15 +5,20 @@ const STORAGE_KEY = "zorvik_view";
 const views = new Map<string, () => unknown>();
 const keptView = takeStoredView();
 
-/** What the page gets back when a newer build takes its place. Answers how to end that. */
-export function keepThroughUpdates(name: string, read: () => unknown): () => void {
+// Phones end a page that is out of sight without another word, and load it again when its user is back.
+for (const event of ["visibilitychange", "pagehide"]) {
+  globalThis.addEventListener?.(event, storeView);
+}
+
+/** What the page gets back when it is loaded again, by its user or for a newer build. Answers how to end that. */
+export function keepThroughReloads(name: string, read: () => unknown): () => void {
   views.set(name, read);
   return () => {
     if (views.get(name) === read) views.delete(name);
   };
 }
 
-/** What the build before has left. Each entry is handed over once. */
+/** What the page before has left. Each entry is handed over once. */
 export function takeKept(name: string): unknown {
   const value = keptView[name];
   delete keptView[name];
@@ -21,12 +26,14 @@ export function takeKept(name: string): unknown {
 }
 
 /** The tab keeps it until the next page has read it. */
-export function storeView(): void {
+function storeView(): void {
   const entries = [...views].map(([name, read]) => [name, read()] as const);
+  // What nobody has taken yet comes along: the page may be loaded again before its first screen is there.
+  const view = { ...Object.fromEntries(entries), ...keptView };
   try {
-    sessionStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(entries)));
+    sessionStorage.setItem(STORAGE_KEY, JSON.stringify(view));
   } catch (error) {
-    console.warn("[app-update] the new version begins with its first screen.", error);
+    console.warn("The next page begins with its first screen.", error);
   }
 }
 

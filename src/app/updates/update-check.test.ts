@@ -45,13 +45,14 @@ test("a new build is announced and loaded once, however many events ask", async 
 
 test("a missing part of the page is a reason to look, and the next page gets back what this one leaves", async () => {
   const keptView = await import("./kept-view.ts");
-  keptView.keepThroughUpdates("language", () => "en");
-  const stop = keptView.keepThroughUpdates("form", () => ({ name: "lin" }));
+  keptView.keepThroughReloads("language", () => "en");
+  const stop = keptView.keepThroughReloads("form", () => ({ name: "lin" }));
   stop();
   updates.installUpdateCheck();
   window.dispatchEvent(new Event("vite:preloadError"));
   await vi.advanceTimersByTimeAsync(1200);
   expect(reload).toHaveBeenCalledOnce();
+  window.dispatchEvent(new Event("pagehide"));
 
   vi.resetModules();
   const { takeKept } = await import("./kept-view.ts");

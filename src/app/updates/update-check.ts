@@ -2,7 +2,6 @@ import { parseRecord } from "#common";
 
 import { BUILD_ID } from "../build-id.ts";
 import { pageText } from "../languages/page-language.ts";
-import { storeView } from "./kept-view.ts";
 import { hideUpdateToast, showUpdateToast } from "./update-banner.ts";
 
 const CHECK_INTERVAL_MS = 60_000;
@@ -63,7 +62,6 @@ function reload(): void {
     setTimeout(() => (isUserBusy() ? reload() : announceReload()), RELOAD_DELAY_MS);
     return;
   }
-  storeView();
   location.reload();
 }
 
