@@ -1,3 +1,6 @@
+import type { Locator } from "@playwright/test";
+import { seededRandom } from "#common/testing";
+
 import {
   button,
   expectLine,
@@ -6,24 +9,29 @@ import {
   expectToSee,
   openCaller,
   openChats,
+  openGroupOf,
   press,
   talk,
   test,
 } from "./callers.ts";
 import { CuttableLine } from "./cuttable-line.ts";
-import type { Person } from "./fixtures.ts";
+import { openGroup, type Person } from "./fixtures.ts";
 import type { LocalService } from "./service.ts";
 
 /*
  * For patient people: CALL_MINUTES=2 npx playwright test broken-lines
- * The first test tells how soon people hear and see each other again, and the second presses for so long.
+ * The first test tells how soon people hear and see each other again; the others press for so long, with CALL_SEED the
+ * same as before.
  */
 const MINUTES = Number(process.env.CALL_MINUTES ?? 0);
+const SEED = Number(process.env.CALL_SEED ?? Date.now() % 1000);
 test.skip(MINUTES === 0, "CALL_MINUTES says how long it may take");
 test.describe.configure({ timeout: (MINUTES + 8) * 60_000 });
 
 const CUT_SECONDS = [1, 10, 25];
 const MINUTE_MS = 60_000;
+
+type Random = () => number;
 
 /** When something was heard and seen, in milliseconds since 1970. */
 interface Reception {
@@ -67,67 +75,86 @@ test("two who talk hear and see each other soon after a break, and a minute late
   line.close();
 });
 
-test("whatever four people press while their lines break, all are free afterwards", async ({
-  browsers,
-  service,
-}, testInfo) => {
-  const people: (readonly [Person, CuttableLine])[] = [];
-  for (const [nickname, browser] of [
-    ["Anna", browsers.Anna],
-    ["Ben", browsers.Ben],
-    ["Carl", browsers.Carl],
-    ["Dina", browsers.Carl],
-  ] as const) {
-    const line = await CuttableLine.open(service.address);
-    people.push([await openCaller(browser, service, nickname, { address: line.address }), line]);
-  }
-  await befriendAll(
+for (const place of ["chats between two", "a group"]) {
+  test(`whatever four people press in ${place} while their lines break, all are free afterwards`, async ({
+    browsers,
     service,
-    people.map(([{ userID }]) => userID),
-  );
+  }, testInfo) => {
+    const people: (readonly [Person, CuttableLine])[] = [];
+    for (const [nickname, browser] of [
+      ["Anna", browsers.Anna],
+      ["Ben", browsers.Ben],
+      ["Carl", browsers.Carl],
+      ["Dina", browsers.Carl],
+    ] as const) {
+      const line = await CuttableLine.open(service.address);
+      people.push([await openCaller(browser, service, nickname, { address: line.address }), line]);
+    }
+    const persons = people.map(([person]) => person);
+    const isGroup = place === "a group";
+    if (isGroup) await gatherAll(service, persons);
+    else await befriendAll(service, persons);
 
-  const end = Date.now() + MINUTES * MINUTE_MS;
-  const deeds: string[] = [];
-  await Promise.all(
-    people.map(async ([person, line]) => {
-      while (Date.now() < end) {
-        const deed = pick(DEEDS);
-        deeds.push(`${new Date().toISOString()} ${person.nickname}: ${deed}`);
-        if (deed === CUT) await breakLine(line, person);
-        else await tryToPress(person, deed);
-        await person.page.waitForTimeout(Math.random() * LONGEST_PAUSE_MS);
-      }
-    }),
-  );
-  await testInfo.attach("deeds", { body: deeds.join("\n") });
-  console.info(
-    `${deeds.length} deeds, ${deeds.filter((deed) => deed.endsWith(CUT)).length} breaks`,
-  );
+    const told: string[] = [];
+    for (const { page, nickname } of persons) {
+      page.on("console", (message) => {
+        if (!message.text().startsWith("【CallService】")) return;
+        told.push(`${new Date().toISOString()} ${nickname}: ${message.text()}`);
+      });
+    }
+    const seed = SEED + Number(isGroup);
+    const end = Date.now() + MINUTES * MINUTE_MS;
+    const deeds: string[] = [];
+    await Promise.all(
+      people.map(async ([person, line], index) => {
+        const random = seededRandom(seed * people.length + index);
+        while (Date.now() < end) {
+          const deed = DEEDS[Math.floor(random() * DEEDS.length)];
+          deeds.push(`${new Date().toISOString()} ${person.nickname}: ${deed}`);
+          if (deed === CUT) await breakLine(line, person, random);
+          else await tryToPress(person, deed, random);
+          if (isGroup) await chooseSomebody(person, random);
+          await person.page.waitForTimeout(random() * LONGEST_PAUSE_MS);
+        }
+      }),
+    );
+    const breaks = deeds.filter((deed) => deed.endsWith(CUT));
+    const answers = told.filter((line) => line.includes("ON_CALL_BEGIN"));
+    console.info(
+      `In ${place}: ${deeds.length} deeds, ${breaks.length} breaks, ${answers.length} times somebody in a call (seed ${seed})`,
+    );
 
-  for (const [person] of people) for (const end of ENDS) await tryToPress(person, end);
-  await Promise.all(people.map(([person]) => expectToBeFree(person)));
-  for (const [{ page }, line] of people) {
-    await page.context().close();
-    line.close();
-  }
-});
+    for (const person of persons) for (const end of ENDS) await tryToPress(person, end, () => 0);
+    await testInfo.attach("deeds", { body: [...deeds, ...told].toSorted().join("\n") });
+    await Promise.all(persons.map(expectToBeFree));
+    for (const [{ page }, line] of people) {
+      await page.context().close();
+      line.close();
+    }
+  });
+}
 
 const CUT = "cut";
 const ANOTHER_CHAT = "another chat";
 const ENDS = ["拒绝", "挂断"];
+/** Whoever is called mostly answers: there is little to see otherwise. */
+const ANSWERS = Array.from({ length: 8 }, () => "接听");
 const DEEDS = [
-  ...["语音通话", "视频通话", "接听", "接听", "接听", "麦克风已开", "麦克风已关"],
-  ...["摄像头已开", "摄像头已关", ...ENDS, ANOTHER_CHAT, CUT],
+  ...["语音通话", "视频通话", "语音通话", "视频通话", ...ANSWERS, "麦克风已开", "麦克风已关"],
+  ...["摄像头已开", "摄像头已关", "扬声器已开", "扬声器已关", "最小化", "返回通话"],
+  ...[...ENDS, ANOTHER_CHAT, CUT],
 ];
 const LONGEST_PAUSE_MS = 1500;
 const LONGEST_CUT_MS = 12_000;
 const AT_ONCE = { timeout: 500 };
 
-function pick<Item>(items: readonly Item[]): Item {
-  return items[Math.floor(Math.random() * items.length)];
+async function gatherAll(service: LocalService, people: readonly Person[]): Promise<void> {
+  await openGroupOf(service, people);
+  await Promise.all(people.slice(1).map(({ page }) => openGroup(page, "船社")));
 }
 
-async function befriendAll(service: LocalService, userIDs: readonly string[]): Promise<void> {
+async function befriendAll(service: LocalService, people: readonly Person[]): Promise<void> {
+  const userIDs = people.map(({ userID }) => userID);
   for (const [place, from] of userIDs.entries()) {
     for (const to of userIDs.slice(place + 1)) {
       await service.post("/test/befriend", { userIDs: [from, to] });
@@ -136,24 +163,36 @@ async function befriendAll(service: LocalService, userIDs: readonly string[]): P
   }
 }
 
-async function breakLine(line: CuttableLine, { page }: Person): Promise<void> {
+async function breakLine(line: CuttableLine, { page }: Person, random: Random): Promise<void> {
   line.cut();
   // Whoever has no network may press all the same.
-  setTimeout(() => line.mend(), Math.random() * LONGEST_CUT_MS);
+  setTimeout(() => line.mend(), random() * LONGEST_CUT_MS);
   await page.waitForTimeout(LONGEST_PAUSE_MS);
 }
 
 /** What isn't there can't be pressed. */
-async function tryToPress(person: Person, deed: string): Promise<void> {
+async function tryToPress(person: Person, deed: string, random: Random): Promise<void> {
   const chats = person.page.getByRole("listitem").getByRole("button");
   const target =
     deed === ANOTHER_CHAT
-      ? chats.nth(Math.floor(Math.random() * (await chats.count())))
+      ? chats.nth(Math.floor(random() * (await chats.count())))
       : button(person, deed).first();
   if ((await target.count()) === 0) return;
   await target
     .evaluate((element: HTMLElement) => element.click(), undefined, AT_ONCE)
     .catch(() => {});
+}
+
+/** A call in a group first asks for whom it is. */
+async function chooseSomebody({ page }: Person, random: Random): Promise<void> {
+  const dialog = page.getByRole("dialog");
+  const choices = await dialog.getByRole("checkbox").all();
+  if (choices.length === 0) return;
+
+  const click = (target: Locator) =>
+    target.evaluate((element: HTMLElement) => element.click(), undefined, AT_ONCE).catch(() => {});
+  for (const choice of choices) if (random() < 0.5) await click(choice);
+  await click(dialog.getByRole("button", { name: /完成|确定/ }));
 }
 
 async function expectToTalk(one: Person, other: Person): Promise<void> {

@@ -98,6 +98,8 @@ test("whatever happens to network, service and page, two who talk go on", async 
   ben,
   service,
 }) => {
+  // One accident comes after the other.
+  test.slow();
   await openChats(service, anna, ben);
   await talk(anna, ben, "视频通话");
   await expectToTalk(anna, ben);

@@ -55,12 +55,18 @@ export class SignalingApi {
     }
 
     const signal = this.builder.createInviteSignaling(options);
-    const answer = await this.send(signal);
     const { signaling, signalingData } = signal;
     const { inviteID } = signalingData;
+    // After a break of the line, somebody may have accepted before this client hears that the invitation has arrived.
     this.store.saveSignaling(inviteID, { ...signalingData, signaling });
-    if (timeout > 0) this.startExpiryTimer(inviteID, timeout + INVITER_PATIENCE_SECONDS);
-    return { ...answer, inviteID };
+    try {
+      const answer = await this.send(signal);
+      if (timeout > 0) this.startExpiryTimer(inviteID, timeout + INVITER_PATIENCE_SECONDS);
+      return { ...answer, inviteID };
+    } catch (error) {
+      this.store.removeSignaling(inviteID);
+      throw error;
+    }
   }
 
   async accept(options: AnswerOptions): Promise<SignalAnswer> {

@@ -122,6 +122,19 @@ test("the application hears how an invitation goes, and can change or withdraw i
   await expect(ann.client.cancel({ inviteID })).rejects.toMatchObject({ code: 8010 });
 });
 
+test("an answer counts though it comes before the news that the invitation has arrived", async () => {
+  listen();
+  ann.server.answer(SEND, ({ body }) => {
+    const [{ MsgContent }] = body.MsgBody as { MsgContent: { Data: string } }[];
+    const { inviteID } = JSON.parse(MsgContent.Data) as typeof INVITATION;
+    const acceptance = { inviteID, inviter: "ann", actionType: 3, inviteeList: ["bob"] };
+    ann.server.pushItem({ C2cMsgArray: [record("bob", acceptance)] });
+    return {};
+  });
+  const { inviteID } = await ann.client.invite({ userID: "bob" });
+  expect(told).toEqual([["qs_invitee_accepted", inviteID, "call", "bob"]]);
+});
+
 test("one answer is given at a time, by those who may give it", async () => {
   listen();
   await expect(ann.client.invite({ userID: "ann" })).rejects.toThrow("cannot invite yourself");
