@@ -322,12 +322,8 @@ export class Call {
   }
 
   handleLeft(userID: string): void {
-    if (!this.people.find(userID)) return;
-    if (this.isComingBack(userID)) return this.people.expect(userID);
-
-    this.people.remove(userID);
-    this.hide(userID);
-    this.checkAlone("cancelled");
+    if (this.isComingBack(userID)) this.people.expect(userID);
+    else this.removeGone(userID);
   }
 
   /** What ends shows nobody: its news may come after those of the leaving. */
@@ -381,6 +377,14 @@ export class Call {
   /** The other one of two. */
   private get partner(): string | undefined {
     return this.isGroup ? undefined : this.people.onlyOne;
+  }
+
+  private removeGone(userID: string): void {
+    if (!this.people.find(userID)) return;
+
+    this.people.remove(userID);
+    this.hide(userID);
+    this.checkAlone("cancelled");
   }
 
   /** What has broken this user's line may have broken that of the others, too. Whoever is back first misses them. */
@@ -493,7 +497,7 @@ export class Call {
   private handleGoodbye(userID: string): void {
     const { groupID } = this.signals.details;
     this.signals.forget(userID);
-    if (this.isGroup && !groupID) return this.handleLeft(userID);
+    if (this.isGroup && !groupID) return this.removeGone(userID);
 
     // Whoever thought to be the last one may not have seen everybody.
     const isAnybodyElseHere = this.people.userIDs.some(
@@ -557,7 +561,7 @@ export class Call {
     if (isCalledOff || !this.isGroup) return this.finish("cancelled");
 
     // Who cancels before being in the room isn't coming.
-    if (this.people.find(inviter) === "expected") this.handleLeft(inviter);
+    if (this.people.find(inviter) === "expected") this.removeGone(inviter);
     this.removeUnanswered(inviteeList);
   }
 
