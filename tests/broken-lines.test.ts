@@ -98,7 +98,7 @@ for (const place of ["chats between two", "a group"]) {
     const told: string[] = [];
     for (const { page, nickname } of persons) {
       page.on("console", (message) => {
-        if (!message.text().startsWith("【CallService】")) return;
+        if (!TOLD.test(message.text())) return;
         told.push(`${new Date().toISOString()} ${nickname}: ${message.text()}`);
       });
     }
@@ -134,6 +134,8 @@ for (const place of ["chats between two", "a group"]) {
   });
 }
 
+/** What tells later how something has come about. */
+const TOLD = /^【CallService】|call-core|enterRoom|exitRoom/;
 const CUT = "cut";
 const ANOTHER_CHAT = "another chat";
 const ENDS = ["拒绝", "挂断"];

@@ -156,11 +156,14 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
   }
 
   async enter(room: Room): Promise<void> {
+    const { exits } = this;
     try {
       await this.enterPatiently(room);
     } catch (error) {
       if (!isStillInside(error)) throw error;
 
+      // By now the next call may be on its way into its own room.
+      this.checkWanted(exits);
       // It is an old room.
       void this.leave();
       await this.enterPatiently(room);

@@ -80,6 +80,27 @@ test("whoever hangs up on the way into the room doesn't get there", async () => 
   await vi.waitFor(() => expect(exitRoom).toHaveBeenCalledTimes(4));
 });
 
+test("an entry that fails after its call has ended leaves the next call alone", async () => {
+  const { cloud, media, enterRoom, exitRoom } = await startMedia();
+  let fail = () => {};
+  enterRoom.mockReturnValueOnce(new Promise((resolve) => (fail = () => resolve(undefined))));
+  const early = media.enter(room);
+  await vi.waitFor(() => expect(enterRoom).toHaveBeenCalledOnce());
+  void media.leave();
+  let arrive = () => {};
+  enterRoom.mockReturnValueOnce(new Promise((resolve) => (arrive = () => resolve(undefined))));
+  const next = media.enter(room);
+  await vi.waitFor(() => expect(enterRoom).toHaveBeenCalledTimes(2));
+
+  cloud.emit("onEnterRoom", QVMRCloudErrorCode.EnterRoomRepeated);
+  fail();
+  await expect(early).rejects.toMatchObject({ code: -1203 });
+  cloud.emit("onEnterRoom", 10);
+  arrive();
+  await next;
+  expect(exitRoom).toHaveBeenCalledOnce();
+});
+
 test.each([
   ["and is in the room once the line is back", 2, undefined, 3],
   ["and gives up when it stays away", Infinity, 5500, 16],
