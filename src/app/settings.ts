@@ -37,6 +37,9 @@ export const settings = {
   /** What the messaging service names as the cover of a video that has none; ours names nothing. */
   placeholderCoverAddress: "",
 
+  /** Gets reports of how calls are used, such as "https://reports.example". Empty: nobody does. */
+  callReportAddress: "",
+
   /** What the native shell shows. */
   remoteWebUrl: "http://localhost:8787/?h5=1&app=1",
 } as const;

@@ -50,6 +50,13 @@ beforeEach(() => {
 
 const call = { userIDList: ["ben"], type: 1 } as const;
 
+test("reports of use go where the page says, and without that nowhere", () => {
+  const getAddress = () => (logger.updateEsConfig.mock.lastCall as [{ url: string }])[0].url;
+  expect(getAddress()).toBe("");
+  QEPCallEngine.createInstance({ SDKAppID: 7, reportAddress: "https://reports.example" });
+  expect(getAddress()).toMatch(/^https:\/\/reports\.example\/v4\/.*\?sdkappid=7$/);
+});
+
 test("operations travel as JSON, with what is missing in its place", async () => {
   const answer = await engine.calls(call);
   await engine.openCamera("localVideo");

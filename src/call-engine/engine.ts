@@ -97,6 +97,8 @@ export interface EngineOptions {
   readonly scene?: string;
   readonly callkitVersion?: string;
   readonly frameWork?: string;
+  /** Where reports of use go, such as "https://reports.example". Without it: nowhere. */
+  readonly reportAddress?: string;
 }
 
 interface InviteOptions {
@@ -138,8 +140,6 @@ export class QEPCallEngine {
   static sdkAppId = 0;
   static userId = "";
   static userSig = "";
-  /** Where reports of use go. Empty: nowhere. */
-  static reportAddress = "";
 
   private readonly core: CallCoreEdge<QVMRCloud>;
   private readonly qvmrCloud: QVMRCloud;
@@ -163,8 +163,8 @@ export class QEPCallEngine {
   /** The first call makes the engine. Later ones still set the application. */
   static createInstance(options: EngineOptions): QEPCallEngine {
     this.sdkAppId = options.SDKAppID ?? options.sdkAppID ?? 0;
-    const address = `${this.reportAddress}${REPORT_PATH}?sdkappid=${this.sdkAppId}`;
-    const url = this.reportAddress ? address : "";
+    const { reportAddress } = options;
+    const url = reportAddress ? `${reportAddress}${REPORT_PATH}?sdkappid=${this.sdkAppId}` : "";
     this.Module?.logger.updateEsConfig({ url, table: REPORT_TABLE });
     return (this.instance ??= new QEPCallEngine(options));
   }

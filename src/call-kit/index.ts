@@ -8,8 +8,9 @@ export type { CallKitLanguage };
 
 /**
  * Joins calls to the chat. The screens come later: `showCallKit` puts them into the page, where they stay, and ends
- * once they are there; with `setLanguage` the app says what they speak. `tellNotReady` is for whoever wants to call before that was possible. Answers how to end a call
- * before its user logs out.
+ * once they are there; with `setLanguage` the app says what they speak. `tellNotReady` is for whoever wants to call before
+ * that was possible. Reports of use go to `reportAddress`, if there is one. Answers how to end a call before its user logs
+ * out.
  */
 export function startCallKit(
   showCallKit: (
@@ -17,10 +18,13 @@ export function startCallKit(
     setLanguage: (language: CallKitLanguage) => void,
   ) => Promise<void>,
   tellNotReady: () => void,
+  reportAddress: string,
 ): () => Promise<void> {
   const chatLink = new ChatCombine(async () => {
     const { CallService, createCallEngine, QEPCallKit } = await import("./call-kit.ts");
-    const service = CallService.getInstance(createCallEngine);
+    const service = CallService.getInstance((options) =>
+      createCallEngine({ ...options, reportAddress }),
+    );
     await showCallKit(QEPCallKit, (language) => service.settings.setLanguage(language));
     return service;
   }, tellNotReady);

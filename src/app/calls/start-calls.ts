@@ -6,6 +6,7 @@ import type { AppLanguage } from "../languages/app-texts.ts";
 import { chosenLanguage } from "../languages/page-language.ts";
 import { translate } from "../languages/translate.ts";
 import { provideCallEnd } from "../messaging-login/index.ts";
+import { settings } from "../settings.ts";
 import { callSeat, callView } from "./call-seat.ts";
 
 const callLanguages: Record<AppLanguage, CallKitLanguage> = {
@@ -16,7 +17,7 @@ const callLanguages: Record<AppLanguage, CallKitLanguage> = {
 
 /** From now on the user can call and be called. What calls need is loaded when the page has time. */
 export function startCalls(): void {
-  const leaveCalls = startCallKit(showCallKit, tellNotReady);
+  const leaveCalls = startCallKit(showCallKit, tellNotReady, settings.callReportAddress);
 
   async function showCallKit(
     callKit: Component,
