@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { ExitRoomReason, QVMRCloudErrorCode } from "../types/codes.ts";
 import {
   QVMRAppScene,
+  QVMRAudioQuality,
   QVMRDeviceState,
   QVMRDeviceType,
   QVMRLogLevel,
@@ -90,6 +91,14 @@ test.each([
 
   const error = ["onError", errorCode, "enterRoom refused"];
   expect(told).toEqual([["onEnterRoom", result], ...(errorCode ? [error] : [])]);
+});
+
+test("whoever chooses a quality that no browser has reads what is used in its place", async () => {
+  const { cloud, room } = createCloud();
+  const warn = vi.spyOn(cloud._logger, "warn");
+  await cloud.startLocalAudio(QVMRAudioQuality.QVMRAudioQualitySpeech);
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining("will use QVMRAudioQualityDefault"));
+  expect(room.lastOptionsOf("startLocalAudio")).toMatchObject({ option: { profile: "standard" } });
 });
 
 test("without a signature nobody enters", async () => {

@@ -319,6 +319,11 @@ export class QVMRCloud extends Emitter<QVMRCloudEvents> {
   // The own microphone
 
   async startLocalAudio(quality = QVMRAudioQuality.QVMRAudioQualityDefault): Promise<void> {
+    if (quality === QVMRAudioQuality.QVMRAudioQualitySpeech) {
+      this._logger.warn(
+        "Web qvmrCloud not support audioQuality of QVMRAudioQualitySpeech, and will use QVMRAudioQualityDefault",
+      );
+    }
     await this._microphone.start(quality);
     this.emit("onMicDidReady");
   }
