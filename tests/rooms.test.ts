@@ -96,13 +96,14 @@ test("whoever hangs up while the other's picture is on its way sees it in the ne
         await callPage.enter("terrace");
         await isSubscribed;
         const { pictures } = (await callPage.getReceived())[userId];
+        const snapshot = client.getVideoSnapshot({ userId });
         const hiding = isHidden && client.stopRemoteVideo({ userId, streamType: "main" });
         await Promise.all([hiding, client.exitRoom()]);
-        return pictures;
+        return { pictures, snapshot };
       },
       [anna.userID, isHiddenBefore] as const,
     );
-    expect(seen).toBe(0);
+    expect(seen).toEqual({ pictures: 0, snapshot: "" });
   }
   await ben.page.evaluate(() => callPage.enter("terrace"));
   await expectToReceive(ben, anna);

@@ -97,6 +97,26 @@ export class LocalMixVideoTrack extends LocalTrack {
     }, PACE_CHANGE_MS);
   }
 
+  /** The fastest camera or screen has a frame drawn with each of its own; without any, a timer does. No fixed pace is changed. */
+  setFpsAuto(): void {
+    if (this.hasFixedPace) return;
+
+    for (const { node } of this.captures) node.shouldUpdate = false;
+    const [fastest] = this.captures
+      .filter(({ hasEnded }) => !hasEnded)
+      .toSorted((one, other) => other.track.profile.frameRate - one.track.profile.frameRate);
+    if (fastest) {
+      fastest.node.shouldUpdate = true;
+      fastest.node.tryVideoFrameCallback();
+      this.log.info(`set mix fps: ${fastest.track.profile.frameRate}`);
+      return;
+    }
+
+    const { context, destination } = this.graph;
+    destination.start(context.frameRate);
+    this.log.info(`fallback to timer, fps: ${context.frameRate}`);
+  }
+
   /** Writes to the log how the mix is drawn, every so many milliseconds. */
   enablePrintDetail(interval?: number): void {
     this.endDetails?.();
@@ -115,7 +135,7 @@ export class LocalMixVideoTrack extends LocalTrack {
     };
     track.on("output-media-track-changed", handleRecaptured);
     camera.forget = () => track.off("output-media-track-changed", handleRecaptured);
-    this.choosePace();
+    this.setFpsAuto();
   }
 
   updateCameraSource(
@@ -131,7 +151,7 @@ export class LocalMixVideoTrack extends LocalTrack {
       this.graph.replaceNode(camera, this.createCaptureNode(newTrack, camera.track.settings));
     }
     if (newSize) camera.node.resize(newSize.width, newSize.height);
-    if (newTrack || newSize) this.choosePace();
+    if (newTrack || newSize) this.setFpsAuto();
     this.graph.changeLayout(camera, layout);
   }
 
@@ -142,7 +162,7 @@ export class LocalMixVideoTrack extends LocalTrack {
   addScreenSource(id: string, track: LocalScreenTrack, layout: MixLayout): void {
     this.refuseUnfit(this.screens, "screen", id);
     this.screens.set(id, this.addCapture(track, layout, "contain"));
-    this.choosePace();
+    this.setFpsAuto();
   }
 
   updateScreenSource(id: string, layout: MixLayout): void {
@@ -273,7 +293,7 @@ export class LocalMixVideoTrack extends LocalTrack {
     capture.forget?.();
     capture.track.close();
     this.removeSource(captures, id);
-    this.choosePace();
+    this.setFpsAuto();
   }
 
   private addElement(
@@ -300,27 +320,7 @@ export class LocalMixVideoTrack extends LocalTrack {
   private handleCameraRemoved({ deviceId }: DeviceRecord): void {
     for (const camera of this.cameras.values())
       if (camera.track.deviceId === deviceId) camera.hasEnded = true;
-    this.choosePace();
-  }
-
-  /** The fastest camera or screen has a frame drawn with each of its own; without any, a timer does. */
-  private choosePace(): void {
-    if (this.hasFixedPace) return;
-
-    for (const { node } of this.captures) node.shouldUpdate = false;
-    const [fastest] = this.captures
-      .filter(({ hasEnded }) => !hasEnded)
-      .toSorted((one, other) => other.track.profile.frameRate - one.track.profile.frameRate);
-    if (fastest) {
-      fastest.node.shouldUpdate = true;
-      fastest.node.tryVideoFrameCallback();
-      this.log.info(`set mix fps: ${fastest.track.profile.frameRate}`);
-      return;
-    }
-
-    const { context, destination } = this.graph;
-    destination.start(context.frameRate);
-    this.log.info(`fallback to timer, fps: ${context.frameRate}`);
+    this.setFpsAuto();
   }
 }
 

@@ -1,4 +1,5 @@
 import { AudioCodecPipelineType, MediaType, UserRole } from "../base/enums.ts";
+import { IS_INSERTABLE_STREAM_SUPPORTED } from "../base/platform/features.ts";
 import type { Room } from "../room/room.ts";
 import type { Downlink } from "../room/transport/downlink.ts";
 import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
@@ -46,6 +47,13 @@ export class RemoteAudioTrack extends RemoteTrack {
     return Math.floor(Math.max(10 * Math.log10(this.volume) + 100, 0));
   }
 
+  /** Whether its frames can be decoded here, or already are. */
+  get enableDecodeFrame(): boolean {
+    const hasBrowserFailed = this.player.element?.error?.code === MediaError.MEDIA_ERR_DECODE;
+    const canDecode = "AudioDecoder" in globalThis && IS_INSERTABLE_STREAM_SUPPORTED;
+    return this.manager.decodePipeline.some(Boolean) || (hasBrowserFailed && canDecode);
+  }
+
   override getAudioLevel(): number {
     return Math.min(1, this.volume || super.getAudioLevel());
   }
@@ -58,6 +66,13 @@ export class RemoteAudioTrack extends RemoteTrack {
     const onAudioFrameNTPTime = ({ ntp, frame, hasLeavingTag }: TimedFrame) =>
       this.emit("audio-frame-with-ntp", { ntp, frame, hasLeavingTag });
     return { onAudioFrameNTPTime };
+  }
+
+  protected override onPlayerError(): void {
+    if (!this.enableDecodeFrame) return;
+
+    this.log.warn("use audio decoder");
+    void this.room.enableInsertableStreams();
   }
 
   private updateSink(): void {

@@ -27,6 +27,8 @@ export type RenderMode = "auto" | "2d" | "webgl";
 interface VideoManagerEvents {
   /** Whoever changes the camera's picture elsewhere may have another one to begin with. */
   "output-track-changed": [];
+  /** The effects can't be drawn, or not any more. */
+  error: [error: unknown];
 }
 
 /**
@@ -302,6 +304,7 @@ export class VideoManager extends FramePipelines<VideoManagerEvents> {
         if (this.graph?.kind === "webgl" && this.graph.isAvailable) throw error;
         this.log.warn("effects can't be drawn", error);
         this.effectFailure = error;
+        this.emit("error", error);
         // A camera may come back long after its room was hidden.
         this.effects.onBackgroundLost?.(error);
       }
@@ -338,6 +341,7 @@ export class VideoManager extends FramePipelines<VideoManagerEvents> {
     const { EffectCameraGraph } = await import("./graph/effect-camera-graph.ts");
     return new EffectCameraGraph(this.log, frameRate, (error) => {
       this.log.warn("video context unavailable", error);
+      this.emit("error", error);
       this.effects.onBackgroundLost?.(error);
       // One that never came up is given up by whoever opens it.
       if (this.graph?.kind === "webgl") this.refresh();

@@ -143,16 +143,16 @@ export class VideoPlayer extends MediaElementPlayer {
     if (style) Object.assign(style, { width: `${width}px`, height: `${height}px` });
   }
 
-  /** What is seen now, as a PNG in an address; empty without an element. */
+  /** What is seen now, as a PNG in an address; empty while nothing is seen. */
   getVideoFrame(): string {
-    if (this.canvas) return this.canvas.toDataURL("image/png");
+    if (this.canvas) return toAddress(this.canvas);
     if (!this.element) return "";
 
     const canvas = document.createElement("canvas");
     canvas.width = this.element.videoWidth;
     canvas.height = this.element.videoHeight;
     canvas.getContext("2d")?.drawImage(this.element, 0, 0);
-    return canvas.toDataURL("image/png");
+    return toAddress(canvas);
   }
 
   /** Counts the frames that are shown, for as long as the element is there. */
@@ -165,7 +165,8 @@ export class VideoPlayer extends MediaElementPlayer {
     const countFrames: VideoFrameRequestCallback = (time, { width, height, presentedFrames }) => {
       Object.assign(this.stat, { width, height });
       if (previous) {
-        const frames = presentedFrames - previous.presentedFrames;
+        // A new track in the element is counted from the beginning.
+        const frames = Math.max(0, presentedFrames - previous.presentedFrames);
         this.stat.fps = Math.round((frames / (time - previous.time)) * 1000);
       }
       previous = { time, presentedFrames };
@@ -266,4 +267,8 @@ export class VideoPlayer extends MediaElementPlayer {
     this.size = { width, height };
     this.emit("resize", { newWidth: width, newHeight: height });
   }
+}
+
+function toAddress(picture: HTMLCanvasElement): string {
+  return picture.width > 0 && picture.height > 0 ? picture.toDataURL("image/png") : "";
 }
