@@ -153,6 +153,25 @@ it("uses no section that is given up in the middle of a negotiation", async () =
   expect(listReceivers(sections, "ben")).toBe("receiver 7,receiver 8,receiver 9");
 });
 
+it("adds nobody to a negotiation that begins when the one before it ends", async () => {
+  const { sections, log, getConnection, add } = createSections();
+  await add("anna");
+  const connection = getConnection();
+  const { createOffer } = connection;
+  let next: Promise<void> | undefined;
+  connection.createOffer = async () => {
+    // Firefox describes what is there a moment later.
+    await new Promise(setImmediate);
+    next ??= sections.updateSDP();
+    return createOffer.call(connection);
+  };
+
+  await Promise.all([sections.updateSDP(), add("ben")]);
+  await next;
+  expect(log.error).not.toHaveBeenCalled();
+  expect(listReceivers(sections, "ben")).toBe("receiver 7,receiver 8,receiver 9");
+});
+
 it("leaves somebody's sections alone when a user goes who had them on a lost connection", async () => {
   const { sections, getConnection, add, replaceConnection } = createSections();
   await add("anna");

@@ -177,7 +177,9 @@ export class MediaSections {
     log.info(`addDownlink(${userId}) trying`);
     this.arriving.add(tinyId);
     try {
-      await this.waitForTurn();
+      // Somebody else may begin the next negotiation before this one hears that the last has ended.
+      do await this.waitForTurn();
+      while (this.runningUpdate);
     } finally {
       this.arriving.delete(tinyId);
     }
