@@ -118,6 +118,26 @@ test.concurrent.for(SEEDS)(
         },
       ],
       [
+        "whispers to those online",
+        2,
+        (place) => place.device.whisper(pick(chatsOf(place)), `${place.name} ${(textCount += 1)}`),
+      ],
+      [
+        "calls",
+        2,
+        ({ device }) => {
+          const others = [anna, ben, carl].filter(({ userID }) => userID !== device.userID);
+          return device.call(pick(others).userID);
+        },
+      ],
+      [
+        "answers a call",
+        3,
+        ({ device }) =>
+          device.calls.length > 0 &&
+          device.settleCall(pick(["accept", "reject"]), device.calls.pop()!),
+      ],
+      [
         "answers with a quote",
         2,
         (place) =>
@@ -257,6 +277,8 @@ test.concurrent.for(SEEDS)(
       line.bytesPerSecond = Infinity;
     }
     await Promise.all(pending);
+    // Where somebody has whispered last, the own list shows that.
+    for (const { device } of places) await device.say(group, "Bye").catch(() => {});
 
     for (const session of [anna, ben, carl]) {
       const fresh = await TestDevice.logIn(session, service.port);
@@ -365,10 +387,13 @@ function groupsOf({ engine }: TestDevice): string[] {
     );
 }
 
-/** A message that failed is only where it was written. */
+/** A message that failed is only where it was written, and a whisper where it was heard. */
 function messagesOf({ messages }: TestDevice): string[] {
   return messages
-    .filter(({ status, isDeleted }) => status === "success" && !isDeleted)
+    .filter(
+      (message) =>
+        message.status === "success" && !message.isDeleted && !message.getMessage()._onlineOnlyFlag,
+    )
     .map((message) => {
       const reactions = message.reactionList
         .filter(({ totalUserCount }) => totalUserCount > 0)

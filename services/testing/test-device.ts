@@ -19,25 +19,33 @@ Object.defineProperty(globalThis, "navigator", { value: { userAgent: "", locks }
 
 /** Somebody's device with everything that the chat screens stand on, as if they were open. */
 export class TestDevice {
-  private static lastEngine: Promise<unknown> = Promise.resolve();
+  private static lastPage: Promise<unknown> = Promise.resolve();
 
   /** A page on which nobody has logged in yet. */
   static openPage(port: number): Promise<Engine> {
-    const made = this.lastEngine.then(() => makeEngine(port));
-    this.lastEngine = made;
+    return this.inTurn(() => makeEngine(port));
+  }
+
+  static logIn(session: Session, port: number, page?: Engine): Promise<TestDevice> {
+    return page
+      ? this.enter(session, page)
+      : this.inTurn(async () => this.enter(session, await makeEngine(port)));
+  }
+
+  /** What a device loads late comes with the modules of the page that was made last. */
+  private static inTurn<Result>(make: () => Promise<Result>): Promise<Result> {
+    const made = this.lastPage.catch(() => {}).then(make);
+    this.lastPage = made;
     return made;
   }
 
-  static async logIn(
-    session: Session,
-    port: number,
-    page: Engine | Promise<Engine> = this.openPage(port),
-  ): Promise<TestDevice> {
-    const engine = await page;
+  private static async enter(session: Session, engine: Engine): Promise<TestDevice> {
     const { userID, userSig } = session;
     await engine.login({ SDKAppID: APPLICATION_ID, chat: engine.chat, userID, userSig });
     engine.setLogLevel(4);
-    return new TestDevice(engine, session);
+    const device = new TestDevice(engine, session);
+    await device.loadLateCode();
+    return device;
   }
 
   /** Those that others have begun, the newest last. */
@@ -90,16 +98,19 @@ export class TestDevice {
 
   /** As a file does, the message goes out only when something before it has ended. */
   say(conversationID: string, text: string, after?: Promise<unknown>): Promise<unknown> {
-    const conversationType = conversationID.startsWith("GROUP") ? "GROUP" : "C2C";
-    const to = conversationID.slice(conversationType.length);
-    const message = this.client.createTextMessage({ to, conversationType, payload: { text } });
-    return this.engine.QEPChat.sendMessage(message, after && { after });
+    return this.engine.QEPChat.sendMessage(this.write(conversationID, text), after && { after });
   }
 
-  /** Begins a call between two as the call screens do. Answers its invitation. */
+  /** Reaches those who are online now, and is kept nowhere. */
+  whisper(conversationID: string, text: string): Promise<unknown> {
+    const message = this.write(conversationID, text);
+    return this.engine.QEPChat.sendMessage(message, { onlineUserOnly: true });
+  }
+
+  /** Begins a call between two as the call screens do, but it rings without end. Answers its invitation. */
   async call(userID: string): Promise<string> {
     const data = describeCall(this.userID);
-    const { inviteID, data: sent } = await this.client.invite({ userID, data, timeout: 30 });
+    const { inviteID, data: sent } = await this.client.invite({ userID, data });
     this.showOwnSignal(sent.message);
     return inviteID;
   }
@@ -120,6 +131,23 @@ export class TestDevice {
 
   logOut(): Promise<void> {
     return this.engine.destroy();
+  }
+
+  /** As long as no other page is made, it is this device's own. */
+  private async loadLateCode(): Promise<void> {
+    const notice = { conversationType: "@KOV#SYSTEM" } as never;
+    const { client } = this;
+    await Promise.allSettled([
+      client.modifyMessage(notice),
+      client.deleteMessage([notice]),
+      client.revokeMessage(notice),
+    ]);
+  }
+
+  private write(conversationID: string, text: string) {
+    const conversationType = conversationID.startsWith("GROUP") ? "GROUP" : "C2C";
+    const to = conversationID.slice(conversationType.length);
+    return this.client.createTextMessage({ to, conversationType, payload: { text } });
   }
 
   private showOwnSignal(message: ReturnType<MessageModel["getMessage"]>): void {

@@ -65,6 +65,15 @@ test("holds each message once, and a modified one against all copies", () => {
   expect(lists.storeConversationMessage(message(2, { from: "" }))).toBe(false);
 });
 
+test("knows a call's record again that the screens have put on the other side", () => {
+  const record = own(3);
+  lists.storeConversationMessage(record);
+  Object.assign(record, { from: "bob", to: "me", flow: "in" });
+  prepend(message(2), own(3));
+  prepend(message(1), message(2), own(3));
+  expect(numbersOf("C2Cbob")).toEqual([1, 2, 3]);
+});
+
 test("puts older history in front and finds the latest of both sides again", () => {
   lists.storeConversationMessage(message(4));
   const added = prepend(own(2), message(3), message(4));

@@ -341,9 +341,11 @@ export class MessageDataHandler {
   }
 }
 
-function getLocalKey({ from, to, random, sequence, time }: MessageIdentity): string {
+/** The same whoever of the two is the sender: the screens put the record of a call on the side of who began it. */
+function getLocalKey({ from, to = "", random, sequence, time }: MessageIdentity): string {
+  const people = (from ?? "") < to ? [from, to] : [to, from];
   // Joined, not a template: that would stay a chain of nine texts in memory, four times as large.
-  return [from, to, random, sequence, time].join("-");
+  return [...people, random, sequence, time].join("-");
 }
 
 /** The index for a message that isn't held. */
