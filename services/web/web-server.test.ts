@@ -66,6 +66,12 @@ it("cuts off whoever sends nothing more of a request for too long, and waits for
   expect((await text(client)).match(/Hel+o?/g)).toEqual(["Hello"]);
 });
 
+it("cuts off whoever doesn't come to the point", async () => {
+  const client = await open(async () => ({ body: "" }), 100);
+  client.write(requestFor("/").slice(0, -2));
+  expect(await text(client)).toContain("408");
+});
+
 it("cuts off whoever takes nothing of a download for too long", async () => {
   const folder = await mkdtemp(join(tmpdir(), "zorvik-"));
   const file = join(folder, "file");

@@ -42,8 +42,12 @@ export function createWebServer(
   };
   const order = new AnswerOrder();
   const server = createServer(
-    // A large file may need many minutes on a phone's line.
-    { requestTimeout: 0 },
+    {
+      // A large file may need many minutes on a phone's line.
+      requestTimeout: 0,
+      headersTimeout: maxPauseMs,
+      connectionsCheckingInterval: maxPauseMs,
+    },
     unattended(async (message: IncomingMessage, response: ServerResponse) => {
       await order.waitForTurn(message, response);
       message.setTimeout(maxPauseMs).once("end", () => {
