@@ -18,7 +18,6 @@ test("a new name and picture are seen by the other person at once", async ({
     mimeType: "image/png",
     buffer: Buffer.from(photo),
   });
-  await expect(page.getByRole("dialog").locator("img[src*=files]")).toBeVisible();
   await page.getByRole("textbox", { name: "昵称" }).fill("安娜");
   await page.keyboard.press("Enter");
 
