@@ -1,6 +1,9 @@
 import { Semaphore } from "es-toolkit";
 
-/** Node does slow work in four threads. Every message waits there for the disk, so one always stays free. */
+/**
+ * Node does slow work in four threads. Every message waits there for the disk, so one always stays free of what takes
+ * long.
+ */
 const filePlaces = new Semaphore(2);
 const passwordPlaces = new Semaphore(1);
 const readingPlaces = new Semaphore(2);
@@ -10,7 +13,7 @@ export function useSpareThread<Result>(work: () => Promise<Result>): Promise<Res
   return useOneOf(filePlaces, work);
 }
 
-/** Reads a piece of a file. It takes a moment, but hundreds of people may download something at once. */
+/** Reads a piece of a file, which takes a moment. Of hundreds who download something, few are in front of a message. */
 export function useReadingThread<Result>(work: () => Promise<Result>): Promise<Result> {
   return useOneOf(readingPlaces, work);
 }

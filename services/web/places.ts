@@ -3,7 +3,7 @@ import type { Socket } from "node:net";
 /** The rest is for those who come while others are still on their way out. */
 const USED_SHARE = 0.9;
 
-/** The connections that the service can have. When they run short, strangers give way, whoever has come first before the others. */
+/** The connections that the service can have. When they run short, the stranger who has come first gives way. */
 export class Places {
   private count = 0;
   /** Those who have not shown who they are. */

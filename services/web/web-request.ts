@@ -31,7 +31,7 @@ export interface WebReply {
   readonly body: string | Uint8Array | FilePart;
 }
 
-/** Some bytes of a file. They are read while they are sent, so that nobody's slow line takes memory for all of them. */
+/** Some bytes of a file. They are read while they are sent, however slow a line is. */
 export interface FilePart {
   readonly file: string;
   readonly start: number;
