@@ -41,12 +41,11 @@ interface Reception {
 declare const reception: Reception;
 
 test("two who talk hear and see each other soon after a break, and a minute later", async ({
-  browsers,
   ben,
+  distantAnna: anna,
+  line,
   service,
 }) => {
-  const line = await CuttableLine.open(service.address);
-  const anna = await openCaller(browsers.Anna, service, "Anna", { address: line.address });
   await openChats(service, anna, ben);
   await talk(anna, ben, "视频通话");
   await expectToTalk(anna, ben);
@@ -71,8 +70,6 @@ test("two who talk hear and see each other soon after a break, and a minute late
   await press(anna, "挂断");
   await Promise.all([anna, ben].map(expectToBeFree));
   await expectLine(ben, /^通话时长：/);
-  await anna.page.context().close();
-  line.close();
 });
 
 for (const place of ["chats between two", "a group"]) {

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, LaunchOptions, Locator } from "@playwright/test";
 
+import { CuttableLine } from "./cuttable-line.ts";
 import {
   expect,
   openChat,
@@ -37,6 +38,9 @@ interface Browsers {
 }
 
 interface Callers {
+  /** Between `distantAnna` and the service. */
+  line: CuttableLine;
+  distantAnna: Person;
   carl: Person;
   /** Her browser refuses camera and microphone. */
   dora: Person;
@@ -62,6 +66,16 @@ export const test = base.extend<Callers, Browsers>({
   ],
   anna: async ({ browsers, service }, use) => {
     const anna = await openCaller(browsers.Anna, service, "Anna");
+    await use(anna);
+    await anna.page.context().close();
+  },
+  line: async ({ service }, use) => {
+    const line = await CuttableLine.open(service.address);
+    await use(line);
+    line.close();
+  },
+  distantAnna: async ({ browsers, line, service }, use) => {
+    const anna = await openCaller(browsers.Anna, service, "Anna", { address: line.address });
     await use(anna);
     await anna.page.context().close();
   },

@@ -4,14 +4,12 @@ import {
   expectToBeFree,
   expectToHear,
   expectToSee,
-  openCaller,
   openChats,
   PATIENCE,
   press,
   talk,
   test,
 } from "./callers.ts";
-import { CuttableLine } from "./cuttable-line.ts";
 import {
   expect,
   logIn,
@@ -184,12 +182,11 @@ test("whoever hangs up without a network can call again as soon as it is back", 
 });
 
 test("a call that is hung up without a line leaves the screen at once, and the other one soon", async ({
-  browsers,
   ben,
+  distantAnna: anna,
+  line,
   service,
 }) => {
-  const line = await CuttableLine.open(service.address);
-  const anna = await openCaller(browsers.Anna, service, "Anna", { address: line.address });
   await openChats(service, anna, ben);
   await press(anna, "语音通话");
   await press(ben, "拒绝");
@@ -214,8 +211,6 @@ test("a call that is hung up without a line leaves the screen at once, and the o
   await anna.page.goto("/");
   await expect(button(ben, "接听")).toBeHidden({ timeout: TAKING_BACK_MS });
   await expectToBeFree(ben);
-  await anna.page.context().close();
-  line.close();
 });
 
 test("a call goes on when one of the two calls the other from a second tab, which reads why not", async ({
@@ -277,44 +272,38 @@ test("a call rings again after a reload, and waits for a caller whose network ha
 });
 
 test("a page that logs in doesn't ring for a call that ends in that moment", async ({
-  anna,
-  browsers,
+  ben,
+  distantAnna: anna,
   service,
 }) => {
-  const line = await CuttableLine.open(service.address);
-  const ben = await openCaller(browsers.Ben, service, "Ben", { address: line.address });
   await openChats(service, anna, ben);
-  await press(anna, "语音通话");
-  await expect(button(ben, "接听")).toBeVisible(PATIENCE);
+  await press(ben, "语音通话");
+  await expect(button(anna, "接听")).toBeVisible(PATIENCE);
 
   const isAskingForMissedCalls = new Promise<void>((resolve) =>
-    ben.page.on("websocket", (socket) =>
+    anna.page.on("websocket", (socket) =>
       socket.on("framesent", ({ payload }) => {
         if (payload.includes("openim.getmsg")) resolve();
       }),
     ),
   );
   await Promise.all([
-    ben.page.reload(),
+    anna.page.reload(),
     isAskingForMissedCalls.then(() =>
-      button(anna, "挂断").evaluate((hangUp: HTMLElement) => hangUp.click()),
+      button(ben, "挂断").evaluate((hangUp: HTMLElement) => hangUp.click()),
     ),
   ]);
-  await openChat(ben, anna.nickname);
-  await expectLine(ben, "对方已取消");
-  await talk(ben, anna, "语音通话");
+  await openChat(anna, ben.nickname);
+  await expectLine(anna, "对方已取消");
+  await talk(anna, ben, "语音通话");
   await expectToTalk(anna, ben);
-  await ben.page.context().close();
-  line.close();
 });
 
 test("a call comes about though a line is away while somebody enters the room", async ({
   ben,
-  browsers,
+  distantAnna: anna,
   service,
 }) => {
-  const line = await CuttableLine.open(service.address);
-  const anna = await openCaller(browsers.Anna, service, "Anna", { address: line.address });
   await openChats(service, anna, ben);
   for (const [caller, callee] of [
     [ben, anna],
@@ -329,8 +318,6 @@ test("a call comes about though a line is away while somebody enters the room", 
     await press(anna, "挂断");
     await Promise.all([anna, ben].map(expectToBeFree));
   }
-  await anna.page.context().close();
-  line.close();
 });
 
 test("whoever refuses the microphone learns how to allow it, and nobody waits for them", async ({

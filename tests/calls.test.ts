@@ -98,7 +98,7 @@ test("two who call each other at the same moment talk at once", async ({ anna, b
   await Promise.all([anna, ben].map(expectToBeFree));
 });
 
-test("two who hang up together leave one line", async ({ anna, ben, service }) => {
+test("two who hang up together leave one line", async ({ ben, distantAnna: anna, service }) => {
   await openChats(service, anna, ben);
   await talk(anna, ben, "语音通话");
   await expectToHear(anna, ben);
@@ -114,9 +114,9 @@ test("two who hang up together leave one line", async ({ anna, ben, service }) =
 });
 
 test("when the last two of a group call hang up together, nobody is rung any longer", async ({
-  anna,
   ben,
   carl,
+  distantAnna: anna,
   service,
 }) => {
   await openGroupOf(service, [anna, ben, carl]);
