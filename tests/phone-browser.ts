@@ -91,8 +91,11 @@ export class PhoneBrowser {
   }
 
   async close(): Promise<void> {
-    await this.command("DELETE", "");
-    this.endPrograms();
+    try {
+      await this.command("DELETE", "");
+    } finally {
+      this.endPrograms();
+    }
   }
 
   private async start(): Promise<void> {
