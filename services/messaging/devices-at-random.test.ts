@@ -10,6 +10,7 @@ import { TestService } from "../testing/test-service.ts";
 const { RUNS = "1", SEED = "1", STEPS = "60" } = process.env;
 const SEEDS = Array.from({ length: Number(RUNS) }, (_, run) => Number(SEED) + run);
 const LONGEST_PAUSE_MS = 50;
+const LONGEST_LOADING_MS = 150;
 const LONGEST_UPLOAD_MS = 300;
 const SETTLING_MS = 8_000;
 const SLOW_LINE_BYTES_PER_SECOND = 20_000;
@@ -61,8 +62,9 @@ test.concurrent.for(SEEDS)(
 
     const shows: string[] = [];
     for (const name of ["Concert", "Match"]) {
-      const { data } = await bens.device.client.createGroup({ name, type: "AVChatRoom" });
-      shows.push(data.group.groupID);
+      const groupID = `live-${name}-${seed}`;
+      await bens.device.client.createGroup({ groupID, name, type: "AVChatRoom" });
+      shows.push(groupID);
     }
     const founding = await bens.device.client.createGroup({
       name: "Team",
@@ -84,6 +86,8 @@ test.concurrent.for(SEEDS)(
     let textCount = 0;
     const say = ({ name, device }: Place, chat: string, upload?: Promise<unknown>) =>
       chat && device.say(chat, `${name} ${(textCount += 1)}`, upload);
+    const renameGroup = async ({ device }: Place) =>
+      device.client.updateGroupProfile({ groupID, name: `Team ${(textCount += 1)}` });
     const withMessage = ({ device }: Place, use: (message: MessageModel) => unknown, flow = "") => {
       const messages = device.messages
         .slice(-5)
@@ -157,12 +161,7 @@ test.concurrent.for(SEEDS)(
             return message.sendForwardMessage([{ conversationID, type }]);
           }),
       ],
-      [
-        "renames the group",
-        3,
-        ({ device }) =>
-          device.client.updateGroupProfile({ groupID, name: `Team ${(textCount += 1)}` }),
-      ],
+      ["renames the group", 1, renameGroup],
       [
         "reacts",
         4,
@@ -231,8 +230,8 @@ test.concurrent.for(SEEDS)(
       ["leaves a live group", 2, ({ device }) => device.client.quitGroup(pick(shows))],
       ["talks in a live group", 3, (place) => say(place, `GROUP${pick(shows)}`)],
       [
-        "loads the page anew",
-        2,
+        "loads the page anew while the group gets new names",
+        6,
         async (place) => {
           const page = sparePages.get(place);
           if (!page) return;
@@ -240,7 +239,14 @@ test.concurrent.for(SEEDS)(
           sparePages.delete(place);
           const { session } = place.device;
           void place.device.logOut();
-          place.device = await TestDevice.logIn(session, place.line.port, page);
+          place.line.bytesPerSecond = SLOW_LINE_BYTES_PER_SECOND;
+          const loading = TestDevice.logIn(session, place.line.port, page);
+          for (let count = 0; count < 5; count += 1) {
+            await pause(random() * LONGEST_LOADING_MS);
+            // Only its owner may.
+            await Promise.allSettled(places.map(renameGroup));
+          }
+          place.device = await loading;
           numberApart(place.device);
         },
       ],
@@ -356,7 +362,7 @@ function last<Item>(items: readonly Item[], count: number): Item[] {
 /** One without messages may be gone at the next log-in. */
 function listOf({ engine }: TestDevice): string[] {
   return engine.QEPStore.getData("conversation", "conversationList")
-    .filter(({ groupProfile }) => groupProfile?.type !== "AVChatRoom")
+    .filter(({ conversationID }) => !isLiveGroup(conversationID))
     .filter(({ operationType, lastMessage }) => operationType === 0 && lastMessage.type)
     .map((model) =>
       [
@@ -374,8 +380,12 @@ function listOf({ engine }: TestDevice): string[] {
 /** Their conversations are there for as long as somebody looks into them. */
 function liveGroupsOf({ engine }: TestDevice): string[] {
   return engine.QEPStore.getData("conversation", "conversationList")
-    .filter(({ groupProfile }) => groupProfile?.type === "AVChatRoom")
-    .map(({ conversationID }) => conversationID);
+    .map(({ conversationID }) => conversationID)
+    .filter(isLiveGroup);
+}
+
+function isLiveGroup(conversationID: string): boolean {
+  return conversationID.startsWith("GROUPlive-");
 }
 
 /** Whoever looks into a live group has it on his list. */

@@ -66,6 +66,8 @@ const CREATION_MESSAGE = { businessID: "group_create", version: 4 };
 
 /** Creates groups, finds them, and changes what they are and whose. */
 export class GroupAdministration {
+  private lastUpdate: Promise<unknown> = Promise.resolve();
+
   constructor(
     private readonly core: PluginCore,
     private readonly groups: GroupDataHandler,
@@ -107,7 +109,14 @@ export class GroupAdministration {
     }
   }
 
-  async updateGroupProfile(options: UpdateGroupOptions): Answer {
+  /** One after the other: the late answer to an earlier change would bring back what the next one has replaced. */
+  updateGroupProfile(options: UpdateGroupOptions): Answer {
+    const update = this.lastUpdate.then(() => this.changeSettings(options));
+    this.lastUpdate = update.catch(() => {});
+    return update;
+  }
+
+  private async changeSettings(options: UpdateGroupOptions): Answer {
     const { groupID } = options;
     const settings = this.withUsefulOptions(groupID, pickSettings(options));
     try {

@@ -275,6 +275,24 @@ test("changes what a group is and whose", async () => {
   expect(group).toMatchObject({ ownerID: "bob", selfInfo: { role: "Member" } });
 });
 
+test("of two names the later one stays, however late the first is answered", async () => {
+  const [group] = await logIn(joined("choir"));
+  const MODIFY = "group_open_http_svc.modify_group_base_info";
+  let answerFirst = () => {};
+  server.answer(MODIFY, ({ body }) =>
+    body.Name === "Band" ? new Promise((resolve) => (answerFirst = () => resolve({}))) : {},
+  );
+  const renamings = ["Band", "Choir"].map((name) =>
+    client.updateGroupProfile({ groupID: "choir", name }),
+  );
+  await server.received(MODIFY);
+  await client.getGroupOnlineMemberCount("choir");
+  expect(server.requestsOf(MODIFY)).toHaveLength(1);
+  answerFirst();
+  await Promise.all(renamings);
+  expect(group.name).toBe("Choir");
+});
+
 test("asks a minute long no second time who is online", async () => {
   await logIn(joined("choir"));
   const COUNT = "group_open_http_svc.get_online_member_num";

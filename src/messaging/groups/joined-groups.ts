@@ -1,10 +1,11 @@
 import { answerWithLog } from "../core/api/logged-answer.ts";
 import { TYPES } from "../core/constants/public-types.ts";
-import { InnerEvent } from "../core/events/event-names.ts";
+import { InnerEvent, InnerEventSubType } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { safeStringify } from "../core/utils/safe-json.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
 import {
+  ConvModifyPushType,
   ErrorCode,
   GroupType,
   type JoinedGroupRecord,
@@ -51,6 +52,17 @@ export class JoinedGroups {
       WORKFLOW_STEP.GROUP_LIST_SYNC,
       this.syncGroupList,
       this,
+    );
+    core.notificationCenter.subscribeInnerEvent(
+      InnerEvent.MESSAGE_PUSH,
+      InnerEventSubType.CONV_MODIFIED,
+      ({ RecentContactMod: changes }) => {
+        // Whoever was away finds nothing in a cleared chat of what has become of its group.
+        const isCleared = changes.some(
+          ({ PushType }) => PushType === ConvModifyPushType.CONV_DELETED,
+        );
+        if (isCleared) this.refreshSoon();
+      },
     );
   }
 

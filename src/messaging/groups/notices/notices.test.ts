@@ -10,6 +10,7 @@ import {
   Group,
   type GroupProfile,
 } from "../../index.ts";
+import { ConvModifyPushType } from "../../protocol/index.ts";
 import { ScriptedServer } from "../../testing/index.ts";
 import { listedGroup } from "../../testing/test-account.ts";
 
@@ -196,6 +197,15 @@ test("what is told while the list is still on its way is newer than the pages th
   server.answer(PROFILE, { ErrorCode: 10002 });
   tell(5, entry({ ReportType: 7 }, "band"));
   await vi.waitFor(() => expect(groupList).toMatchObject([{ ...own, name: "Chorus" }]), 3000);
+});
+
+test("what became of a group whose chat was cleared on another device is learned", async () => {
+  server.answer(LIST, { TotalCount: 1, GroupIdList: [{ ...joined("choir"), Name: "Band" }] });
+  const RecentContactDeleteItem = { RecentContactList: [{ Type: 2, GroupId: "choir" }] };
+  server.pushItem({
+    RecentContactMod: [{ PushType: ConvModifyPushType.CONV_DELETED, RecentContactDeleteItem }],
+  });
+  await vi.waitFor(() => expect(choir.name).toBe("Band"), 3000);
 });
 
 test("what is of interest only now is told once and not counted", async () => {
