@@ -117,8 +117,9 @@ export class GroupTipsNotification {
     const group = this.groups.getLocalGroup(groupID);
     const tip = payloadOf(message, TYPES.MSG_GRP_TIP);
     const news = group && tip && readNews(tip, this.core.common.getCurrentUserID());
-    if (!news || news.memberCount === group.memberCount) return;
+    if (!news) return;
 
+    // The application hears of it also when a profile that was asked for has brought it already.
     this.groups.updateLocalGroup([{ groupID, ...news }]);
     this.groups.emitGroupListUpdate();
     this.groups.updateConversationGroupProfile(groupID);
