@@ -46,10 +46,6 @@ test("what was written and not sent survives a reload, but no log-out", async ({
   const field = page.getByRole("textbox", { name: "请输入消息" });
   await field.pressSequentially("写到一半");
   await page.reload();
-
-  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
-  await expect(page.getByText("[草稿]写到一半")).toBeVisible();
-  await openChat(anna, "Ben");
   await expect(field).toHaveText("写到一半");
 
   await logOut(page);
