@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 
 import type { Page } from "@playwright/test";
+import sharp from "sharp";
 
 import { expect, openChat, test } from "./fixtures.ts";
 
@@ -49,19 +50,26 @@ test("a picture is looked at on the whole screen, and the back key leads back to
   }
 });
 
-test("a friend's picture is saved from the viewer", async ({ anna, ben }) => {
-  await openChat(anna, "Ben");
-  await openChat(ben, "Anna");
-  await ben.page.locator("input[accept*=png]").setInputFiles("tests/portrait.jpg");
-  await messages(anna.page).getByRole("button", { name: "[图片]" }).click();
-  const viewer = anna.page.getByRole("dialog", { name: "图片" });
-  await expect(viewer.locator("img").first()).not.toHaveJSProperty("naturalWidth", 0);
+for (const ending of ["jpg", "webp"]) {
+  test(`a friend's ${ending} picture is saved from the viewer`, async ({ anna, ben }) => {
+    await openChat(anna, "Ben");
+    await openChat(ben, "Anna");
+    const photo = sharp("tests/portrait.jpg");
+    const buffer = await (ending === "webp" ? photo.webp() : photo.jpeg()).toBuffer();
+    const mimeType = `image/${ending === "webp" ? "webp" : "jpeg"}`;
+    const picture = { name: `portrait.${ending}`, mimeType, buffer };
+    await ben.page.locator("input[accept*=png]").setInputFiles(picture);
+    await messages(anna.page).getByRole("button", { name: "[图片]" }).click();
+    const viewer = anna.page.getByRole("dialog", { name: "图片" });
+    await expect(viewer.locator("img").first()).not.toHaveJSProperty("naturalWidth", 0);
 
-  const download = anna.page.waitForEvent("download");
-  await viewer.getByRole("button", { name: "保存图片" }).click();
-  const file = await (await download).path();
-  expect(await readFile(file)).toEqual(await readFile("tests/portrait.jpg"));
-});
+    const download = anna.page.waitForEvent("download");
+    await viewer.getByRole("button", { name: "保存图片" }).click();
+    const saved = await download;
+    expect(saved.suggestedFilename()).toMatch(new RegExp(`\\.${ending}$`));
+    expect(await readFile(await saved.path())).toEqual(buffer);
+  });
+}
 
 test("messages that nobody sends in earnest leave the chat as it is", async ({
   anna,

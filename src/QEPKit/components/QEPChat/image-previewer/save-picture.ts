@@ -1,4 +1,5 @@
 import { payloadOf, QEPChatEngine, type MessageModel } from "#chat-engine";
+import { parseAddress } from "#common";
 import type { TextKey } from "#texts";
 
 import { showToast } from "../../../common/toast/show-toast.ts";
@@ -20,11 +21,16 @@ export async function savePicture(message: MessageModel): Promise<void> {
   const address = fullPicture(content);
   if (!address) return showError("component.图片 url 不存在");
 
-  const extension = EXTENSIONS.get(content.imageFormat ?? 0);
+  const extension = EXTENSIONS.get(content.imageFormat ?? 0) ?? readExtension(address);
   if (!extension) return showError("component.暂不支持下载此类型图片");
 
   const isSaved = await downloadFile(address, `${message.ID}.${extension}`);
   if (!isSaved) showError("component.图片下载失败");
+}
+
+/** WebP has no number of its own. */
+function readExtension(address: string): string | undefined {
+  return parseAddress(address)?.pathname.endsWith(".webp") ? "webp" : undefined;
 }
 
 function showError(key: TextKey): void {
