@@ -112,6 +112,42 @@ test("whoever hangs up while the other's picture is on its way sees it in the ne
   await service.post("/test/disturb-media", {});
 });
 
+test("a view that comes back while the service hears that it is gone shows the picture again", async ({
+  anna,
+  browser,
+  service,
+}) => {
+  const line = await CuttableLine.open(service.address);
+  const ben = await openPerson(browser, service, "Ben", { address: line.address });
+  await enterAndPublish(anna, "gallery");
+  await ben.page.evaluate(() => callPage.enter("gallery"));
+  await expectToReceive(ben, anna);
+  const view = await ben.page.evaluateHandle(async (userId) => {
+    const element = document.body.appendChild(document.createElement("div"));
+    const option = { receiveWhenViewVisible: true };
+    await callPage.client.updateRemoteVideo({ userId, streamType: "main", view: element, option });
+    return element;
+  }, anna.userID);
+  const show = (isShown: boolean) =>
+    view.evaluate((element, isVisible) => {
+      element.style.display = isVisible ? "" : "none";
+    }, isShown);
+  const hearLog = (text: string) =>
+    ben.page.waitForEvent("console", (message) => message.text().includes(text));
+
+  line.cut();
+  await Promise.all([hearLog("unsubscribe() =>"), show(false)]);
+  await Promise.all([hearLog("is visible"), show(true)]);
+  // So long the view has to stay before that counts.
+  await ben.page.waitForTimeout(300);
+  const isHeard = hearLog("unsubscribed");
+  line.mend();
+  await isHeard;
+  await expectToReceive(ben, anna);
+  await ben.page.context().close();
+  line.close();
+});
+
 test("whoever is let through late hears and sees the others, also whom he silenced and heard again meanwhile", async ({
   anna,
   ben,

@@ -11,6 +11,7 @@ import { QVMR } from "./media-client.ts";
 
 loggerManager.setLogLevel(5);
 
+const SHOWS = 1;
 const SPEAKS = 8;
 const MUTED = 8 + 64;
 const entrance = { sdkAppId: 1, userId: "ben", userSig: "secret", strRoomId: "garden" };
@@ -158,6 +159,16 @@ test("people are heard as soon as they speak, unless they were muted here", asyn
   await client.muteRemoteAudio("anna", false);
   expect(voice.setAudioVolume).toHaveBeenCalledTimes(2);
   expect(laterVoice.play).not.toHaveBeenCalled();
+});
+
+test("somebody who was wanted before they had a voice is heard when they come back with one", async () => {
+  const { client, room } = createClient();
+  await client.enterRoom(entrance);
+  room.publish("anna", 0, SHOWS);
+  await client.muteRemoteAudio("anna", false);
+  room.remotePublishedUserMap.delete("anna");
+  const voice = room.publish("anna", 0, SPEAKS);
+  await vi.waitFor(() => expect(voice.setAudioVolume).toHaveBeenCalledWith(1));
 });
 
 test("whoever can't be heard again keeps nobody else silent", async () => {

@@ -18,7 +18,8 @@ const DECODER_OPTIONS = {
 
 /** Who is heard, and how loud. What was said of everybody holds for those who come later, too. */
 export class RemoteAudio {
-  private readonly startedUsers = new Set<string>();
+  /** By user. Whoever leaves and comes back has another track, which isn't started. */
+  private readonly startedTracks = new Map<string, RemoteAudioTrack>();
   private readonly muteWishes = new Map<string, boolean>();
   private readonly volumes = new Map<string, number>();
   private readonly watchedTracks = new WeakSet<RemoteAudioTrack>();
@@ -59,18 +60,18 @@ export class RemoteAudio {
   }
 
   async start(userId: string): Promise<void> {
-    const { client, startedUsers } = this;
+    const { client, startedTracks } = this;
     const { room } = client;
-    if (startedUsers.has(userId)) {
+    const track = this.findTrack(userId);
+    if (!track) return;
+    if (startedTracks.get(userId) === track) {
       client._log.warn(`remote audio has already started. userId:${userId}`);
       return;
     }
-    const track = room.remotePublishedUserMap.get(userId)?.remoteAudioTrack;
-    if (!track) return;
 
     this.watch(track);
     if (client._speaker.deviceId) void track.setAudioOutput(client._speaker.deviceId);
-    startedUsers.add(userId);
+    startedTracks.set(userId, track);
     try {
       await room.subscribe(track);
       this.replaceFailingDecoder(track);
@@ -78,7 +79,7 @@ export class RemoteAudio {
       await updateRemoteAudioPlayOption(track, volume, room);
       track.throwIfClosed();
     } catch (error) {
-      startedUsers.delete(userId);
+      if (startedTracks.get(userId) === track) startedTracks.delete(userId);
       throw error;
     }
     innerEmitter.emit(INNER_EVENT.REMOTE_AUDIO_STARTED, { userId, room });
@@ -97,7 +98,7 @@ export class RemoteAudio {
     const { client } = this;
     const { room } = client;
     const user = room.remotePublishedUserMap.get(userId);
-    this.startedUsers.delete(userId);
+    this.startedTracks.delete(userId);
     if (user) {
       const { remoteAudioTrack, muteState } = user;
       remoteAudioTrack.stop();
@@ -120,17 +121,17 @@ export class RemoteAudio {
   }
 
   handleUnavailable({ userId, hasAudio, audioMuted }: RemoteMuteState): void {
-    this.startedUsers.delete(userId);
+    this.startedTracks.delete(userId);
     if (hasAudio && audioMuted) return;
     this.client._stopRemoteAudio({ userId }, false).catch(() => undefined);
   }
 
   /** The volumes stay for the next room. */
   clear(): void {
-    for (const userId of new Set([...this.startedUsers, ...this.muteWishes.keys()])) {
+    for (const userId of new Set([...this.startedTracks.keys(), ...this.muteWishes.keys()])) {
       this.client._stopRemoteAudio({ userId }).catch(() => undefined);
     }
-    this.startedUsers.clear();
+    this.startedTracks.clear();
     this.muteWishes.clear();
   }
 
@@ -144,7 +145,13 @@ export class RemoteAudio {
       await this.client._startRemoteAudio({ userId });
     } catch (error) {
       if (!isRefused(error)) throw error;
+      // The turns don't know that somebody was gone for a while.
+      if (this.startedTracks.get(userId) !== this.findTrack(userId)) await this.start(userId);
     }
+  }
+
+  private findTrack(userId: string): RemoteAudioTrack | undefined {
+    return this.client.room.remotePublishedUserMap.get(userId)?.remoteAudioTrack;
   }
 
   private watch(track: RemoteAudioTrack): void {

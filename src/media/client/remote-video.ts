@@ -22,6 +22,9 @@ interface WatchedVideo {
   /** What the start asked for, with all updates. */
   readonly config: RemoteVideoOptions;
   visibility?: ViewVisibility;
+  isWanted: boolean;
+  /** While the service is asked to send it, or to cease. */
+  isChanging: boolean;
 }
 
 const DECODER_PLUGIN = "QVMRVideoDecoder";
@@ -67,7 +70,8 @@ export class RemoteVideo {
     await updateVideoPlayOption(track, { objectFit, mirror, poster, canvasRender }, view);
     track.throwIfClosed();
     client._announcements.announce(track);
-    watchedVideos.set(getKey(options), { config: deepClone(options) });
+    const config = deepClone(options);
+    watchedVideos.set(getKey(options), { config, isWanted: true, isChanging: false });
     if (option.receiveWhenViewVisible !== undefined) this.receiveWhenVisible(track, options);
   }
 
@@ -151,19 +155,11 @@ export class RemoteVideo {
 
   /** Nobody needs to receive what is scrolled away. */
   private receiveWhenVisible(track: RemoteVideoTrack, options: RemoteVideoOptions): void {
-    const { room } = this.client;
     const watched = this.watchedVideos.get(getKey(options));
-    const { view, streamType, option = {} } = options;
+    const { view, option = {} } = options;
     if (view === undefined || !watched) return;
 
-    const isSmall = streamType === "main" && option.small === true;
-    const receive = (isWanted: boolean) => {
-      if (isWanted === track.isSubscribed) return;
-      // Each subscription begins with the large picture.
-      if (isWanted && isSmall) room.changeType(true, track.user);
-      const change = isWanted ? room.subscribe(track) : room.unsubscribe(track);
-      change.catch(() => undefined);
-    };
+    const receive = (isWanted: boolean) => void this.receive(track, watched, isWanted);
     const views = getViewListFromView(view);
     if (views.length === 0 || !option.receiveWhenViewVisible) {
       watched.visibility?.disconnect();
@@ -177,6 +173,36 @@ export class RemoteVideo {
       watched.visibility = new ViewVisibility(option.viewRoot, receive, track.log);
     }
     watched.visibility.observe(views);
+  }
+
+  /** A view may come back while the service still hears that it is gone: in the end it is as the last one wants it. */
+  private async receive(
+    track: RemoteVideoTrack,
+    watched: WatchedVideo,
+    isWanted: boolean,
+  ): Promise<void> {
+    watched.isWanted = isWanted;
+    if (watched.isChanging) return;
+
+    watched.isChanging = true;
+    let isReceived: boolean;
+    do {
+      isReceived = watched.isWanted;
+      await this.subscribeOrNot(track, watched.config, isReceived).catch(() => undefined);
+    } while (isReceived !== watched.isWanted);
+    watched.isChanging = false;
+  }
+
+  private async subscribeOrNot(
+    track: RemoteVideoTrack,
+    { streamType, option }: RemoteVideoOptions,
+    isWanted: boolean,
+  ): Promise<void> {
+    const { room } = this.client;
+    if (isWanted === track.isSubscribed) return;
+    // Each subscription begins with the large picture.
+    if (isWanted && streamType === "main" && option?.small) room.changeType(true, track.user);
+    await (isWanted ? room.subscribe(track) : room.unsubscribe(track));
   }
 
   private listen(track: RemoteVideoTrack): void {
