@@ -1,6 +1,7 @@
 import { answerWithLog } from "../../core/api/logged-answer.ts";
 import { TYPES } from "../../core/constants/public-types.ts";
 import { ChatError } from "../../core/errors/chat-error.ts";
+import { ERROR_CODE } from "../../core/errors/error-codes.ts";
 import { toChatError } from "../../core/errors/operation-failure.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
 import { GroupType, JoinStatus } from "../../protocol/index.ts";
@@ -85,13 +86,15 @@ export class LiveGroupActions {
     // Who sees the profile of a live group may be outside all the same.
     if (this.isLive(groupID)) this.plugin.groupDataHandler.deleteLocalGroup(groupID);
 
+    const isSameLogIn = this.liveGroups.logIns.join();
     const { data } = await this.membership.joinGroup(options);
     if ("status" in data) return { code: 0, data };
 
     // One after the other: each has to see which groups are followed by then.
-    const following = this.lastFollowing.then(
-      () => this.findFollowed(groupID) ?? this.follow(data),
-    );
+    const following = this.lastFollowing.then(() => {
+      if (isSameLogIn()) return this.findFollowed(groupID) ?? this.follow(data);
+      throw new ChatError({ functionName: "joinGroup", code: ERROR_CODE.LOGGED_OUT });
+    });
     this.lastFollowing = following.catch(() => {});
     return { code: 0, data: await following };
   }

@@ -1,3 +1,5 @@
+import { LatestCall } from "#common";
+
 import { ChatError } from "../../core/errors/chat-error.ts";
 import { EVENT, InnerEvent, InnerEventSubType } from "../../core/events/event-names.ts";
 import { TYPES } from "../../core/constants/public-types.ts";
@@ -63,6 +65,8 @@ interface PollingStart {
 
 /** Follows the live groups that the user is in: one at a time, unless the client was made for more. */
 export class LiveGroups implements PollingManager {
+  /** A joining that ends after its log-in is nobody's. */
+  readonly logIns = new LatestCall();
   private readonly joined = new Map<string, LiveGroup>();
   private readonly parser: LiveMessageParser;
   /** Announcements to all groups come with the first of them. */
@@ -257,6 +261,7 @@ export class LiveGroups implements PollingManager {
   }
 
   private resetAll(): void {
+    this.logIns.cancel();
     for (const { polling } of this.joined.values()) polling?.stop();
     this.joined.clear();
     this.broadcastSequence = FIRST_BROADCAST_SEQUENCE;
