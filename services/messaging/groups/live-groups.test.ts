@@ -64,6 +64,29 @@ it("a listener who is muted stays so when he comes back, and only the owner deci
   expect(speak()).toBe(ErrorCode.OK);
 });
 
+it("a visit goes on for as long as one of somebody's devices is connected to it", () => {
+  const { ask, commands, logIns } = createTestMessaging("anna", "ben");
+  const group = { Name: "Concert", Type: "AVChatRoom" } as const;
+  const { GroupId } = ask("anna", "group_open_http_svc.create_group", group).answer;
+  const connection = { send: () => {}, close: () => {} };
+  const [phone, laptop, tablet] = ["phone", "laptop", "tablet"].map((clientId) => {
+    const client = { userId: "ben", clientId, platform: 1, expiresAt: 2 ** 40 };
+    const { instance } = logIns.create(client, connection);
+    logIns.connect(instance, connection);
+    commands.run(JOIN, { GroupId }, instance);
+    return instance;
+  });
+  const countVisitors = () =>
+    ask("anna", "group_open_http_svc.get_online_member_num", { GroupId }).answer.OnlineMemberNum;
+
+  commands.run("group_open_http_svc.quit_group", { GroupId }, phone);
+  expect(countVisitors()).toBe(1);
+  // A closed page says no farewell.
+  logIns.disconnect(tablet, connection);
+  commands.run("group_open_http_svc.quit_group", { GroupId }, laptop);
+  expect(countVisitors()).toBe(0);
+});
+
 it("takes ten marks for each visitor", () => {
   const { ask } = createTestMessaging("anna", "ben");
   const group = { Name: "Concert", Type: "AVChatRoom" } as const;

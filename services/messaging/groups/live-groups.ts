@@ -161,9 +161,19 @@ export class LiveGroups implements Topic {
     rooms.poll(presentKey, start, caller, answer);
   }
 
-  /** The others on whose devices the same person listens go on. */
+  /** The same person's other devices go on. Closed pages among them don't keep him there. */
   leave(groupId: string, caller: Caller): void {
-    if (this.services.rooms.leave(groupId, caller)) this.tellDeparture(groupId, caller.userId);
+    const { logIns, rooms } = this.services;
+    const { userId } = caller;
+    if (rooms.leave(groupId, caller)) {
+      this.tellDeparture(groupId, userId);
+      return;
+    }
+
+    const connected = logIns.instancesOf(userId).filter(({ connection }) => connection);
+    const connectedIds = new Set(connected.map(({ instanceId }) => instanceId));
+    const devices = rooms.devicesOf(groupId, userId);
+    this.endVisits(devices.filter(({ instanceId }) => !connectedIds.has(instanceId)));
   }
 
   /** Answers the number that the message has among those of the group. */

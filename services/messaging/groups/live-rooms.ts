@@ -164,11 +164,14 @@ export class LiveRooms {
 
   /** Ends the visit on all devices. Answers whether the user was there. */
   sendAway(groupId: string, userId: string): boolean {
-    const listener = this.rooms.get(groupId)?.listeners.get(userId);
-    if (!listener) return false;
+    const devices = this.devicesOf(groupId, userId);
+    for (const device of devices) this.leave(groupId, device);
+    return devices.length > 0;
+  }
 
-    for (const instanceId of listener.devices.keys()) this.leave(groupId, { userId, instanceId });
-    return true;
+  devicesOf(groupId: string, userId: string): DeviceInRoom[] {
+    const instanceIds = this.rooms.get(groupId)?.listeners.get(userId)?.devices.keys() ?? [];
+    return [...instanceIds].map((instanceId) => ({ groupId, userId, instanceId }));
   }
 
   visitorOf(groupId: string, userId: string): Visitor | undefined {
