@@ -533,7 +533,9 @@ export class Call {
 
     this.people.expect(userID);
     // With the first answer the inviter has gone into the room, and may have left it again.
-    if (this.state === "ringing") this.people.expect(inviter, { isInRoom: true });
+    const isInviterComing = this.people.find(inviter) === "expected";
+    if (this.state === "ringing" && isInviterComing)
+      this.people.expect(inviter, { isInRoom: true });
     if (!this.isGroup && content) this.widenTo(content.mediaType, this.signals.details.mediaType);
     if (this.state === "inviting" || this.state === "dialing") this.runAlone(this.enterRoom());
   }
