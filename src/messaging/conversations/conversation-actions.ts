@@ -144,12 +144,13 @@ export class ConversationAction {
     }
 
     const { conversationID = "", lastMessage } = (record && parseListedConversation(record)) ?? {};
-    const shown = appStore.conversationStore.getConversation(conversationID)?.lastMessage;
-    // The news may be told again after an interruption: what has come since stays.
+    const listed = appStore.conversationStore.getConversation(conversationID);
+    const shown = listed?.lastMessage;
+    // The news may be told again after an interruption: what has come since stays, and what was read is read.
     if (lastMessage && deleted.some(({ MsgTimeStamp: time }) => time === shown?.lastTime)) {
       appStore.conversationStore.showLastMessage(conversationID, lastMessage);
     }
-    showListedUnreadCount(appStore.conversationStore, conversationID, record);
+    showListedUnreadCount(appStore.conversationStore, conversationID, record, listed?.unreadCount);
 
     const name = EVENT.MESSAGES_DELETED;
     notificationCenter.emitOuterEvent(name, { name, data: messageIDs });

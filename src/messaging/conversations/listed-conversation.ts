@@ -34,9 +34,12 @@ export function showListedUnreadCount(
   store: ConversationStore,
   conversationID: string,
   record: ConversationRecord | undefined,
+  limit = Infinity,
 ): void {
   const unreadCount = readNumber(record?.UnreadMsgCount);
-  if (unreadCount !== undefined) store.setUnreadCount(conversationID, unreadCount);
+  if (unreadCount !== undefined) {
+    store.setUnreadCount(conversationID, Math.min(unreadCount, limit));
+  }
 }
 
 function parseOneToOne(record: C2cConversationRecord): ConversationItem | undefined {
