@@ -205,3 +205,17 @@ test("nothing of a user is left for the next one", async () => {
   await ann.receive({ To_Account: "cem" });
   expect(ann.unreadTotals).toEqual([1, 1]);
 });
+
+test("an answer that comes late shows no message over one that was sent after it", async () => {
+  let answer: (body: Record<string, unknown>) => void = () => {};
+  ann.server.answer("openim.sendmsg", () => new Promise((resolve) => (answer = resolve)));
+  const payload = { text: "first" };
+  const message = ann.client.createTextMessage({ to: "bob", conversationType: "C2C", payload });
+  const sending = ann.client.sendMessage(message);
+  await ann.server.received("openim.sendmsg");
+  const ofLaptop = { From_Account: "ann", To_Account: "bob", MsgTimeStamp: 2000, MsgOrder: 2 };
+  await ann.receive(ofLaptop);
+  answer({ MsgTime: 2000, MsgOrder: 1 });
+  await sending;
+  expect(ann.conversation("C2Cbob").lastMessage.messageForShow).toMatch(/^text/);
+});

@@ -68,17 +68,18 @@ export class MessageDataHandler {
 
   /**
    * Keeps a message that the service has answered. When the first answer was lost it may have had it for long: then it
-   * goes to its place, or comes with the page of the history that it belongs to.
+   * goes to its place, or comes with the page of the history that it belongs to. Answers whether it is the newest.
    */
-  storeSentMessage(message: ChatMessage): void {
+  storeSentMessage(message: ChatMessage): boolean {
     const newest = this.newest.get(message.conversationID ?? "");
     if (!newest || !isNewer(newest, message)) {
       this.storeConversationMessage(message);
-      return;
+      return true;
     }
     this.forgetFailedCopy(message);
     const [first] = this.getLocalMessageList(message.conversationID ?? "");
     if (!message.isResend || isNewer(message, first)) this.insert(message);
+    return false;
   }
 
   deleteConversationMessage(message: ChatMessage): void {

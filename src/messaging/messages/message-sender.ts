@@ -174,17 +174,17 @@ function settleMessage(
   if (options.onlineUserOnly) message._onlineOnlyFlag = true;
   if (isOnlineOnly(message, options)) return;
 
-  messageDataHandler.storeSentMessage(message);
+  const isNewest = messageDataHandler.storeSentMessage(message);
   const { excludedFromLastMessage, excludedFromUnreadCount } = options.messageControlInfo ?? {};
   if (excludedFromLastMessage === true) message._isExcludedFromLastMessage = true;
   if (excludedFromUnreadCount === true) message._isExcludedFromUnreadCount = true;
-  announceMessage(message);
+  announceMessage(message, isNewest);
 }
 
-function announceMessage(message: ChatMessage): void {
+function announceMessage(message: ChatMessage, isNewest: boolean): void {
   const { conversationType: type } = message;
   const conversationID = message.conversationID ?? "";
-  const lastMessage = message._isExcludedFromLastMessage ? "" : message;
+  const lastMessage = message._isExcludedFromLastMessage || !isNewest ? "" : message;
   ChatCore.notificationCenter.emitInnerEvent(
     isTopic(conversationID) ? InnerEvent.TOPIC_NEW_MESSAGE : InnerEvent.NEW_MESSAGE,
     {
@@ -195,6 +195,10 @@ function announceMessage(message: ChatMessage): void {
       },
     },
   );
+  if (isNewest) return;
+
+  const held = ChatCore.message.messageDataHandler.getLocalMessageList(conversationID);
+  ChatCore.appStore.conversationStore.showMissedMessages(conversationID, held);
 }
 
 function failMessage(message: ChatMessage, error: unknown, canKeep: boolean): ChatError {
