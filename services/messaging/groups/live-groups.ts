@@ -247,9 +247,9 @@ export class LiveGroups implements Topic {
     { seconds, reason }: { seconds: number; reason?: string },
     call: Call,
   ): void {
-    const { rooms, news } = this.services;
+    const { profiles, rooms, news } = this.services;
     const group = this.enterAsManager(groupId, call.userId);
-    const banned = userIds.filter((userId) => userId !== call.userId);
+    const banned = userIds.filter((userId) => userId !== call.userId && profiles.briefOf(userId));
     this.removeEndedBans.run();
     for (const userId of banned) this.writeBan.run(groupId, userId, seconds);
 
