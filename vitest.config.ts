@@ -12,6 +12,7 @@ export default defineConfig({
     silent: "passed-only",
     // Several people who enter a service each load the whole client, and all tests do so at the same time.
     hookTimeout: 30_000,
+    testTimeout: 20_000,
     restoreMocks: true,
     unstubGlobals: true,
   },
