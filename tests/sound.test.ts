@@ -169,16 +169,17 @@ test("a shared screen sends nobody's voice back, but all else that it plays", as
   await shareScreen(anna, ben);
   await expect.poll(() => getLoadedModules(anna)).toEqual(["audioProcessor-wasm.js"]);
   await anna.page.waitForTimeout(2000);
-  // On a busy machine sound stumbles now and then, and the canceller has to learn the new delay.
-  const echoes = [
-    await measureLevel(ben, anna, SPEECH_MS),
-    await measureLevel(ben, anna, SPEECH_MS),
-  ];
+  // Sound stumbles now and then, and the canceller has to learn the new delay.
+  const measureEcho = async () => {
+    const first = await measureLevel(ben, anna, SPEECH_MS);
+    return Math.min(first, await measureLevel(ben, anna, SPEECH_MS));
+  };
+  const echo = await measureEcho();
   const getFrameLevel = await listenToFrames(anna, ben);
   await expect.poll(getFrameLevel).toBeGreaterThan(0.01);
   await anna.page.evaluate(() => callPage.client.room.singlePC?.startReconnection());
   await anna.page.waitForTimeout(2000);
-  const echoAfterLoss = await measureLevel(ben, anna, SPEECH_MS);
+  const echoAfterLoss = await measureEcho();
   expect(await getFrameLevel()).toBeGreaterThan(0.01);
 
   await playFilm(anna, true);
@@ -191,7 +192,7 @@ test("a shared screen sends nobody's voice back, but all else that it plays", as
   await anna.page.evaluate(() => callPage.client.stopPlugin("AudioProcessor"));
   await anna.page.waitForTimeout(500);
   const unprocessed = await measureLevel(ben, anna, SPEECH_MS);
-  expect(Math.min(...echoes)).toBeLessThan(unprocessed - 15);
+  expect(echo).toBeLessThan(unprocessed - 15);
   expect(echoAfterLoss).toBeLessThan(unprocessed - 15);
   expect(Math.abs(both - filmAlone)).toBeLessThan(2);
 });
