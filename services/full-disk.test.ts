@@ -40,13 +40,7 @@ it.runIf(canFillDisk)(
 it.runIf(canFillDisk)("lets people go from live groups and come back", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "Date"], shouldAdvanceTime: true });
   const service = await TestService.start();
-  const enter = async (name: string) => {
-    const { userID, userSig } = await service.register(name);
-    const client = await TestClient.connect(service.port);
-    await client.logIn({ userID, userSig });
-    return client;
-  };
-  const [anna, ben] = [await enter("anna"), await enter("benjamin")];
+  const [anna, ben] = [await service.enter("anna"), await service.enter("benjamin")];
   const group = { Name: "Concert", Type: "AVChatRoom" } as const;
   const { GroupId } = await anna.ask("group_open_http_svc.create_group", group);
   const join = (client: TestClient) =>

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { startService, type Service } from "../service.ts";
 import { readSettings } from "../settings.ts";
+import { TestClient } from "./test-client.ts";
 
 /** A service on a free port with a data folder of its own, for tests that need a network. */
 export class TestService {
@@ -69,5 +70,12 @@ export class TestService {
       password: "secret!",
     });
     return data;
+  }
+  /** Somebody new, logged in. */
+  async enter(username: string): Promise<TestClient> {
+    const { userID, userSig } = await this.register(username);
+    const client = await TestClient.connect(this.port);
+    await client.logIn({ userID, userSig });
+    return client;
   }
 }

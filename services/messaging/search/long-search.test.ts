@@ -1,5 +1,4 @@
 import { expect, it, vi } from "vitest";
-import { TestClient } from "../../testing/test-client.ts";
 import { TestService } from "../../testing/test-service.ts";
 import { MessageFinder } from "./message-finder.ts";
 
@@ -7,14 +6,8 @@ const PEERS = ["ben-", "carl", "dora"];
 
 it("answers others while somebody looks through many chats", async () => {
   const service = await TestService.start();
-  const enter = async (name: string) => {
-    const { userID, userSig } = await service.register(name);
-    const client = await TestClient.connect(service.port);
-    await client.logIn({ userID, userSig });
-    return client;
-  };
-  const anna = await enter("anna");
-  const others = await Promise.all(PEERS.map(enter));
+  const anna = await service.enter("anna");
+  const others = await Promise.all(PEERS.map((name) => service.enter(name)));
   for (const [index, To_Account] of PEERS.entries()) {
     await anna.ask("openim.sendmsg", {
       To_Account,
