@@ -1,3 +1,4 @@
+import type { PublishState } from "./publishing.ts";
 import type { BannedReason, PeerLeaveReason, UserRoleNumber } from "./shared-values.ts";
 
 /** First frame on every socket. */
@@ -37,6 +38,16 @@ export interface PublishedUsersPush {
   isSoundAlone?: boolean;
   /** Who is in the room, and yet no way for sound and picture was found, as behind some firewalls. */
   unreachableUsers?: string[];
+}
+
+/**
+ * How much of one of the receiver's own pictures the lines of those who watch it carry, at most four times a second.
+ * Clients that don't know it send what they like, and the service leaves out what doesn't fit.
+ */
+export interface PictureLimitPush {
+  kind: Exclude<keyof PublishState, "audio">;
+  /** 0 is no limit. */
+  kilobits: number;
 }
 
 export interface PublishedUserRecord {
