@@ -86,6 +86,7 @@ export const SignalResponseEvent = {
   SERVER_FIRST_PACKAGE_RECEIVED: "first-pkg-received",
   RECEIVE_CUSTOM_MSG: "receive-custom-msg",
   FALLBACK_CODEC: "fallback-codec",
+  PICTURE_LIMIT: "picture-limit",
   SEND_SWITCH_ROOM_RES: "send-switch-room-res",
   SEND_SWITCH_ROOM_SUBED_REQ: "send-switch-room-subed-res",
   UPDATE_NETWORK_TIME_RESULT: "update_network_time_result",
