@@ -117,10 +117,14 @@ export class TestHooks {
     });
   }
 
-  /** Calls feel a bad network from now on; numbers that are missing make it good again. */
+  /** Calls feel a bad network from now on, or those of one person; numbers that are missing make it good again. */
   private disturbMedia(body: JsonRecord): void {
+    const { userID, kilobits, uplinkKilobits } = body;
     const { lostPercent, doubledPercent, delayMs, roundTripMs, busyPercent } = body;
     this.media.disturb({
+      userId: userID === undefined ? undefined : text(body, "userID"),
+      kilobits: Number(kilobits ?? Infinity),
+      uplinkKilobits: Number(uplinkKilobits ?? Infinity),
       lostPercent: Number(lostPercent ?? 0),
       doubledPercent: Number(doubledPercent ?? 0),
       delayMs: Number(delayMs ?? 0),

@@ -275,6 +275,37 @@ it("moves a user who joins elsewhere, and doesn't mind when the old socket close
   listener.close();
 });
 
+it("lets tests narrow the lines of one person, whatever connection uses them", async () => {
+  const { speaker, listener: neighbour } = await meet("train");
+  const traveller = await createUser();
+  const { client: listener } = await enter("train", traveller);
+  const { data } = await listener.ask<{ ability: never }>("rebuild_pc", {
+    ability: await createAbility(),
+  });
+  await listener.openConnection(data.ability);
+  await listener.subscribe(speaker.tinyId, SSRCS);
+
+  let sequence = 0;
+  const countArrived = async () => {
+    const before = listener.packets.length;
+    const [payloadType, payload] = [SOUND_PAYLOAD, Buffer.alloc(1000)];
+    for (const end = sequence + 50; sequence < end; sequence += 1) {
+      speaker.sendPacket({ ssrc: 10, payloadType, sequence, timestamp: sequence, payload });
+    }
+    await until(() => neighbour.packets.length === sequence);
+    // Longer than anything waits in a narrow line.
+    await new Promise((resolve) => setTimeout(resolve, 600));
+    return listener.packets.length - before;
+  };
+  await service.post("/test/disturb-media", { userID: traveller.userID, kilobits: 100 });
+  const narrowCount = await countArrived();
+  expect(narrowCount).toBeGreaterThan(2);
+  expect(narrowCount).toBeLessThan(7);
+  await service.post("/test/disturb-media", {});
+  await expect(countArrived()).resolves.toBe(50);
+  for (const client of [speaker, neighbour, listener]) client.close();
+});
+
 it("turns a room to VP8 for somebody who can't decode H.264, until it is empty", async () => {
   const { client: first, answer } = await enter("codecs");
   expect(answer.ability!.useVp8).toBe(false);

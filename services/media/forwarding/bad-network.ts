@@ -2,8 +2,20 @@ import { setInterval, setTimeout } from "../../unattended.ts";
 
 const WORK_PAUSE_MS = 2;
 
+/** What a line can't take at once waits for so long at most. The rest is lost. */
+const LONGEST_WAIT_MS = 300;
+
+/** What each datagram brings along on its way. */
+const HEADER_BYTES = 28;
+
 /** What becomes of datagrams in either direction, and of the threads. Tests switch it on. */
 export interface Disturbance {
+  /** Whose datagrams; missing, those of everybody. */
+  readonly userId?: string;
+  /** What the line towards a person carries in a second. 0 lets nothing through. */
+  readonly kilobits: number;
+  /** The same for what comes from there. */
+  readonly uplinkKilobits: number;
   readonly lostPercent: number;
   readonly doubledPercent: number;
   /** Each datagram waits up to this long, so that some overtake others. */
@@ -15,6 +27,8 @@ export interface Disturbance {
 }
 
 export const GOOD_NETWORK: Disturbance = {
+  kilobits: Infinity,
+  uplinkKilobits: Infinity,
   lostPercent: 0,
   doubledPercent: 0,
   delayMs: 0,
@@ -22,7 +36,61 @@ export const GOOD_NETWORK: Disturbance = {
   busyPercent: 0,
 };
 
-export function deliverBadly(disturbance: Disturbance, deliver: () => void): void {
+/** Between the service and the people in calls. */
+export class BadNetwork {
+  private disturbance = GOOD_NETWORK;
+  private readonly lines = new Map<string, { to: NarrowLine; from: NarrowLine }>();
+
+  /** What waits already arrives in its turn. */
+  change(disturbance: Disturbance): void {
+    this.disturbance = disturbance;
+  }
+
+  carry(
+    direction: "to" | "from",
+    userId: string | undefined,
+    bytes: number,
+    deliver: () => void,
+  ): void {
+    const isBad = !this.disturbance.userId || this.disturbance.userId === userId;
+    const disturbance = isBad ? this.disturbance : GOOD_NETWORK;
+    const { kilobits, uplinkKilobits } = disturbance;
+    this.lineOf(userId ?? "")[direction].carry(
+      bytes,
+      direction === "to" ? kilobits : uplinkKilobits,
+      () => deliverBadly(disturbance, deliver),
+    );
+  }
+
+  private lineOf(userId: string) {
+    const line = this.lines.get(userId) ?? { to: new NarrowLine(), from: new NarrowLine() };
+    this.lines.set(userId, line);
+    return line;
+  }
+}
+
+/** Carries one datagram after the other. */
+export class NarrowLine {
+  private readonly waiting: (() => void)[] = [];
+  private freeAt = 0;
+
+  carry(bytes: number, kilobits: number, deliver: () => void): void {
+    const now = performance.now();
+    const startsAt = Math.max(now, this.freeAt);
+    if (kilobits === 0 || startsAt - now > LONGEST_WAIT_MS) return;
+
+    this.freeAt = startsAt + ((bytes + HEADER_BYTES) * 8) / kilobits;
+    if (this.freeAt === now && this.waiting.length === 0) {
+      deliver();
+      return;
+    }
+    this.waiting.push(deliver);
+    // Timers may change places: each lets the first one go.
+    setTimeout(() => this.waiting.shift()!(), this.freeAt - now);
+  }
+}
+
+function deliverBadly(disturbance: Disturbance, deliver: () => void): void {
   const { lostPercent, doubledPercent, delayMs, roundTripMs } = disturbance;
   if (happens(lostPercent)) return;
 

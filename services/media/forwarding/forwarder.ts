@@ -35,13 +35,18 @@ export class Forwarder {
     settings: ForwarderSettings,
     private readonly tell: (news: ForwardingNews) => void,
   ) {
-    this.sockets = new UdpSockets(settings.host, settings.port, (datagram, way) => {
-      try {
-        this.handleDatagram(datagram, way);
-      } catch {
-        // Anybody can send anything; what can't be read or decrypted is dropped without a word.
-      }
-    });
+    this.sockets = new UdpSockets(
+      settings.host,
+      settings.port,
+      (datagram, way) => {
+        try {
+          this.handleDatagram(datagram, way);
+        } catch {
+          // Anybody can send anything; what can't be read or decrypted is dropped without a word.
+        }
+      },
+      (datagram, way) => this.findUser(datagram, way),
+    );
     this.timers = [
       setInterval(() => this.sendFeedback(), FEEDBACK_INTERVAL_MS),
       setInterval(() => this.sendReports(), REPORT_INTERVAL_MS),
@@ -173,6 +178,18 @@ export class Forwarder {
     const isControl = datagram[1] >= 192 && datagram[1] <= 223;
     if (isControl) connection.handleRtcp(datagram, performance.now());
     else connection.handleRtp(datagram, performance.now());
+  }
+
+  /** The first datagrams from somewhere are checks, which name the connection. */
+  private findUser(datagram: Buffer, way: Way): string | undefined {
+    const known = this.connectionsByWay.get(nameOf(way));
+    if (known || datagram[0] > 3) return known?.client.userId;
+    try {
+      const { ufrag } = readConnectionCheck(datagram)!;
+      return this.connectionsByName.get(ufrag)?.client.userId;
+    } catch {
+      return undefined;
+    }
   }
 
   private handleCheck(datagram: Buffer, way: Way): void {

@@ -14,6 +14,8 @@ export interface CodecNumbers {
 
 /** What a client said of its end of a connection. */
 export interface ClientEnd {
+  /** Lets tests make the network of one person bad. Nothing else asks whose it is. */
+  readonly userId: string;
   readonly fingerprint: { readonly hash: string; readonly value: string };
   readonly incoming: readonly CodecNumbers[];
   readonly outgoing: readonly CodecNumbers[];

@@ -2,7 +2,7 @@ import { createSocket, type Socket, type SocketOptions } from "node:dgram";
 import { once } from "node:events";
 import { networkInterfaces } from "node:os";
 import { isThisMachine } from "#common";
-import { deliverBadly, GOOD_NETWORK, type Disturbance } from "./bad-network.ts";
+import { BadNetwork, type Disturbance } from "./bad-network.ts";
 import type { Address } from "./messages.ts";
 
 /** Key frames of a full room fit at once. A busy machine would only make more of them late. */
@@ -24,7 +24,8 @@ export interface Way {
 export class UdpSockets {
   private readonly sockets = new Map<string, Socket>();
   private ownAddresses = new Set<string>();
-  private disturbance = GOOD_NETWORK;
+  /** Only once tests have asked for it. */
+  private badNetwork: BadNetwork | undefined;
   private opening: Promise<Address[]> = Promise.resolve([]);
 
   /**
@@ -35,6 +36,7 @@ export class UdpSockets {
     private readonly host: string,
     private port: number,
     private readonly handleDatagram: (datagram: Buffer, way: Way) => void,
+    private readonly findUser: (datagram: Buffer, way: Way) => string | undefined = () => undefined,
   ) {}
 
   /** Networks come and go: each connection is offered the addresses that the machine has by then. */
@@ -44,7 +46,8 @@ export class UdpSockets {
   }
 
   disturb(disturbance: Disturbance): void {
-    this.disturbance = disturbance;
+    this.badNetwork ??= new BadNetwork();
+    this.badNetwork.change(disturbance);
   }
 
   async close(): Promise<void> {
@@ -88,24 +91,25 @@ export class UdpSockets {
     const isOnlyForOwn = isThisMachine(this.host);
     socket.on("message", (datagram, { address: from, port }) => {
       if (isOnlyForOwn && !this.ownAddresses.has(from)) return;
-      const way = {
+      const send = (answer: Buffer) => {
+        const isOpen = this.sockets.get(address) === socket;
+        if (!isOpen || socket.getSendQueueSize() > MAX_WAITING_BYTES) return;
+        // Without a callback, a datagram that can't be sent is a lost one.
+        socket.send(answer, port, from);
+      };
+      const way: Way = {
         address: from,
         port,
-        send: (answer: Buffer) =>
-          this.deliver(() => {
-            const isOpen = this.sockets.get(address) === socket;
-            if (!isOpen || socket.getSendQueueSize() > MAX_WAITING_BYTES) return;
-            // Without a callback, a datagram that can't be sent is a lost one.
-            socket.send(answer, port, from);
-          }),
+        send: (answer) => {
+          if (!this.badNetwork) send(answer);
+          else this.badNetwork.carry("to", findUser(), answer.length, () => send(answer));
+        },
       };
-      this.deliver(() => this.handleDatagram(datagram, way));
+      const findUser = () => this.findUser(datagram, way);
+      const handle = () => this.handleDatagram(datagram, way);
+      if (!this.badNetwork) handle();
+      else this.badNetwork.carry("from", findUser(), datagram.length, handle);
     });
-  }
-
-  private deliver(deliver: () => void): void {
-    if (this.disturbance === GOOD_NETWORK) deliver();
-    else deliverBadly(this.disturbance, deliver);
   }
 
   private forget(address: string, socket: Socket): void {

@@ -80,11 +80,12 @@ function chooseExtensions(extensions: readonly HeaderExtension[], ...uris: strin
 }
 
 /** What forwarding has to know of the client. */
-export function toClientEnd({ dtls }: ClientMedia, media: ChosenMedia): ClientEnd {
+export function toClientEnd(userId: string, { dtls }: ClientMedia, media: ChosenMedia): ClientEnd {
   const { audio, video } = media;
   const extensions = [...audio.extensions, ...video.extensions];
   const numberOf = (uri: string) => extensions.find((extension) => extension.uri === uri)?.id ?? 0;
   return {
+    userId,
     fingerprint: { hash: dtls.hash, value: dtls.fingerprint },
     incoming: [...audio.codecs, ...video.codecs].map(toNumbers),
     outgoing: [...audio.codecs, ...video.decoders].map(toNumbers),

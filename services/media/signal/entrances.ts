@@ -45,6 +45,7 @@ export class Entrances {
   ): Promise<JoinAnswer> {
     this.checkSignature(client, request.userSig);
     const { connection, service, media } = await this.openConnection(
+      client.caller.userId,
       request.ability,
       keyOf(nameOf(client, request)),
     );
@@ -90,7 +91,7 @@ export class Entrances {
     { ability }: RebuildConnectionRequest,
   ): Promise<RebuildConnectionAnswer> {
     const { client } = member;
-    const { connection, service, media } = await this.openConnection(ability, name);
+    const { connection, service, media } = await this.openConnection(member.userId, ability, name);
     if (!client || member.client !== client) {
       this.rooms.forwarding.close(connection);
       throw new Refusal(AnswerCode.NOT_IN_ROOM, "Another socket has taken over");
@@ -151,9 +152,10 @@ export class Entrances {
     });
   }
 
-  private async openConnection(ability: ClientAbility, roomName: string) {
+  private async openConnection(userId: string, ability: ClientAbility, roomName: string) {
     const media = chooseMedia(ability);
-    const opened = await this.rooms.forwarding.open(toClientEnd(ability, media), roomName);
+    const clientEnd = toClientEnd(userId, ability, media);
+    const opened = await this.rooms.forwarding.open(clientEnd, roomName);
     return { ...opened, media };
   }
 

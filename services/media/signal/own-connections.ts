@@ -70,7 +70,8 @@ export class OwnConnections {
 
   private async open({ name, member }: Seat, offer: Offer, media: ChosenMedia) {
     const { client } = member;
-    const opened = await this.rooms.forwarding.open(toClientEnd(offer.media, media), name);
+    const clientEnd = toClientEnd(member.userId, offer.media, media);
+    const opened = await this.rooms.forwarding.open(clientEnd, name);
     if (client && member.client === client) return opened;
 
     this.rooms.forwarding.close(opened.connection);
