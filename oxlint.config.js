@@ -8,7 +8,7 @@ const ALLOWED_IMPORTS = {
   "media-cloud": ["media"],
   media: [],
   messaging: [],
-  texts: [],
+  texts: ["messaging/protocol"],
   common: [],
 };
 const ALLOWED_IMPORTS_OF_SERVICES = ["media/protocol", "messaging/protocol"];

@@ -1,3 +1,5 @@
+import { MAX_COMMUNITY_MEMBERS } from "#messaging/protocol";
+
 import type { LanguageTable } from "./language-table.ts";
 
 /**
@@ -272,8 +274,7 @@ export const en = {
       "People join and leave freely and can see messages from before they joined; made for audio and video meetings, online teaching and the like. See ",
     "创建后可以随意进出，没有群成员数量上限，但不支持历史消息存储；适合与直播产品结合，用于弹幕聊天场景。详见":
       "People join and leave freely, without a limit on members and without message history; made for comments on live streams. See ",
-    "创建后可以随意进出，最多支持100000人，支持历史消息存储，用户搜索群 ID 发起加群申请后，无需管理员审批即可进群。详见":
-      "People join and leave freely, up to 100,000 members, with message history; people who find the group by its ID join without approval. See ",
+    "创建后可以随意进出，最多支持100000人，支持历史消息存储，用户搜索群 ID 发起加群申请后，无需管理员审批即可进群。详见": `People join and leave freely, up to ${MAX_COMMUNITY_MEMBERS.toLocaleString("en")} members, with message history; people who find the group by its ID join without approval. See `,
     产品文档: "Product documentation",
     设置群名称: "Group name",
     请输入群名称: "Enter a group name",

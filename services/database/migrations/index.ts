@@ -21,6 +21,7 @@ import mutesOfFormerMembers from "./0020-mutes-of-former-members.sql?raw";
 import groupsWithoutOwner from "./0021-groups-without-owner.sql?raw";
 import messagesSearchedElsewhere from "./0022-messages-searched-elsewhere.sql?raw";
 import callSignals from "./0023-call-signals.sql?raw";
+import askedGroupSizes from "./0024-asked-group-sizes.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -47,4 +48,5 @@ export const migrations: readonly string[] = [
   groupsWithoutOwner,
   messagesSearchedElsewhere,
   callSignals,
+  askedGroupSizes,
 ];

@@ -46,16 +46,13 @@ import {
   isForManagers,
   SETTING_CHECKS,
 } from "./group-settings.ts";
-import type { Group, Groups } from "./groups.ts";
+import { maxMembersOf, type Group, type Groups } from "./groups.ts";
 import type { LiveGroups } from "./live-groups.ts";
 import type { Membership } from "./membership.ts";
 
 const MAX_LISTED_GROUPS = 200;
 const MAX_ASKED_GROUPS = 50;
 const MAX_FIRST_MEMBERS = 500;
-
-const MAX_MEMBERS = 6000;
-const MAX_COMMUNITY_MEMBERS = 100_000;
 
 const NEW_ID_LENGTH = 10;
 /** Without letters and digits that look alike. */
@@ -187,7 +184,6 @@ export class GroupProfiles implements Topic {
     const firstMembers = type === GroupType.GRP_AVCHATROOM ? [] : (request.MemberList ?? []);
     const now = positions.now();
     const defaults = DEFAULT_OPTIONS[type] ?? OPEN_TO_ALL;
-    const maxMembers = type === GroupType.GRP_COMMUNITY ? MAX_COMMUNITY_MEMBERS : MAX_MEMBERS;
     const blank: Group = {
       groupId: request.GroupId ? this.checkNewId(request.GroupId, type) : this.chooseId(type),
       chat: conversations.createChat(),
@@ -198,7 +194,7 @@ export class GroupProfiles implements Topic {
       notice: "",
       createdAt: now,
       changedAt: now,
-      maxMembers: Math.min(request.MaxMemberCount || maxMembers, maxMembers),
+      askedMaxMembers: Math.max(request.MaxMemberCount ?? 0, 0),
       joinOption: defaults.join,
       inviteOption: defaults.invite,
       supportsTopics: request.SupportTopic ?? 0,
@@ -333,7 +329,7 @@ export class GroupProfiles implements Topic {
       Owner_Account: groups.ownerOf(group.groupId),
       CreateTime: group.createdAt,
       MemberNum: groups.participantCountOf(group),
-      MaxMemberNum: group.maxMembers,
+      MaxMemberNum: maxMembersOf(group),
       ApplyJoinOption: group.joinOption,
       InviteJoinOption: group.inviteOption,
       AppDefinedData: listFields(group.customFields),

@@ -3,6 +3,8 @@ import {
   ErrorCode,
   GroupRole,
   GroupType,
+  MAX_COMMUNITY_MEMBERS,
+  MAX_GROUP_MEMBERS,
   RemindTypeNumber,
   type Flag,
   type InviteOption,
@@ -23,7 +25,8 @@ export interface Group {
   /** Times are seconds. */
   readonly createdAt: number;
   readonly changedAt: number;
-  readonly maxMembers: number;
+  /** 0 when the creator didn't ask for a limit. */
+  readonly askedMaxMembers: number;
   readonly joinOption: JoinOption;
   readonly inviteOption: InviteOption;
   readonly supportsTopics: Flag;
@@ -53,7 +56,7 @@ const GROUP_COLUMNS = {
   notice: "notice",
   createdAt: "created_at",
   changedAt: "changed_at",
-  maxMembers: "max_members",
+  askedMaxMembers: "max_members",
   joinOption: "join_option",
   inviteOption: "invite_option",
   supportsTopics: "supports_topics",
@@ -70,6 +73,11 @@ const MEMBER_COLUMNS = {
   mutedUntil: "muted_until",
   customFields: "custom_fields",
 } as const satisfies Record<keyof GroupMember, string>;
+
+export function maxMembersOf({ type, askedMaxMembers }: Group): number {
+  const most = type === GroupType.GRP_COMMUNITY ? MAX_COMMUNITY_MEMBERS : MAX_GROUP_MEMBERS;
+  return Math.min(askedMaxMembers || most, most);
+}
 
 /** Members beyond the owner, in the order of their arrival. */
 interface MemberPage {

@@ -16,7 +16,7 @@ import type { Profiles } from "../users/profiles.ts";
 import { isRobot } from "../users/robot-ids.ts";
 import { mergeFields } from "./custom-fields.ts";
 import type { GroupNews } from "./group-news.ts";
-import type { Group, GroupMember, Groups } from "./groups.ts";
+import { maxMembersOf, type Group, type GroupMember, type Groups } from "./groups.ts";
 
 /** So many ordinary groups, and as many communities, can one user be in. */
 const MAX_JOINED_GROUPS = 1000;
@@ -57,8 +57,8 @@ export class Membership {
     return groups.joinedCountOf(userId, type === GroupType.GRP_COMMUNITY) >= limit;
   }
 
-  isFull({ groupId, maxMembers }: Group): boolean {
-    return this.services.groups.memberCountOf(groupId) >= maxMembers;
+  isFull(group: Group): boolean {
+    return this.services.groups.memberCountOf(group.groupId) >= maxMembersOf(group);
   }
 
   /** Makes somebody a member; others are told by `welcome`. */

@@ -19,6 +19,9 @@ export const MAX_FILE_BYTES = {
   [UploadFileType.FILE]: 100 * MEGABYTE,
 } as const satisfies Record<UploadFileType, number>;
 
+/** Whoever creates a group may ask for fewer. */
+export const MAX_GROUP_MEMBERS = 6000;
+export const MAX_COMMUNITY_MEMBERS = 100_000;
 /** A group message may be meant for so many members alone. */
 export const MAX_CHOSEN_RECEIVERS = 50;
 export const MAX_DELETED_MESSAGES = 30;
