@@ -161,6 +161,28 @@ test("whoever presses voice isn't seen before he wants to, though the other call
   await Promise.all([anna, ben].map(expectToBeFree));
 });
 
+test("whoever tries the camera while it rings and closes it again isn't seen", async ({
+  ben,
+  distantAnna: anna,
+  service,
+}) => {
+  await openChats(service, anna, ben);
+  await press(ben, "视频通话");
+  await press(anna, "摄像头已关");
+  await press(anna, "摄像头已开");
+  await expect(button(anna, "摄像头已关")).toBeVisible();
+  const cameras = await countCameras(anna);
+  await press(anna, "接听");
+  await expectToSee(anna, ben);
+  await expectToHear(ben, anna);
+  expect(await countCameras(anna)).toBe(cameras);
+  await press(anna, "挂断");
+  await Promise.all([anna, ben].map(expectToBeFree));
+
+  await talk(ben, anna, "视频通话");
+  await expectToSee(ben, anna);
+});
+
 test("a phone's way back makes a call small and doesn't end it", async ({ anna, ben, service }) => {
   await openChats(service, anna, ben);
   await talk(anna, ben, "语音通话");

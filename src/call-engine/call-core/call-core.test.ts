@@ -42,6 +42,8 @@ interface Flow {
 const callBen = ["anna", "calls", "", ["ben"], VOICE, {}] as const;
 const callTeam = ["anna", "calls", "team", ["ben", "carl"], VOICE, {}] as const;
 
+const ROOM_7 = { room_id: { int_room_id: 7, str_room_id: "" } };
+
 const flows: readonly Flow[] = [
   {
     name: "answered and hung up",
@@ -381,10 +383,21 @@ const flows: readonly Flow[] = [
     },
     lines: "anna invite, anna invite, ben accept, carl accept, anna hangup 1, anna hangup 1",
   },
+  {
+    name: "joined by its room alone, and left by one of the others",
+    steps: [
+      ["anna", "calls", "team", ["ben"], VOICE, ROOM_7],
+      ["ben", "accept"],
+      ["carl", "join", "7"],
+      ["ben", "hangup"],
+    ],
+    told: { carl: "ON_CALL_BEGIN, USER_ENTER anna, USER_ENTER ben, USER_LEAVE ben" },
+    lines: "anna invite, ben accept",
+  },
 ];
 
 test.each(flows)("a call that is $name", async ({ steps, told, lines }) => {
-  const world = new CallWorld(seededRandom(1), () => 20);
+  const world = new CallWorld(seededRandom(1), () => 100);
   world.groups.set("team", ["anna", "ben", "carl"]);
   const devices = new Map<string, Device>();
   const names = new Set(["anna", "ben", "carl", ...Object.keys(told)]);

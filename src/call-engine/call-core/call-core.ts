@@ -239,7 +239,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     if (this.call) throw new CallFailure(ERROR_REQUEST_REFUSED);
 
     const details = { ...room, mediaType, starter: userID, groupID };
-    this.call = new Call(this.host, details, "joining", "callee", groupID !== "");
+    this.call = new Call(this.host, details, "joining", "callee", true);
     await this.call.enterRoom();
   }
 

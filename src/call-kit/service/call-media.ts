@@ -22,6 +22,9 @@ import type { PresentCall } from "./present-call.ts";
 /** The user's own camera, microphone and speaker during a call. What fails is logged, and the call goes on. */
 export class CallMedia {
   private readonly store = CallStore.getInstance();
+  /** What the user has closed stays closed as long as this call, whatever would open it by itself. */
+  private isCameraKeptClosed = (): boolean => false;
+  private isMicrophoneKeptClosed = (): boolean => false;
 
   constructor(
     private readonly login: EngineLogin,
@@ -34,11 +37,12 @@ export class CallMedia {
    */
   async start(askedType: CallMediaType): Promise<void> {
     const isPresent = this.presentCall.join();
-    changeLocalUser({ isEnter: true, isAudioAvailable: true });
+    changeLocalUser({ isEnter: true, isAudioAvailable: !this.isMicrophoneKeptClosed() });
     await this.applyVideoResolution();
 
     const { callMediaType, customUIConfig } = this.store.getData("call");
-    const isCameraWanted = customUIConfig.button.camera?.state !== CallButtonState.Close;
+    const isCameraWanted =
+      customUIConfig.button.camera?.state !== CallButtonState.Close && !this.isCameraKeptClosed();
     const isVideoCall = Math.min(askedType, callMediaType) === CallMediaType.VIDEO;
     if (isPresent() && isVideoCall && isCameraWanted) await this.openCamera(LOCAL_VIDEO);
     if (!isPresent()) return;
@@ -48,10 +52,16 @@ export class CallMedia {
     void updateDeviceList(engine, CallDeviceType.MICROPHONE);
   }
 
+  /** Once the others can hear the user. */
+  async openMicrophoneUnlessClosed(): Promise<void> {
+    if (!this.isMicrophoneKeptClosed()) await this.openMicrophone();
+  }
+
   /** Does nothing while there is no room for pictures. */
   async openCamera(viewID: string): Promise<void> {
     if (this.store.getData("call", "isSoundAlone")) return;
 
+    this.isCameraKeptClosed = () => false;
     await this.presentCall.attempt("openCamera", async (engine, isPresent) => {
       try {
         const isFront = this.store.getData("call", "cameraPosition") === CallCameraPosition.FRONT;
@@ -70,6 +80,7 @@ export class CallMedia {
   }
 
   async closeCamera(): Promise<void> {
+    this.isCameraKeptClosed = this.presentCall.join();
     await this.presentCall.attempt("closeCamera", async (engine, isPresent) => {
       await engine.closeCamera();
       if (isPresent()) changeLocalUser({ isVideoAvailable: false });
@@ -86,6 +97,7 @@ export class CallMedia {
   }
 
   async openMicrophone(): Promise<void> {
+    this.isMicrophoneKeptClosed = () => false;
     await this.presentCall.attempt("openMicrophone", async (engine, isPresent) => {
       try {
         await engine.openMicrophone();
@@ -101,6 +113,7 @@ export class CallMedia {
   }
 
   async closeMicrophone(): Promise<void> {
+    this.isMicrophoneKeptClosed = this.presentCall.join();
     await this.presentCall.attempt("closeMicrophone", async (engine, isPresent) => {
       await engine.closeMicrophone();
       if (isPresent()) changeLocalUser({ isAudioAvailable: false });

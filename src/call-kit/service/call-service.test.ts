@@ -201,6 +201,21 @@ test("who mutes himself while it rings isn't heard when the other side answers",
   expect(state().localUserInfo.isAudioAvailable).toBe(false);
 });
 
+test("a camera that was tried and closed while it rang stays closed in this call alone", async () => {
+  for (const isTried of [true, false]) {
+    await fake.tell("ON_CALL_RECEIVED", { ...invitation, callMediaType: 2 });
+    if (isTried) {
+      await service.media.openCamera("localVideo");
+      await service.media.closeCamera();
+      fake.takeAsked();
+    }
+    await service.accept();
+    expect(fake.takeAsked().includes("openCamera")).toBe(!isTried);
+    expect(state().localUserInfo.isVideoAvailable).toBe(!isTried);
+    await service.hangup();
+  }
+});
+
 test("when both call each other, the call begins before it is placed, with an open microphone", async () => {
   fake.answers.calls = async () => {
     await fake.tell("ON_CALL_BEGIN", { callId: "call" });

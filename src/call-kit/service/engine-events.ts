@@ -192,11 +192,7 @@ export class EngineEventHandler {
     this.connectCaller();
     const answeredTip = { text: "answered", duration: CONNECTED_TIP_MS } as const;
     this.store.update("call", "callTips", this.standingTip || answeredTip);
-
-    const { callRole, isClickable, localUserInfo } = this.store.getData("call");
-    const hasMutedWhileRinging =
-      callRole === CallRole.CALLER && isClickable && !localUserInfo.isAudioAvailable;
-    if (!hasMutedWhileRinging) await this.callService.media.openMicrophone();
+    await this.callService.media.openMicrophoneUnlessClosed();
   }
 
   private handleCallNotConnected({ callId, reason }: EngineEvents["ON_CALL_NOT_CONNECTED"]): void {
