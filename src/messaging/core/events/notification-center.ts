@@ -142,9 +142,9 @@ export class NotificationCenter {
       // The push is already acknowledged: one broken item must not cost the items behind it.
       try {
         item.Flag = body.Flag;
-        for (const subType of getPushSubTypes(item)) {
-          this.innerEmitter.emit(PUSH_EVENTS[subType], item);
-        }
+        const subTypes = getPushSubTypes(item);
+        if (subTypes.length === 0) console.warn(`Unknown push: ${Object.keys(item)}`);
+        for (const subType of subTypes) this.innerEmitter.emit(PUSH_EVENTS[subType], item);
       } catch (error) {
         console.warn(`A pushed item could not be read and is left out: ${String(error)}`);
       }

@@ -1,4 +1,9 @@
-import { ConvModifyPushType, IS_TOPIC_MESSAGE, type PushItem } from "../../protocol/index.ts";
+import {
+  ConvModifyPushType,
+  IS_TOPIC_MESSAGE,
+  PushEvent,
+  type PushItem,
+} from "../../protocol/index.ts";
 import { InnerEventSubType, type InnerEventSubTypeName } from "./event-names.ts";
 
 /**
@@ -19,51 +24,69 @@ const SUB_TYPE = InnerEventSubType;
 /** `MsgBody.OpType` of the two group tips that tell of a pinned message. */
 const PINNED_MESSAGE_OPERATIONS: readonly unknown[] = [16, 17];
 
-interface PushSubTypeRule {
-  readonly event?: number;
-  readonly key?: keyof PushRecord;
-  readonly subType: InnerEventSubTypeName | ((item: PushRecord) => InnerEventSubTypeName[]);
-}
+type Rule = InnerEventSubTypeName | ((item: PushRecord) => readonly InnerEventSubTypeName[]);
 
-/** The first rule whose event number and key both fit decides what an item is. */
-const PUSH_SUB_TYPE_RULES: readonly PushSubTypeRule[] = [
-  { event: 100, subType: SUB_TYPE.BUSINESS_COMMAND },
-  { event: 24, subType: SUB_TYPE.ALL_RECEIVE_MESSAGE_OPTION },
-  { event: 26, subType: SUB_TYPE.TOPIC_LATEST_MESSAGE },
-  { key: "C2cMsgArray", subType: SUB_TYPE.C2C_REALTIME_MESSAGE },
-  { key: "C2cMsgModNotifys", subType: SUB_TYPE.C2C_MESSAGE_MODIFIED },
-  { key: "ProfileDataMod", subType: SUB_TYPE.PROFILE_MODIFIED },
-  { key: "UserStatusList", subType: SUB_TYPE.USER_STATUS_UPDATE },
-  { key: "FriendListMod", subType: SUB_TYPE.FRIEND_LIST_MODIFIED },
-  { key: "GroupMsgArray", subType: SUB_TYPE.GROUP_REALTIME_MESSAGE },
-  { key: "GroupMsgModNotifys", subType: SUB_TYPE.GROUP_MESSAGE_MODIFIED },
-  { key: "C2cNotifyMsgArray", subType: parseOneToOneNotices },
-  { key: "GroupTips", event: 4, subType: parseGroupTips },
-  { key: "GroupTips", event: 5, subType: parseGroupNotices },
-  { key: "GroupTips", event: 6, subType: parseGroupTips },
-  { key: "GroupTips", event: 12, subType: parseGroupMentions },
-  { key: "RecentContactMod", subType: parseConversationChanges },
-  { key: "MsgReactionNotifyList", subType: SUB_TYPE.MESSAGE_REACTION_UPDATED },
-  { key: "MsgReactionNotify", subType: SUB_TYPE.MESSAGE_REACTION_UPDATED_SYNC },
-  { key: "C2cMsgInfo", subType: SUB_TYPE.C2C_MESSAGE_READ_RECEIPT },
-  { key: "FollowChangeList", subType: SUB_TYPE.FOLLOW_LIST_UPDATED },
-  { key: "MsgExtensionNotify", subType: SUB_TYPE.MESSAGE_EXTENSIONS_UPDATED },
-  { key: "C2CReadAllMsg", subType: SUB_TYPE.ALL_MESSAGE_READ },
-];
+type NumberedItem = Extract<PushItem, { Event: number }>;
+type GroupItem = Extract<PushItem, { GroupTips: unknown }>;
+
+/** The number alone tells what these are, whatever else they hold. */
+const RULES_OF_EVENTS: Readonly<
+  Record<Exclude<NumberedItem, GroupItem>["Event"] | typeof PushEvent.TOPIC_LATEST_MESSAGE, Rule>
+> = {
+  [PushEvent.BUSINESS]: SUB_TYPE.BUSINESS_COMMAND,
+  [PushEvent.DO_NOT_DISTURB]: SUB_TYPE.ALL_RECEIVE_MESSAGE_OPTION,
+  [PushEvent.TOPIC_LATEST_MESSAGE]: SUB_TYPE.TOPIC_LATEST_MESSAGE,
+};
+
+const RULES_OF_GROUP_EVENTS: Readonly<Record<GroupItem["Event"], Rule>> = {
+  [PushEvent.GROUP_TIP]: parseGroupTips,
+  [PushEvent.GROUP_NOTICE]: parseGroupNotices,
+  [PushEvent.ONLINE_GROUP_TIP]: parseGroupTips,
+  [PushEvent.MENTION]: parseGroupMentions,
+};
+
+/** These stand beside the field that names the kind. */
+type FurtherField = "Event" | "GroupReadInfoArray" | "PeerReadTime" | "Peer_Account";
+type ListName<Item> = Item extends unknown ? Exclude<keyof Item, FurtherField> : never;
+
+/** The first of these fields that an item has tells what it is. A new kind of push needs its line here. */
+const RULES_OF_FIELDS: Readonly<
+  Record<ListName<GroupItem | Exclude<PushItem, NumberedItem>> | "FollowChangeList", Rule>
+> = {
+  C2cMsgArray: SUB_TYPE.C2C_REALTIME_MESSAGE,
+  C2cMsgModNotifys: SUB_TYPE.C2C_MESSAGE_MODIFIED,
+  ProfileDataMod: SUB_TYPE.PROFILE_MODIFIED,
+  UserStatusList: SUB_TYPE.USER_STATUS_UPDATE,
+  FriendListMod: SUB_TYPE.FRIEND_LIST_MODIFIED,
+  GroupMsgArray: SUB_TYPE.GROUP_REALTIME_MESSAGE,
+  GroupMsgModNotifys: SUB_TYPE.GROUP_MESSAGE_MODIFIED,
+  C2cNotifyMsgArray: parseOneToOneNotices,
+  GroupTips: (item) => apply(RULES_OF_GROUP_EVENTS[item.Event as GroupItem["Event"]], item),
+  RecentContactMod: parseConversationChanges,
+  MsgReactionNotifyList: SUB_TYPE.MESSAGE_REACTION_UPDATED,
+  MsgReactionNotify: SUB_TYPE.MESSAGE_REACTION_UPDATED_SYNC,
+  C2cMsgInfo: SUB_TYPE.C2C_MESSAGE_READ_RECEIPT,
+  FollowChangeList: SUB_TYPE.FOLLOW_LIST_UPDATED,
+  MsgExtensionNotify: SUB_TYPE.MESSAGE_EXTENSIONS_UPDATED,
+  C2CReadAllMsg: SUB_TYPE.ALL_MESSAGE_READ,
+};
+const FIELDS = Object.keys(RULES_OF_FIELDS) as (keyof typeof RULES_OF_FIELDS)[];
 
 /**
  * What kinds of news a pushed item holds: one entry for each of its elements, so that an item with
- * three revoke notices is told three times, each time whole.
+ * three revoke notices is told three times, each time whole. Empty for what this client doesn't know.
  */
 export function getPushSubTypes(item: PushRecord): readonly InnerEventSubTypeName[] {
-  for (let index = 0; index < PUSH_SUB_TYPE_RULES.length; index++) {
-    const { event, key, subType } = PUSH_SUB_TYPE_RULES[index];
-    const isEvent = event === undefined || item.Event === event;
-    if (isEvent && (key === undefined || Object.hasOwn(item, key))) {
-      return typeof subType === "function" ? subType(item) : [subType];
-    }
-  }
-  return [];
+  const rule = RULES_OF_EVENTS[item.Event as keyof typeof RULES_OF_EVENTS];
+  if (rule) return apply(rule, item);
+
+  const field = FIELDS.find((name) => Object.hasOwn(item, name));
+  return apply(field && RULES_OF_FIELDS[field], item);
+}
+
+function apply(rule: Rule | undefined, item: PushRecord): readonly InnerEventSubTypeName[] {
+  if (!rule) return [];
+  return typeof rule === "function" ? rule(item) : [rule];
 }
 
 function parseOneToOneNotices(item: PushRecord): InnerEventSubTypeName[] {
