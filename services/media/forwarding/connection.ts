@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { Allowance } from "./allowance.ts";
 import { ArrivalTimes } from "./arrival-times.ts";
 import type { Downlink } from "./downlink.ts";
+import { Line } from "./line.ts";
 import type { ClientEnd, CodecNumbers, ConnectionFigures, PacketCount } from "./messages.ts";
 import {
   MediaFeedback,
@@ -15,10 +16,12 @@ import {
   type ReportBlock,
   type RtcpPacket,
 } from "./rtcp.ts";
-import { findExtension, readRtp } from "./rtp-packet.ts";
+import { findExtension, readRtp, writeHeader, type HeaderFields } from "./rtp-packet.ts";
 import { SecureTransport, type ConnectionCheck } from "./secure-transport.ts";
 import type { Way } from "./udp-sockets.ts";
 import type { Uplink } from "./uplink.ts";
+import { WaitingPictures, type WaitingPacket } from "./waiting-pictures.ts";
+import { setInterval } from "../../unattended.ts";
 
 /** A browser checks its connection every few seconds. */
 const MAX_SILENCE_MS = 30_000;
@@ -36,6 +39,9 @@ const MAX_PACKETS_AT_ONCE = 1000;
 const MAX_REPAIRS_PER_SECOND = 1000;
 const MAX_REPAIRS_AT_ONCE = 500;
 
+/** How often it is looked whether something may leave over a narrow line. */
+const NARROW_TICK_MS = 5;
+
 /** The report has five bits for their number. */
 const MAX_REPORT_BLOCKS = 31;
 
@@ -45,6 +51,8 @@ export class Connection {
   readonly password = randomBytes(16).toString("hex");
   /** The addresses from which valid checks came. */
   readonly ways = new Set<string>();
+  readonly line = new Line((bytes) => this.sendPadding(bytes));
+  readonly waitingPictures = new WaitingPictures(this.line);
 
   private readonly transport: SecureTransport;
   private readonly incoming = new Map<number, CodecNumbers>();
@@ -56,6 +64,7 @@ export class Connection {
   private readonly packetAllowance = new Allowance(MAX_PACKETS_PER_SECOND, MAX_PACKETS_AT_ONCE);
   private readonly repairAllowance = new Allowance(MAX_REPAIRS_PER_SECOND, MAX_REPAIRS_AT_ONCE);
 
+  private narrowTimer: NodeJS.Timeout | undefined;
   private way: Way | undefined;
   private hasBegun = false;
   private lastCheckAt = performance.now();
@@ -83,6 +92,11 @@ export class Connection {
   /** Milliseconds. Who receives nothing tells none. */
   get roundTrip(): number {
     return this.measuredRoundTrip ?? USUAL_ROUND_TRIP_MS;
+  }
+
+  /** Whether pictures have to wait until they may leave. */
+  get isNarrow(): boolean {
+    return this.line.isLimited;
   }
 
   outgoingCodec(name: string): CodecNumbers | undefined {
@@ -127,8 +141,9 @@ export class Connection {
     const head = readRtp(this.transport.decryptRtp(datagram));
     if (!head) return;
 
-    const { feedbackExtension, soundLevelExtension } = this.client;
+    const { soundFeedbackExtension, pictureFeedbackExtension, soundLevelExtension } = this.client;
     const { ssrc, extensions, payload, payloadType } = head;
+    const feedbackExtension = soundFeedbackExtension || pictureFeedbackExtension;
     const transportSequence = findExtension(extensions, feedbackExtension, 2);
     if (transportSequence >= 0) {
       this.arrivalTimes.add(extensions.readUInt16BE(transportSequence), now);
@@ -161,8 +176,21 @@ export class Connection {
     return this.repairAllowance.take();
   }
 
-  sendRtp(header: Buffer, payload: Buffer): void {
-    if (this.isConnected) this.way?.send(this.transport.encryptRtp(header, payload));
+  sendRtp(fields: HeaderFields, payload: Buffer, isPicture: boolean, soundLevel?: number): void {
+    if (!this.isConnected || !this.way) return;
+
+    const { soundFeedbackExtension, pictureFeedbackExtension, soundLevelExtension } = this.client;
+    const feedbackExtension = isPicture ? pictureFeedbackExtension : soundFeedbackExtension;
+    const transportSequence =
+      feedbackExtension === 0 ? 0 : this.line.number(payload.length, performance.now());
+    if (!isPicture) this.waitingPictures.countSound(payload.length);
+    const extensions = { soundLevelExtension, soundLevel, feedbackExtension, transportSequence };
+    this.way.send(this.transport.encryptRtp(writeHeader(fields, extensions), payload));
+  }
+
+  /** Sends a part of a picture as soon as the narrow line has room for it. */
+  delayPicture(packet: WaitingPacket): void {
+    this.waitingPictures.add(packet, performance.now());
   }
 
   sendRtcp(packets: Buffer): void {
@@ -235,6 +263,7 @@ export class Connection {
   }
 
   close(): void {
+    clearInterval(this.narrowTimer);
     for (const uplink of this.uplinks.values()) uplink.source.detach(uplink);
     for (const downlink of this.downlinks.values()) downlink.show(undefined);
     this.uplinks.clear();
@@ -244,6 +273,32 @@ export class Connection {
 
   private handleConnected(): void {
     for (const downlink of this.downlinks.values()) downlink.askForKeyFrame();
+  }
+
+  private handleArrivalReport(packet: RtcpPacket, now: number): void {
+    this.line.handleReport(packet, now);
+    if (this.isNarrow) {
+      this.narrowTimer ??= setInterval(() => this.useNarrowLine(), NARROW_TICK_MS);
+    } else if (this.narrowTimer) {
+      clearInterval(this.narrowTimer);
+      this.narrowTimer = undefined;
+      this.waitingPictures.release(now);
+    }
+  }
+
+  private useNarrowLine(): void {
+    const now = performance.now();
+    this.waitingPictures.release(now);
+    this.line.tick(now);
+  }
+
+  /** Any picture's repairs can carry it. */
+  private sendPadding(bytes: number): number {
+    for (const downlink of this.downlinks.values()) {
+      const sent = downlink.sendPadding(bytes);
+      if (sent > 0) return sent;
+    }
+    return 0;
   }
 
   private handleControl(packet: RtcpPacket, now: number): void {
@@ -260,6 +315,8 @@ export class Connection {
     } else if (type === RtcpType.MEDIA_FEEDBACK && format === MediaFeedback.MISSING) {
       const { ssrc, sequences } = readMissing(packet);
       this.downlinks.get(ssrc)?.repair(sequences);
+    } else if (type === RtcpType.MEDIA_FEEDBACK && format === MediaFeedback.ARRIVAL_TIMES) {
+      this.handleArrivalReport(packet, now);
     } else if (type === RtcpType.PICTURE_FEEDBACK) {
       for (const ssrc of readWantedPictures(packet)) this.downlinks.get(ssrc)?.askForKeyFrame();
     }

@@ -1,10 +1,14 @@
 import type { Connection } from "./connection.ts";
 import { middleOfTime, writeSenderReport, type ReportBlock } from "./rtcp.ts";
-import { unwrapSequence, writeHeader, type MediaPacket } from "./rtp-packet.ts";
+import { unwrapSequence, type MediaPacket } from "./rtp-packet.ts";
 import type { Source } from "./source.ts";
+import type { PictureStream } from "./waiting-pictures.ts";
 
 const SOUND_TICKS_PER_MS = 48;
 const PICTURE_TICKS_PER_MS = 90;
+
+/** Its length stands in its last byte. */
+const MAX_PADDING_BYTES = 255;
 
 /** Receivers answer the last report or the one before. */
 const MAX_REMEMBERED_REPORTS = 5;
@@ -13,16 +17,19 @@ const MAX_REMEMBERED_REPORTS = 5;
  * One SSRC that a receiver gets. Its source may change: the numbers and times go on without a jump, and a picture goes on
  * with its next key frame.
  */
-export class Downlink {
+export class Downlink implements PictureStream {
   private source: Source | undefined;
   private isWaiting = true;
   private codec = "";
+  /** Nothing has left yet since the stream last waited. */
+  private isBeginning = false;
 
   /** From the source's numbers and times to those of the receiver. */
   private sequenceShift = 0;
   private timestampShift = 0;
   /** What the source sent before is nothing of this receiver's. */
   private firstSequence = 0;
+  private newestSequence = 0;
 
   private lastSequence: number | undefined;
   private lastTimestamp = 0;
@@ -55,38 +62,46 @@ export class Downlink {
   /** The source goes on with other numbers. */
   restart(): void {
     this.isWaiting = true;
+    this.connection.waitingPictures.forget(this);
+  }
+
+  /** The line was too narrow for what waited. */
+  skip(): void {
+    this.isWaiting = true;
+    this.source?.askForKeyFrame();
   }
 
   handlePacket(packet: MediaPacket): void {
     if (!this.connection.isConnected) return;
-    if (packet.codec !== this.codec && packet.sequence > this.newestOfSource) this.isWaiting = true;
+    const { sequence, codec, payload, isStart } = packet;
+    if (codec !== this.codec && sequence > this.newestSequence) this.restart();
     if (this.isWaiting) {
-      if (!packet.isStart) {
+      if (!isStart) {
         this.source?.askForKeyFrame();
         return;
       }
-      this.begin(packet);
+      this.isWaiting = false;
+      this.isBeginning = true;
+      this.codec = codec;
+      this.firstSequence = this.newestSequence = sequence;
     }
-    if (packet.sequence < this.firstSequence) return;
+    if (sequence < this.firstSequence) return;
 
-    const numbers = this.connection.outgoingCodec(this.codec);
-    if (!numbers) return;
-    const sequence = packet.sequence + this.sequenceShift;
-    const timestamp = packet.timestamp + this.timestampShift;
-    if (this.lastSequence === undefined || sequence > this.lastSequence) {
-      this.lastSequence = sequence;
-      this.lastTimestamp = timestamp;
-      this.lastSentAt = performance.now();
+    this.newestSequence = Math.max(this.newestSequence, sequence);
+    if (!this.isPicture || !this.connection.isNarrow) {
+      this.pass(packet);
+      return;
     }
-    this.send(numbers.payload, this.ssrc, sequence, packet, packet.payload);
-    this.packetCount += 1;
-    this.byteCount += packet.payload.length;
+    const leave = () => this.pass(packet);
+    this.connection.delayPicture({ bytes: payload.length, stream: this, leave });
   }
 
   /** Sends lost packets of a picture once more, in a stream of their own. */
   repair(wireSequences: readonly number[]): void {
-    const numbers = this.connection.outgoingCodec(this.codec);
-    if (!numbers?.rtx || !this.rtxSsrc || this.lastSequence === undefined) return;
+    const rtx = this.connection.outgoingCodec(this.codec)?.rtx;
+    if (!rtx || !this.rtxSsrc || this.lastSequence === undefined) return;
+    // What was lost before belongs to pictures that are over, and the numbers may mean others by now.
+    if (this.isWaiting || this.isBeginning) return;
 
     for (const wireSequence of wireSequences) {
       const sequence = unwrapSequence(wireSequence, this.lastSequence) - this.sequenceShift;
@@ -96,8 +111,31 @@ export class Downlink {
       const payload = Buffer.allocUnsafe(2 + packet.payload.length);
       payload.writeUInt16BE(wireSequence, 0);
       packet.payload.copy(payload, 2);
-      this.send(numbers.rtx, this.rtxSsrc, this.repairSequence++, packet, payload);
+      const leave = () => this.send(rtx, this.rtxSsrc, this.repairSequence++, packet, payload);
+      if (!this.connection.isNarrow) leave();
+      else {
+        const bytes = payload.length;
+        this.connection.delayPicture({ bytes, stream: this, lostSequence: wireSequence, leave });
+      }
     }
+  }
+
+  /** Lets the receiver tell how much more the line carries. Answers how many bytes have left. */
+  sendPadding(bytes: number): number {
+    const rtx = this.connection.outgoingCodec(this.codec)?.rtx;
+    if (!rtx || !this.rtxSsrc || this.lastSequence === undefined) return 0;
+
+    const length = Math.max(1, Math.min(MAX_PADDING_BYTES, Math.round(bytes)));
+    const fields = {
+      payloadType: rtx,
+      isMarked: false,
+      isPadding: true,
+      sequence: this.repairSequence++,
+      timestamp: this.lastTimestamp,
+      ssrc: this.rtxSsrc,
+    };
+    this.connection.sendRtp(fields, Buffer.alloc(length, length), true);
+    return length;
   }
 
   askForKeyFrame(): void {
@@ -106,7 +144,7 @@ export class Downlink {
 
   /** Lets the receiver bring sound and picture together. */
   sendReport(ntpSeconds: number, ntpFraction: number, sourceTimestamp: number): void {
-    if (this.isWaiting || !this.connection.isConnected) return;
+    if (this.isWaiting || this.isBeginning || !this.connection.isConnected) return;
 
     const timestamp = sourceTimestamp + this.timestampShift;
     const report = { ssrc: this.ssrc, ntpSeconds, ntpFraction, timestamp };
@@ -124,14 +162,24 @@ export class Downlink {
     return sentAt === undefined ? undefined : Math.max(0, now - sentAt - delay / 65.536);
   }
 
-  private get newestOfSource(): number {
-    return (this.lastSequence ?? -Infinity) - this.sequenceShift;
+  /** Gives the packet its numbers at the last moment: whatever was dropped before leaves no gap. */
+  private pass(packet: MediaPacket): void {
+    if (this.isBeginning) this.begin(packet);
+    const numbers = this.connection.outgoingCodec(this.codec);
+    if (!numbers) return;
+    const sequence = packet.sequence + this.sequenceShift;
+    if (this.lastSequence === undefined || sequence > this.lastSequence) {
+      this.lastSequence = sequence;
+      this.lastTimestamp = packet.timestamp + this.timestampShift;
+      this.lastSentAt = performance.now();
+    }
+    this.send(numbers.payload, this.ssrc, sequence, packet, packet.payload);
+    this.packetCount += 1;
+    this.byteCount += packet.payload.length;
   }
 
   private begin(packet: MediaPacket): void {
-    this.isWaiting = false;
-    this.codec = packet.codec;
-    this.firstSequence = packet.sequence;
+    this.isBeginning = false;
     if (this.lastSequence === undefined) return;
 
     const ticksPerMs = this.isPicture ? PICTURE_TICKS_PER_MS : SOUND_TICKS_PER_MS;
@@ -148,8 +196,7 @@ export class Downlink {
     payload: Buffer,
   ): void {
     const timestamp = sourceTimestamp + this.timestampShift;
-    const { soundLevelExtension } = this.connection.client;
-    const fields = { payloadType, isMarked, sequence, timestamp, ssrc };
-    this.connection.sendRtp(writeHeader(fields, soundLevelExtension, soundLevel), payload);
+    const fields = { payloadType, isMarked, isPadding: false, sequence, timestamp, ssrc };
+    this.connection.sendRtp(fields, payload, this.isPicture, soundLevel);
   }
 }

@@ -19,8 +19,12 @@ export interface ClientEnd {
   readonly fingerprint: { readonly hash: string; readonly value: string };
   readonly incoming: readonly CodecNumbers[];
   readonly outgoing: readonly CodecNumbers[];
-  /** Numbers of the header extensions, 0 without them. */
-  readonly feedbackExtension: number;
+  /**
+   * Numbers of the header extensions, 0 without them. By the first two, packets of a kind are numbered so that whoever
+   * gets them can tell when each arrived.
+   */
+  readonly soundFeedbackExtension: number;
+  readonly pictureFeedbackExtension: number;
   readonly soundLevelExtension: number;
 }
 

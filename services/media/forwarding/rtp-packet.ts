@@ -80,29 +80,51 @@ export function findExtension(extensions: Buffer, id: number, length: number): n
 export interface HeaderFields {
   readonly payloadType: number;
   readonly isMarked: boolean;
+  /** The payload holds nothing. */
+  readonly isPadding: boolean;
   readonly sequence: number;
   readonly timestamp: number;
   readonly ssrc: number;
 }
 
-/** The sound level is the only extension that receivers are given. */
+/** What receivers are told beside. An extension without a number is left out. */
+export interface HeaderExtensions {
+  readonly soundLevelExtension: number;
+  readonly soundLevel: number | undefined;
+  readonly feedbackExtension: number;
+  /** Counts all packets of the connection. */
+  readonly transportSequence: number;
+}
+
 export function writeHeader(
   fields: HeaderFields,
-  soundLevelExtension: number,
-  soundLevel: number | undefined,
+  { soundLevelExtension, soundLevel, feedbackExtension, transportSequence }: HeaderExtensions,
 ): Buffer {
   const hasLevel = soundLevelExtension !== 0 && soundLevel !== undefined;
-  const header = Buffer.allocUnsafe(hasLevel ? FIXED_HEADER_BYTES + 8 : FIXED_HEADER_BYTES);
-  header[0] = hasLevel ? 0x90 : 0x80;
+  const extensionBytes = (hasLevel ? 2 : 0) + (feedbackExtension === 0 ? 0 : 3);
+  const words = Math.ceil(extensionBytes / 4);
+  const header = Buffer.allocUnsafe(FIXED_HEADER_BYTES + (words === 0 ? 0 : 4 + words * 4));
+  header[0] = 0x80 | (words === 0 ? 0 : 0x10) | (fields.isPadding ? 0x20 : 0);
   header[1] = fields.payloadType | (fields.isMarked ? 0x80 : 0);
   header.writeUInt16BE(fields.sequence & 0xffff, 2);
   header.writeUInt32BE(fields.timestamp >>> 0, 4);
   header.writeUInt32BE(fields.ssrc, 8);
-  if (hasLevel) {
-    header.writeUInt16BE(ONE_BYTE_EXTENSIONS, 12);
-    header.writeUInt16BE(1, 14);
-    header.writeUInt32BE(((soundLevelExtension << 28) | (soundLevel << 16)) >>> 0, 16);
+  if (words === 0) return header;
+
+  header.writeUInt16BE(ONE_BYTE_EXTENSIONS, 12);
+  header.writeUInt16BE(words, 14);
+  let position = 16;
+  if (feedbackExtension !== 0) {
+    header[position] = (feedbackExtension << 4) | 1;
+    header.writeUInt16BE(transportSequence, position + 1);
+    position += 3;
   }
+  if (hasLevel) {
+    header[position] = soundLevelExtension << 4;
+    header[position + 1] = soundLevel;
+    position += 2;
+  }
+  header.fill(0, position);
   return header;
 }
 

@@ -82,15 +82,16 @@ function chooseExtensions(extensions: readonly HeaderExtension[], ...uris: strin
 /** What forwarding has to know of the client. */
 export function toClientEnd(userId: string, { dtls }: ClientMedia, media: ChosenMedia): ClientEnd {
   const { audio, video } = media;
-  const extensions = [...audio.extensions, ...video.extensions];
-  const numberOf = (uri: string) => extensions.find((extension) => extension.uri === uri)?.id ?? 0;
+  const numberOf = (extensions: readonly HeaderExtension[], wanted: string) =>
+    extensions.find(({ uri }) => uri === wanted)?.id ?? 0;
   return {
     userId,
     fingerprint: { hash: dtls.hash, value: dtls.fingerprint },
     incoming: [...audio.codecs, ...video.codecs].map(toNumbers),
     outgoing: [...audio.codecs, ...video.decoders].map(toNumbers),
-    feedbackExtension: numberOf(ARRIVAL_TIMES),
-    soundLevelExtension: numberOf(SOUND_LEVEL),
+    soundFeedbackExtension: numberOf(audio.extensions, ARRIVAL_TIMES),
+    pictureFeedbackExtension: numberOf(video.extensions, ARRIVAL_TIMES),
+    soundLevelExtension: numberOf(audio.extensions, SOUND_LEVEL),
   };
 }
 

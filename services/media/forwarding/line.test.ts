@@ -1,0 +1,148 @@
+import { expect, it } from "vitest";
+import { ArrivalTimes } from "./arrival-times.ts";
+import { ENVELOPE_BYTES, Line } from "./line.ts";
+import { readRtcp } from "./rtcp.ts";
+import { WaitingPictures } from "./waiting-pictures.ts";
+
+const QUEUE_MS = 300;
+const REPORT_INTERVAL_MS = 100;
+const SOUND_BYTES = 80;
+const FRAME_INTERVAL_MS = 66;
+const PART_BYTES = 1100;
+/** As publishers get to know it, and their encoders obey. */
+const LIMIT_DELAY_MS = 300;
+const PICTURE_KILOBITS = 1200;
+/** The browser's clock is another one. */
+const CLOCK_DIFFERENCE_MS = 12_345;
+
+interface Network {
+  readonly kilobits: number;
+  readonly wayMs: number;
+  /** Of how many packets one is lost. */
+  readonly lostOneOf: number;
+}
+const GOOD: Network = { kilobits: 20_000, wayMs: 20, lostOneOf: Infinity };
+
+interface Second {
+  readonly lostVoice: number;
+  readonly pictureKilobits: number;
+}
+
+/** A voice and a picture on their way to one browser, over a line with a queue. Time passes as quickly as it can. */
+class SimulatedCall {
+  readonly line: Line = new Line((bytes) => {
+    const length = Math.max(1, Math.min(255, Math.round(bytes)));
+    this.send(length);
+    return length;
+  });
+  private readonly waiting = new WaitingPictures(this.line);
+  private readonly times = new ArrivalTimes();
+  private readonly reports: { readonly at: number; readonly bytes: Buffer }[] = [];
+  private onTheWay: { readonly number: number; readonly at: number }[] = [];
+  private network = GOOD;
+  private now = 0;
+  private freeAt = 0;
+  private sentCount = 0;
+  private encoderKilobits = PICTURE_KILOBITS;
+
+  /** Answers what arrived in each second. */
+  pass(seconds: number, change: Partial<Network> = {}): Second[] {
+    this.network = { ...GOOD, ...change };
+    return Array.from({ length: seconds }, () => {
+      let [lostVoice, pictureBytes] = [0, 0];
+      const end = this.now + 1000;
+      for (; this.now < end; this.now += 1) {
+        if (this.now % 20 === 0) {
+          this.waiting.countSound(SOUND_BYTES);
+          if (!this.send(SOUND_BYTES)) lostVoice += 1;
+        }
+        if (this.now % FRAME_INTERVAL_MS === 0) {
+          this.film((bytes) => {
+            if (this.send(bytes)) pictureBytes += bytes;
+          });
+        }
+        this.arrive();
+      }
+      return { lostVoice, pictureKilobits: (pictureBytes * 8) / 1000 };
+    });
+  }
+
+  private send(bytes: number): boolean {
+    const { kilobits, wayMs, lostOneOf } = this.network;
+    const number = this.line.number(bytes, this.now);
+    const startsAt = Math.max(this.now, this.freeAt);
+    this.sentCount += 1;
+    if (startsAt - this.now > QUEUE_MS || this.sentCount % lostOneOf === 0) return false;
+
+    this.freeAt = startsAt + ((bytes + ENVELOPE_BYTES) * 8) / kilobits;
+    this.onTheWay.push({ number, at: this.freeAt + wayMs });
+    return true;
+  }
+
+  private film(sendPart: (bytes: number) => void): void {
+    const frameBytes = (this.encoderKilobits * FRAME_INTERVAL_MS) / 8;
+    for (let start = 0; start < frameBytes; start += PART_BYTES) {
+      const bytes = Math.min(PART_BYTES, frameBytes - start);
+      const leave = () => sendPart(bytes);
+      if (this.line.isLimited) this.waiting.add({ bytes, stream, leave }, this.now);
+      else leave();
+    }
+  }
+
+  private arrive(): void {
+    const { now, line, waiting, times, reports } = this;
+    for (const { number, at } of this.onTheWay) {
+      if (at <= now) times.add(number, at + CLOCK_DIFFERENCE_MS);
+    }
+    this.onTheWay = this.onTheWay.filter(({ at }) => at > now);
+    if (now % REPORT_INTERVAL_MS === 0) {
+      const bytes = times.report(1);
+      if (bytes) reports.push({ at: now + this.network.wayMs, bytes });
+    }
+    while (reports[0]?.at <= now) {
+      for (const packet of readRtcp(reports.shift()!.bytes)) line.handleReport(packet, now);
+      waiting.release(now);
+    }
+    if (line.isLimited) {
+      waiting.release(now);
+      line.tick(now);
+    }
+    if (now % LIMIT_DELAY_MS === 0) {
+      this.encoderKilobits = Math.max(30, Math.min(PICTURE_KILOBITS, line.limit * 0.9 - 60));
+    }
+  }
+}
+
+const stream = { skip: () => {} };
+
+it.each([
+  { kilobits: 1000, pictureKilobits: 600 },
+  { kilobits: 300, pictureKilobits: 130 },
+  { kilobits: 100, pictureKilobits: 10 },
+])(
+  "carries the voice whole and as much of the picture as $kilobits kbit/s allow, again and again",
+  ({ kilobits, pictureKilobits }) => {
+    const call = new SimulatedCall();
+    expect(call.pass(3).at(-1)!.pictureKilobits).toBeGreaterThan(1000);
+    for (let time = 0; time < 3; time += 1) {
+      const narrow = call.pass(12, { kilobits }).slice(3);
+      expect(narrow.every(({ lostVoice }) => lostVoice === 0)).toBe(true);
+      const sum = narrow.reduce((total, second) => total + second.pictureKilobits, 0);
+      expect(sum / narrow.length).toBeGreaterThan(pictureKilobits);
+
+      const good = call.pass(5);
+      expect(good.at(-1)!.pictureKilobits).toBeGreaterThan(1000);
+      expect(call.line.isLimited).toBe(false);
+    }
+  },
+);
+
+it.each([
+  { name: "has become longer", change: { wayMs: 150 } },
+  { name: "loses packets however few there are", change: { lostOneOf: 5 } },
+])("doesn't take a line for narrow that $name", ({ change }) => {
+  const call = new SimulatedCall();
+  call.pass(3);
+  const seconds = call.pass(12, change).slice(5);
+  for (const { pictureKilobits } of seconds) expect(pictureKilobits).toBeGreaterThan(800);
+});
