@@ -133,6 +133,7 @@ export async function openPerson(
   const context = await browser.newContext({
     ...(hasPhone && PHONE),
     baseURL: address,
+    locale: "zh-CN",
     storageState: {
       cookies: [],
       origins: [
