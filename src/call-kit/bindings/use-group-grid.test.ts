@@ -17,12 +17,29 @@ test.each([
   ["the third of five large", PHONE, 5, 2, "0,0,4 0,4,4 4,0,8 0,8,4 4,8,4"],
   ["the fourth of seven large", PHONE, 7, 3, "0,0,4 4,0,4 8,0,4 0,4,8 8,4,4 8,8,4 0,12,4"],
   ["nobody has that number", PHONE, 2, 2, "0,0,6 6,0,6"],
-])("%s", (_name, isDesktop, count, focus, expected) => {
-  const tiles = placeTiles({ count, rowLength: findRowLength(count), focus, isDesktop });
+])("%s", (_name, isWide, count, focus, expected) => {
+  const tiles = placeTiles({ count, rowLength: findRowLength(count), focus, isWide });
 
   expect(tiles.map(({ x, y, w }) => `${x},${y},${w}`).join(" ")).toBe(expected);
   expect(tiles.every(({ i, w, h }, index) => i === index && w === h)).toBe(true);
 });
+
+test.each([
+  ["one alone", 1, 0, "0,0,12,12"],
+  ["the second of three", 3, 1, "8,0,4,6 0,0,8,12 8,6,4,6"],
+  [
+    "the first of nine",
+    9,
+    0,
+    "0,0,8,12 8,0,2,3 10,0,2,3 8,3,2,3 10,3,2,3 8,6,2,3 10,6,2,3 8,9,2,3 10,9,2,3",
+  ],
+])(
+  "on a phone's side %s is large, and the others stand beside",
+  (_name, count, focus, expected) => {
+    const tiles = placeTiles({ count, rowLength: findRowLength(count, 3), focus, isWide: true });
+    expect(tiles.map(({ x, y, w, h }) => [x, y, w, h].join()).join(" ")).toBe(expected);
+  },
+);
 
 test.each([
   ["the usual window", 9, 1.9, 3],

@@ -1,4 +1,3 @@
-import { isPC } from "#common";
 import { computed, type Ref } from "vue";
 
 import type { GridPlace } from "../controls/grid-layout.ts";
@@ -10,13 +9,16 @@ const UNITS = 12;
 const FEW_PEOPLE = 4;
 /** Width by height. */
 const WIDEST_TILE = 3;
+/** Of the width, beside those who share the rest of it. */
+const LARGE_TILE = 8;
 
 interface TileSituation {
   readonly count: number;
   readonly rowLength: number;
   /** The tile that is shown large. */
   readonly focus: number | null;
-  readonly isDesktop: boolean;
+  /** The tiles share a room that is wider than high. Upright phones scroll. */
+  readonly isWide: boolean;
 }
 
 /** Where the tiles of a group call stand. Tile 0 is the user's own, the others follow in the order of the people. */
@@ -24,6 +26,7 @@ export function useGroupGridLayout(
   focus: Readonly<Ref<number | null>>,
   count: Readonly<Ref<number>>,
   rowLength: Readonly<Ref<number>>,
+  isWide: Readonly<Ref<boolean>>,
 ): Readonly<Ref<readonly GridPlace[]>> {
   const isFloatWindow = useFloatWindow();
   return computed(() =>
@@ -33,12 +36,12 @@ export function useGroupGridLayout(
           count: count.value,
           rowLength: rowLength.value,
           focus: focus.value,
-          isDesktop: isPC,
+          isWide: isWide.value,
         }),
   );
 }
 
-/** How many stand in a row. The room for all is that many times as wide as high; phones scroll. */
+/** How many stand in a row. The room for all is that many times as wide as high, where they share one. */
 export function findRowLength(count: number, roomShape = 0): number {
   const usualLength = count <= FEW_PEOPLE ? 2 : 3;
   let rows = Math.ceil(count / usualLength);
@@ -47,22 +50,38 @@ export function findRowLength(count: number, roomShape = 0): number {
 }
 
 export function placeTiles(situation: TileSituation): readonly GridPlace[] {
-  const { count, focus } = situation;
+  const { count, focus, isWide } = situation;
   const tiles = placeInRows(situation);
   if (focus === null || focus >= count) return tiles;
+  if (isWide) return enlargeBeside(tiles, focus);
   return count <= FEW_PEOPLE ? enlargeAbove(tiles, focus) : enlargeInPlace(tiles, focus);
 }
 
-function placeInRows({ count, rowLength, isDesktop }: TileSituation): GridPlace[] {
+function placeInRows({ count, rowLength, isWide }: TileSituation): GridPlace[] {
   const size = UNITS / rowLength;
   const lastRow = Math.floor((count - 1) / rowLength);
-  // A row that lacks one tile stands in the middle. On phones that is so for three people only.
+  // A row that lacks one tile stands in the middle. On upright phones that is so for three people only.
   const isLastCentered =
-    count > 2 && (isDesktop || count === 3) && count % rowLength === rowLength - 1;
+    count > 2 && (isWide || count === 3) && count % rowLength === rowLength - 1;
   return Array.from({ length: count }, (_, i) => {
     const row = Math.floor(i / rowLength);
     const indent = row === lastRow && isLastCentered ? size / 2 : 0;
     return { i, x: (i % rowLength) * size + indent, y: row * size, w: size, h: size };
+  });
+}
+
+/** The large tile fills the height, the others share what is left of the width. */
+function enlargeBeside(tiles: readonly GridPlace[], focus: number): GridPlace[] {
+  const others = tiles.length - 1;
+  const columns = Math.max(1, Math.round(Math.sqrt(others / 2)));
+  const width = (UNITS - LARGE_TILE) / columns;
+  const height = UNITS / Math.ceil(others / columns);
+  return tiles.map(({ i }, index) => {
+    if (index === focus) return { i, x: 0, y: 0, w: others > 0 ? LARGE_TILE : UNITS, h: UNITS };
+
+    const place = index < focus ? index : index - 1;
+    const [column, row] = [place % columns, Math.floor(place / columns)];
+    return { i, x: LARGE_TILE + column * width, y: row * height, w: width, h: height };
   });
 }
 

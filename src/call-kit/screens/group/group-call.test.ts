@@ -117,6 +117,8 @@ function readFocus(): unknown[] {
 
 test("on phones a press makes somebody large, until the next press or until that person leaves", async () => {
   device.isPC = false;
+  const { happyDOM } = window as unknown as { happyDOM: { setViewport(size: object): void } };
+  happyDOM.setViewport({ width: 390, height: 844 });
   await openCall();
   expect(readFocus()).toEqual(["localVideo", false]);
 
