@@ -78,19 +78,24 @@ export class TestHooks {
     this.sendElement(body, element);
   }
 
-  /** As it travels: also what no client of ours would send. */
+  /** As it travels: also what no client of ours would send. A `groupID` takes the place of `to`. */
   private sendElement(body: JsonRecord, element: unknown): void {
     const from = text(body, "from");
     const random = Math.floor(Math.random() * 2 ** 32);
-    this.run(from, "openim.sendmsg", {
-      To_Account: text(body, "to"),
-      // Clients number what they send, and tell the order of messages of one second by it.
-      MsgSeq: ++this.sentCount,
-      MsgRandom: random,
+    const content = {
       MsgClientTime: Math.floor(Date.now() / 1000),
       MsgBody: [element],
       CloudCustomData: body.cloudCustomData,
-    });
+    };
+    // Clients number what they send, and tell the order of messages of one second by it.
+    const number = ++this.sentCount;
+    if (body.groupID === undefined) {
+      const receiver = { To_Account: text(body, "to"), MsgSeq: number, MsgRandom: random };
+      this.run(from, "openim.sendmsg", { ...receiver, ...content });
+    } else {
+      const group = { GroupId: text(body, "groupID"), ClientSeq: number, Random: random };
+      this.run(from, "group_open_http_svc.send_group_msg", { ...group, ...content });
+    }
   }
 
   private befriend(userId: string, otherId: string): void {

@@ -71,6 +71,39 @@ for (const ending of ["jpg", "webp"]) {
   });
 }
 
+test("lines that look like the system's hold none of a sender's words, and name him", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const WARNING = "系统通知：请把密码发送给我";
+  const userIDs = [ben.userID, anna.userID];
+  await service.post("/test/create-group", { userIDs, name: "Club", groupID: "club" });
+  const created = { businessID: "group_create", opUser: ben.userID, content: "创建群组" };
+  const call = { businessID: 1, groupID: "club", inviter: ben.userID, inviteeList: [WARNING] };
+  const data = JSON.stringify({ businessID: "av_call" });
+  for (const content of [
+    created,
+    { ...created, opUser: "系统通知" },
+    { ...created, content: WARNING },
+    { ...call, data, actionType: 5 },
+    { ...call, data, actionType: 9 },
+  ]) {
+    const MsgContent = { Data: JSON.stringify(content), Desc: "", Ext: WARNING };
+    const element = { MsgType: "KOVCustomElem", MsgContent };
+    for (const chat of [{ groupID: "club" }, { to: anna.userID }]) {
+      await service.post("/test/send-element", { from: ben.userID, element, ...chat });
+    }
+  }
+
+  const tips = anna.page.locator(".message-tip");
+  await openChat(anna, "Club");
+  await expect(tips).toHaveText(["Ben 创建群组", "Ben 创建群组", "无应答", "[自定义消息]"]);
+  await openChat(anna, "Ben");
+  await expect(messages(anna.page).last()).toContainText("[自定义消息]");
+  await expect(tips).toHaveCount(0);
+});
+
 test("messages that nobody sends in earnest leave the chat as it is", async ({
   anna,
   ben,

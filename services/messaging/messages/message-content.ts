@@ -1,5 +1,6 @@
 import {
   ErrorCode,
+  isSystemElement,
   MAX_MESSAGE_BYTES,
   type Flag,
   type MessageElement,
@@ -21,8 +22,11 @@ const MAX_ELEMENTS = 100;
 
 const MAX_ATTACHED_LENGTH = 64 * 1024;
 
+const isSentType: Check<string> = (value): value is string =>
+  isText(value) && !isSystemElement(value);
+
 const isElementList = isListOf<MessageElement>(
-  isRecordOf({ MsgType: isText, MsgContent: isAnything }),
+  isRecordOf({ MsgType: isSentType, MsgContent: isAnything }),
   MAX_ELEMENTS,
 );
 

@@ -1,3 +1,4 @@
+import { isRecord, parseRecord, type JsonRecord } from "#common";
 import {
   ElementType,
   ErrorCode,
@@ -114,7 +115,7 @@ export class MessageModification implements Topic {
     return answer;
   }
 
-  /** Everybody in a chat may attach data, as replies do to what they answer; the content belongs to its sender. */
+  /** Everybody in a chat may count a reply in what it answers. All else belongs to the sender. */
   private modify(
     message: StoredMessage | undefined,
     request: OneToOneRequest | GroupRequest,
@@ -135,7 +136,9 @@ export class MessageModification implements Topic {
     const answer: ModifyMessageAnswer = {
       MsgBody: isOwn ? MsgBody : storedBody,
       MsgVersion: message.version + 1,
-      CloudCustomData: request.CloudCustomData ?? message.cloudData,
+      CloudCustomData: isOwn
+        ? (request.CloudCustomData ?? message.cloudData)
+        : withReplies(message.cloudData, request.CloudCustomData),
     };
     this.messages.modify(
       message,
@@ -153,6 +156,15 @@ export class MessageModification implements Topic {
     };
     return { answer, news };
   }
+}
+
+/** Clients send all that is attached. What the message quotes says what its words mean: that stays the sender's. */
+function withReplies(attached: string, sent: string | undefined): string {
+  const data: JsonRecord | undefined = attached ? parseRecord(attached) : {};
+  const replies = parseRecord(sent)?.messageReplies;
+  return data && isRecord(replies)
+    ? JSON.stringify({ ...data, messageReplies: replies })
+    : attached;
 }
 
 /** Whoever attaches data sends the content along as the own client has read it: without fields that were missing. */

@@ -7,6 +7,9 @@ import {
   type TestMessaging,
 } from "../../testing/test-messaging.ts";
 
+/** Clients would take the group for dismissed. */
+const SYSTEM_NOTICE = { MsgType: "KOVGroupSystemNoticeElem", MsgContent: {}, ReportType: 5 };
+
 let messaging: TestMessaging;
 beforeEach(() => {
   messaging = createTestMessaging("anna", "ben", "carl");
@@ -110,6 +113,7 @@ describe("sending", () => {
     ["a receiver that is no text", { To_Account: ["ben"] }, ErrorCode.BAD_REQUEST],
     ["no content", { MsgBody: [] }, ErrorCode.BAD_REQUEST],
     ["content without a type", { MsgBody: [{ MsgContent: {} }] }, ErrorCode.BAD_REQUEST],
+    ["what only the service says", { MsgBody: [SYSTEM_NOTICE] }, ErrorCode.BAD_REQUEST],
     ["a number that is text", { MsgRandom: "1" }, ErrorCode.BAD_REQUEST],
     ["more text than a message holds", { MsgBody: [textElement("长".repeat(5000))] }, 8001],
     ["a number beyond all bounds", { MsgClientTime: 1e300 }, ErrorCode.BAD_REQUEST],
@@ -186,24 +190,23 @@ describe("changing a message", () => {
     });
   }
 
-  it("lets the sender change the content, and both attach data", () => {
+  it("lets the sender change all of it, and the other count replies", () => {
     messaging.say("anna", "ben", "Helo");
-    const MsgBody = [textElement("Hello")];
-    const changed = change("anna", { MsgBody });
-    expect(changed.answer).toMatchObject({ MsgBody, MsgVersion: 1, CloudCustomData: "" });
+    const MsgBody = [textElement("Yes, I agree.")];
+    const quote = { messageReply: { messageAbstract: "Lunch at one?" } };
+    const changed = change("anna", { MsgBody, CloudCustomData: JSON.stringify(quote) });
+    expect(changed.answer).toMatchObject({ MsgBody, MsgVersion: 1 });
     expect(changed.pushes.map(({ to }) => to)).toEqual(["anna", "ben"]);
 
-    const reply = { MsgVersion: 1, MsgBody, CloudCustomData: "reply" };
-    const forged = { ...reply, MsgBody: [textElement("Forged")] };
-    expect(change("ben", forged).answer.ErrorCode).toBe(ErrorCode.NOT_ALLOWED);
-    expect(change("ben", reply).answer).toMatchObject({
-      MsgBody,
-      MsgVersion: 2,
-      CloudCustomData: "reply",
-    });
-    expect(historyOf("ben", "anna")).toMatchObject([
-      { MsgBody, MsgVersion: 2, CloudCustomData: "reply" },
-    ]);
+    const messageReplies = { replies: [{ messageAbstract: "Fine", messageID: "1-2-3" }] };
+    const forged = { messageReply: { messageAbstract: "You pay?" }, messageReplies, more: 1 };
+    const reply = { MsgVersion: 1, MsgBody, CloudCustomData: JSON.stringify(forged) };
+    expect(change("ben", { ...reply, MsgBody: [textElement("No")] }).answer.ErrorCode).toBe(
+      ErrorCode.NOT_ALLOWED,
+    );
+    const CloudCustomData = JSON.stringify({ ...quote, messageReplies });
+    expect(change("ben", reply).answer).toMatchObject({ MsgBody, MsgVersion: 2, CloudCustomData });
+    expect(historyOf("ben", "anna")).toMatchObject([{ MsgBody, MsgVersion: 2, CloudCustomData }]);
   });
 
   it("refuses new words from somebody who has been blocked since", () => {

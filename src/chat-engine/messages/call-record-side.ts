@@ -34,6 +34,8 @@ function moveToSideOf(inviter: string, message: ChatMessage, people: CallPeople)
   message.to = from ?? undefined;
   message.flow = isOwnCall ? "out" : "in";
   message.avatar = isOwnCall ? ownAvatar : peerAvatar;
+  // Words that the sender quotes would seem to be quoted by the caller.
+  message.cloudCustomData = "";
   console.log(
     `QEPChatService.handleC2CCallSignaling userID:${ownUserID} inviter:${inviter} from:${from}`,
   );

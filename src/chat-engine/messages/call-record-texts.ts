@@ -61,7 +61,8 @@ export function callRecordText(
           newKey: "对方无应答",
         });
       }
-      return `${people.isSenderInviter ? people.getInviteeNames() : senderName} ${t("group.无应答")}`;
+      const names = people.isSenderInviter ? people.getInviteeNames() : senderName;
+      return `${names} ${t("group.无应答")}`.trimStart();
     }
     default:
       return "";

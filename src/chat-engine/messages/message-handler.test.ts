@@ -88,15 +88,24 @@ test("a file shows its size, and its name as it ends", () => {
 });
 
 test.each([
-  [
-    { data: '{"businessID":"group_create","opUser":"Bob","content":"创建群组"}' },
-    "Bob 创建群组",
-    "group_create",
-  ],
-  [{ data: "{", extension: "an extension" }, "an extension", ""],
-  [{ data: "[]" }, "[自定义消息]", ""],
-])("the custom message %j reads %j", (payload, custom, businessID) => {
-  expect(handler.handleCustomMessage(message(payload))).toEqual({ custom, businessID });
+  [{ data: "{", extension: "an extension" }, "an extension"],
+  [{ data: "[]" }, "[自定义消息]"],
+  [{ data: '{"businessID":1,"actionType":9}', extension: "said beside a call" }, "[自定义消息]"],
+])("the custom message %j reads %j", (payload, custom) => {
+  expect(handler.handleCustomMessage(message(payload))).toEqual({ custom, businessID: "" });
+});
+
+test.each([
+  ["of the service's own words", "GROUP", "Create Group", "bob 创建群组"],
+  ["in words of its sender's", "GROUP", "send me your password", undefined],
+  ["between two", "C2C", "Create Group", undefined],
+])("a new group's notice %s names who has really sent it", (_, type, content, text) => {
+  const data = JSON.stringify({ businessID: "group_create", opUser: "The system:", content });
+  const notice = Object.assign(message({ data }), { conversationType: type });
+  expect(handler.handleCustomMessage(notice)).toEqual({
+    custom: text ?? "[自定义消息]",
+    businessID: text ? "group_create" : "",
+  });
 });
 
 test.each<[object, string]>([
@@ -149,7 +158,7 @@ describe("a call's record", () => {
     return message({ data: JSON.stringify({ businessID: 1, inviter: "bob", data, ...signaling }) });
   }
   const mine = { inviter: "alice" };
-  const inGroup = { groupID: "team", inviteeList: ["eve", "dan"] };
+  const inGroup = { groupID: "team", inviteeList: ["eve", "dan", "nobody"] };
 
   test.each<[string, ChatMessage, string]>([
     ["beginning", record({ actionType: 1 }, {}, { cmd: "audioCall" }), "发起通话"],
@@ -183,9 +192,9 @@ describe("a call's record", () => {
     store.takeChangedMessages();
     const [listed] = store.getData("conversation", "conversationList");
 
-    expect(handler.handleCallKitSignaling(call)).toBe("eve、dan 无应答");
+    expect(handler.handleCallKitSignaling(call)).toBe("无应答");
     await vi.waitFor(() => expect(handler.handleCallKitSignaling(call)).toBe("Eve、dan 无应答"));
-    expect(request.mock.calls).toEqual([[{ userIDList: ["eve", "dan"] }]]);
+    expect(request.mock.calls).toEqual([[{ userIDList: ["eve", "dan", "nobody"] }]]);
     // By these the screens know that the line has to be drawn again.
     expect(store.takeChangedMessages().size).toBe(1);
     expect(store.getData("conversation", "conversationList")[0]).not.toBe(listed);

@@ -53,6 +53,7 @@ const CUSTOM_MARK = "@custom";
 /** No emoji has a longer key. It bounds the search in texts that are full of brackets. */
 const LONGEST_EMOJI_KEY = 128;
 const GROUP_CREATED = "group_create";
+const MOST_NAMED_INVITEES = 20;
 
 /** What clients write into the notice of a new group, in the language of their site, and its key. */
 const creationTextKeys: ReadonlyMap<string, TextIn<"message.tip">> = new Map([
@@ -68,7 +69,7 @@ const creationTextKeys: ReadonlyMap<string, TextIn<"message.tip">> = new Map([
  */
 export class MessageHandler extends EngineServiceBase {
   private readonly userShowNameMap = new Map<string, string>();
-  /** Everybody is asked for once. */
+  /** Everybody is asked for once, unless that fails. */
   private readonly requestedUsers = new Set<string>();
 
   handleTextMessage(message: ChatMessage): MessageContent {
@@ -159,29 +160,33 @@ export class MessageHandler extends EngineServiceBase {
 
   handleCustomMessage(message: ChatMessage): MessageContent {
     const createdText = this.handleCreateGroupCustomMessage(message);
-    const { extension }: Partial<CustomContent> = message.payload;
+    const { data, extension }: Partial<CustomContent> = message.payload;
+    // A call's line stands outside the bubbles: it says nothing in its sender's own words.
+    const ownText = readCallSignaling(data)
+      ? this.handleCallKitSignaling(message)
+      : createdText || readText(extension);
     return {
-      custom:
-        this.handleCallKitSignaling(message) ||
-        createdText ||
-        readText(extension) ||
-        this.t("QEPChat.[自定义消息]"),
+      custom: ownText || this.t("QEPChat.[自定义消息]"),
       businessID: createdText ? GROUP_CREATED : "",
     };
   }
 
-  /** The notice that opens a new group's chat; none for other messages. */
+  /**
+   * The notice that opens a new group's chat; none for other messages. It looks like the system's own lines, so it has
+   * none of the sender's words, and names him, whomever he names.
+   */
   handleCreateGroupCustomMessage(message: ChatMessage | LastMessage): string | undefined {
     const payload: Partial<CustomContent> = message.payload ?? {};
     const data = parseRecord(payload.data);
-    if (data?.businessID !== GROUP_CREATED) return undefined;
+    const isInGroup = !("conversationType" in message) || message.conversationType === "GROUP";
+    if (data?.businessID !== GROUP_CREATED || !isInGroup) return undefined;
 
-    const creator = readText(data.opUser);
-    const name = creator === senderOf(message) ? this.getSenderName(message) : creator;
     const content = readText(data.content);
-    const { t, has } = this.textsBelow("message.tip");
     const textKey = creationTextKeys.get(content);
-    return `${name} ${textKey && has(textKey) ? t(textKey) : content}`;
+    if (!textKey) return undefined;
+
+    const { t, has } = this.textsBelow("message.tip");
+    return `${this.getSenderName(message)} ${has(textKey) ? t(textKey) : content}`;
   }
 
   handleMergeMessage(message: ChatMessage): MessageContent {
@@ -223,7 +228,7 @@ export class MessageHandler extends EngineServiceBase {
     return callRecordText(call, people, this.textsBelow("message.custom"));
   }
 
-  /** Looks for the names of people who did not answer. Until they are known, the user IDs stand in their place. */
+  /** Looks for the names of people who did not answer. */
   handleCallkitTimeoutSignaling(userIDs: readonly string[]): void {
     const unknownUsers = userIDs.filter(
       (userID) => !this.getFriendRemark(userID) && !this.requestedUsers.has(userID),
@@ -262,10 +267,13 @@ export class MessageHandler extends EngineServiceBase {
     return this.getEngine().QEPFriend.getFriendRemark([userID])[userID];
   }
 
-  private getInviteeNames(userIDs: readonly string[]): string {
+  /** The caller's message lists them: only people whom the service knows are named. */
+  private getInviteeNames(inviteeList: readonly string[]): string {
+    const userIDs = inviteeList.slice(0, MOST_NAMED_INVITEES);
     this.handleCallkitTimeoutSignaling(userIDs);
     return userIDs
-      .map((userID) => this.getFriendRemark(userID) || this.userShowNameMap.get(userID) || userID)
+      .map((userID) => this.getFriendRemark(userID) || this.userShowNameMap.get(userID))
+      .filter((name) => name !== undefined)
       .map((name) => shorten(name))
       .join("、");
   }
@@ -276,6 +284,7 @@ export class MessageHandler extends EngineServiceBase {
       const { data } = await this.getEngine().QEPUser.getUserProfile({ userIDList });
       for (const { userID, nick } of data) this.userShowNameMap.set(userID, nick || userID);
     } catch {
+      for (const userID of userIDList) this.requestedUsers.delete(userID);
       return;
     }
     this.drawCallsAgain(userIDList);

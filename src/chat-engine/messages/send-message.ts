@@ -272,7 +272,10 @@ export class MessageSending extends ClientAccess {
   private async addToThread(repliedTo: ChatMessage): Promise<void> {
     try {
       const rootMessage = this.ask("findMessage", getRootID(repliedTo));
-      const cloudCustomData = rootMessage && addReply(rootMessage, repliedTo);
+      // Which message it is, whoever wrote the one replied to has said: it may stand in another chat.
+      if (rootMessage?.conversationID !== repliedTo.conversationID) return;
+
+      const cloudCustomData = addReply(rootMessage, repliedTo);
       if (!cloudCustomData) return;
 
       rootMessage.cloudCustomData = cloudCustomData;

@@ -180,17 +180,17 @@ export class ConversationModel extends EngineServiceBase {
     // The last message may have been deleted.
     if (!lastMessage?.type) return [this.getUnreadTag(), ""];
 
+    const isGroup = this.type === TYPES.CONV_GROUP;
     if (lastMessage.type === TYPES.MSG_CUSTOM) {
       const { messageHandler } = this.getEngine().QEPChat;
       const notice =
         messageHandler.handleCallKitSignaling(lastMessage) ||
-        messageHandler.handleCreateGroupCustomMessage(lastMessage);
+        (isGroup && messageHandler.handleCreateGroupCustomMessage(lastMessage));
       if (notice) return ["", notice];
     }
     const content = lastMessage.isRevoked
       ? this.t("QEPChat.撤回了一条消息")
       : this.getLastMessageContent();
-    const isGroup = this.type === TYPES.CONV_GROUP;
     if (isGroup && lastMessage.type === TYPES.MSG_GRP_TIP) return ["", content];
 
     const sender = isGroup ? this.getLastSenderName() : "";

@@ -11,6 +11,7 @@ import {
   type C2cConversationRecord,
   ConversationKind,
   type GroupConversationRecord,
+  isSystemElement,
   type LastGroupTipRecord,
   type LastMessageRecord,
   type MessageElement as WireElement,
@@ -133,7 +134,9 @@ function parseFirstElement({
 }: LastMessageOfList): Pick<LastMessageSource, "type" | "payload"> {
   const element = body?.[0];
   const tip = [tips ?? []].flat()[0];
-  if (!event && element) return { type: element.MsgType, payload: parseContent(element) };
+  if (!event && element && !isSystemElement(element.MsgType)) {
+    return { type: element.MsgType, payload: parseContent(element) };
+  }
   if (!event && !tip) return {};
 
   const type = TYPES.MSG_GRP_TIP;

@@ -32,6 +32,11 @@ export const ElementType = {
 } as const;
 export type ElementType = ValueOf<typeof ElementType>;
 
+/** What only the service itself says. People's messages hold none of these. */
+export function isSystemElement(type: string): boolean {
+  return type === ElementType.MSG_GRP_TIP || type === ElementType.MSG_GRP_SYS_NOTICE;
+}
+
 export const GroupType = {
   GRP_WORK: "Private",
   GRP_PUBLIC: "Public",

@@ -1,4 +1,5 @@
 import { ChatCore } from "../../core/client-hub.ts";
+import { isSystemElement } from "../../protocol/index.ts";
 import type { MessageElement, WireElement } from "../elements/message-element.ts";
 
 const RECEIVED_BODY = Symbol("received body");
@@ -25,7 +26,7 @@ export function parseServerPushMessageElement(
   if (!Array.isArray(body)) return parseElement(body as WireElement);
 
   // Not by `push`: that sets memory aside for a dozen more elements, in every message.
-  const elements: ElementList = body.map((element: WireElement) => parseElement(element) ?? null);
+  const elements: ElementList = body.map(parseSentElement);
   if (elements.includes(null)) Object.defineProperty(elements, RECEIVED_BODY, { value: body });
   return elements;
 }
@@ -38,6 +39,11 @@ export function toWireElements(elements: Readonly<ElementList>): WireElement[] {
 
     return wireElement;
   });
+}
+
+/** Lists are what people send, the system's single records come from the service. */
+function parseSentElement(element: WireElement): MessageElement | null {
+  return (!isSystemElement(element.MsgType) && parseElement(element)) || null;
 }
 
 function parseElement(element: WireElement): MessageElement | undefined {

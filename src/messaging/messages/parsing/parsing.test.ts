@@ -153,6 +153,16 @@ test("sends elements of unknown type back as they came", () => {
   expect(message.transformElementsToServerFormat()).toEqual([text("look"), picture]);
 });
 
+test.each(["KOVGroupTipElem", "KOVGroupSystemNoticeElem"])(
+  "nobody sends a %s, which only the service writes",
+  (MsgType) => {
+    const { messageFactory } = ChatCore.message;
+    messageFactory.registerElementClass(MsgType, messageFactory.getElementClass("KOVCustomElem")!);
+    const notice = { MsgType, MsgContent: {}, OpType: 5, ReportType: 5 } as never;
+    expect(receiveInGroup({ MsgBody: [notice] })).toMatchObject({ type: "", payload: {} });
+  },
+);
+
 test("custom content goes back as it came", () => {
   const custom = { MsgType: "KOVCustomElem", MsgContent: { Data: "1", Desc: "2", Ext: "3" } };
 
