@@ -1,0 +1,34 @@
+import {
+  CallAction,
+  payloadOf,
+  QEPChatEngine,
+  readCallSignaling,
+  readRobotAnswer,
+  type MessageModel,
+} from "#chat-engine";
+
+import { isHidden, isTip } from "../message-elements/message-elements.ts";
+import { recordKindOf } from "../message-elements/records/record-kinds.ts";
+import { summarizeMessage } from "../message-summary.ts";
+
+/**
+ * What somebody who listens is told of a new message: what others read there. Notices and calls have lines of their own,
+ * to which nobody's name belongs. Empty for what nobody sees, and for a call that is heard already.
+ */
+export function heardLine(message: MessageModel): string {
+  if (isHidden(message) || isRinging(message)) return "";
+
+  const content = message.getMessageContent();
+  if (isTip(message, content) || recordKindOf(message) === "call") {
+    return String(content.text || content.custom || "");
+  }
+  const answer = readRobotAnswer(message)?.text;
+  return answer ? `${message.nick || message.from}: ${answer}` : summarizeMessage(message);
+}
+
+function isRinging(message: MessageModel): boolean {
+  const engine = QEPChatEngine.getInstance();
+  const call = readCallSignaling(payloadOf(message, engine.TYPES.MSG_CUSTOM)?.data);
+  const isInvitation = call?.actionType === CallAction.INVITE && call.timeout > 0;
+  return isInvitation && call.inviteeList.includes(engine.getMyUserID());
+}
