@@ -49,10 +49,10 @@ export interface ButtonConfig {
 
 type ButtonConfigs = { readonly [Key in ButtonConfigKey]?: ButtonConfig };
 
-const GREEN = "#1E9648";
-const RED = "#ED4651";
-const WHITE = "#FFFFFF";
-const DIM = "#6b758a4d";
+const GREEN = "var(--color-call-accept)";
+const RED = "var(--color-call-end)";
+const WHITE = "var(--color-call-on)";
+const DIM = "var(--color-call-off)";
 
 const baseButtonStyle: ButtonConfig = {
   width: isPC ? "40px" : "60px",
@@ -60,7 +60,7 @@ const baseButtonStyle: ButtonConfig = {
   shape: "circle",
   iconSize: isPC ? 20 : 30,
   showText: true,
-  textColor: "#D5E0F2",
+  textColor: "var(--color-call-text)",
   textSize: "0.75rem",
   textStyle: { marginTop: "5px" },
   loadingWidth: isPC ? "20px" : "30px",
