@@ -204,7 +204,7 @@ export class Call {
     this.state = "joining";
     const { media } = this.host;
     try {
-      await this.whileRunning(media.enter(this.signals.details));
+      await this.whileRunning(media.enter(this.signals.details, this.isGroup));
     } catch (error) {
       this.failRoom(error);
       throw error;

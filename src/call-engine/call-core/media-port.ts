@@ -48,7 +48,8 @@ export interface MediaPortEvents {
 export interface MediaPort extends Pick<Emitter<MediaPortEvents>, "on"> {
   /** Keeps who enters the rooms from now on. */
   setUser(user: CallUser): Promise<void>;
-  enter(room: Room): Promise<void>;
+  /** In groups a small picture is sent beside the usual one, for those whose line carries no more. */
+  enter(room: Room, isGroup?: boolean): Promise<void>;
   /** Into the same room, after an accident. Whoever is still inside stays there. */
   enterAgain(room: Room): Promise<void>;
   /**
@@ -83,6 +84,7 @@ const LONGEST_WAY_INTO_ROOM_MS = 15_000;
 const ENTRANCE_PAUSE_MS = 1000;
 const { QVMRVideoStreamTypeBig: BIG_STREAM } = QVMRVideoStreamType;
 const FRAMES_PER_SECOND = 15;
+const SMALL_PICTURE = { videoWidth: 320, videoHeight: 240, videoBitrate: 150 };
 
 const { QVMRVideoResolution_960_540, QVMRVideoResolution_1280_720, QVMRVideoResolution_1920_1080 } =
   QVMRVideoResolution;
@@ -132,6 +134,7 @@ interface RunningMethod {
 export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort {
   private user: CallUser | undefined;
   private isInRoom = false;
+  private hasSmallPicture = false;
   /** While the room is being left. */
   private leaving: Promise<unknown> = Promise.resolve();
   /** Counts the times that a room was left, by which an entry knows whether it is still wanted. */
@@ -155,8 +158,9 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
     await this.run("setVideoEncoderMirror", [false]);
   }
 
-  async enter(room: Room): Promise<void> {
+  async enter(room: Room, isGroup = false): Promise<void> {
     const { exits } = this;
+    void this.sendSmallPicture(isGroup);
     try {
       await this.enterPatiently(room);
     } catch (error) {
@@ -256,6 +260,18 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
     this.removeAllListeners();
     this.bridge.unBindObserver();
     this.bridge.destroyQVMR();
+  }
+
+  /** A camera that runs or is opened later takes it along. */
+  private async sendSmallPicture(isWanted: boolean): Promise<void> {
+    if (isWanted === this.hasSmallPicture) return;
+
+    this.hasSmallPicture = isWanted;
+    try {
+      await this.run("enableSmallVideoStream", [isWanted, SMALL_PICTURE]);
+    } catch (error) {
+      this.log(`The small picture stays as it was: ${String(error)}`);
+    }
   }
 
   private async exitRoom(): Promise<number | undefined> {

@@ -61,6 +61,22 @@ test("whoever is still in an old room leaves it for the new one", async () => {
   expect(removed).not.toHaveBeenCalled();
 });
 
+test("a small picture is sent beside the usual one in group calls alone", async () => {
+  const { cloud, media } = await startMedia();
+  const enableSmallVideoStream = vi.fn(async () => {});
+  Object.assign(cloud, { enableSmallVideoStream });
+  const size = { videoWidth: 320, videoHeight: 240, videoBitrate: 150 };
+  await media.enter(room);
+  expect(enableSmallVideoStream).not.toHaveBeenCalled();
+  await media.enter(room, true);
+  await media.enter(room, true);
+  await media.enter(room);
+  expect(enableSmallVideoStream.mock.calls).toEqual([
+    [true, size],
+    [false, size],
+  ]);
+});
+
 test("whoever hangs up on the way into the room doesn't get there", async () => {
   const { cloud, media, enterRoom, exitRoom } = await startMedia();
   void media.leave();
