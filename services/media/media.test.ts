@@ -254,6 +254,17 @@ it("keeps a member whose socket is lost, and knows it again on the next one", as
   listener.close();
 });
 
+it("takes a socket out of its room that comes back into another", async () => {
+  const { user, speaker, listener } = await meet("first");
+  const other = await TestMediaClient.connect(service.port, user);
+  await other.join("second");
+  await expect(
+    speaker.ask("reconnect", { roomId: "second", useStringRoomId: true }),
+  ).resolves.toMatchObject({ code: 0 });
+  await expect(listener.push(4135)).resolves.toMatchObject({ srcTinyId: speaker.tinyId });
+  for (const client of [speaker, other, listener]) client.close();
+});
+
 it("tells those who leave together which one is the last", async () => {
   const clients = [(await enter("pair")).client, (await enter("pair")).client];
   const answers = await Promise.all(clients.map((client) => client.ask("leave")));

@@ -128,6 +128,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     database,
     positions,
     profiles,
+    blacklist,
     groups,
     membership,
     news: groupNews,

@@ -74,8 +74,11 @@ export class Entrances {
   resume(client: SignalClient, request: Pick<ReconnectRequest, "roomId" | "useStringRoomId">) {
     this.checkSignature(client, client.caller.signature);
     const { userId } = client.caller;
+    const { seat: earlier } = client;
     const seat = this.rooms.resume(client, nameOf(client, request), this.people.tinyIdOf(userId));
     if (!seat) throw new Refusal(AnswerCode.NOT_IN_ROOM, "The user is not in this room any more");
+    // A socket holds one seat: nobody would ever leave another.
+    if (earlier && earlier !== seat) this.leave(earlier);
     client.seat = seat;
     return {};
   }

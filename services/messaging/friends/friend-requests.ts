@@ -181,13 +181,13 @@ export class FriendRequests implements Topic {
 
   /** Answers the result code for the applicant. */
   private add(wanted: WantedFriend, isForBoth: boolean, call: Call): ErrorCode {
-    const { profiles, friendLists, blacklist, permissions } = this.services;
+    const { profiles, friendLists, permissions } = this.services;
     const { userId } = call;
     const { To_Account: otherId } = wanted;
     if (otherId === userId) return ErrorCode.FRIEND_REQUEST_TO_ONESELF;
     if (!profiles.briefOf(otherId)) return ErrorCode.UNKNOWN_USER;
-    if (blacklist.hasBlocked(userId, otherId)) return ErrorCode.BLOCKED_BY_ONESELF;
-    if (blacklist.hasBlocked(otherId, userId)) return ErrorCode.BLOCKED_BY_OTHER;
+    const block = this.findBlock(userId, otherId);
+    if (block) return block;
 
     const isFriend = friendLists.has(userId, otherId);
     const isFriendOfOther = friendLists.has(otherId, userId);
@@ -208,6 +208,12 @@ export class FriendRequests implements Topic {
     this.removeBothSides(otherId, userId, call);
     this.removeBothSides(userId, otherId, call);
     return ErrorCode.OK;
+  }
+
+  private findBlock(userId: string, otherId: string): ErrorCode | undefined {
+    const { blacklist } = this.services;
+    if (blacklist.hasBlocked(userId, otherId)) return ErrorCode.BLOCKED_BY_ONESELF;
+    return blacklist.hasBlocked(otherId, userId) ? ErrorCode.BLOCKED_BY_OTHER : undefined;
   }
 
   /**
@@ -254,6 +260,12 @@ export class FriendRequests implements Topic {
 
     const { source, wording, friendGroup: group } = request;
     if (action !== FriendResponse.SNS_APPLICATION_REJECT) {
+      // Since the request, one may have blocked the other, or the applicant has cancelled the account.
+      const block = this.findBlock(userId, applicantId);
+      if (block) return block;
+      if (!this.services.permissions.mayTalk(userId, applicantId)) {
+        return ErrorCode.FRIEND_REQUEST_DENIED;
+      }
       this.befriend(applicantId, userId, { source, wording, remark: request.remark, group }, call);
     }
     if (action === FriendResponse.SNS_APPLICATION_AGREE_AND_ADD) {

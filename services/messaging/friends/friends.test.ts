@@ -153,6 +153,27 @@ describe("making friends", () => {
     expect([...requestsOf("anna").PendencyItem, ...requestsOf("ben").PendencyItem]).toEqual([]);
   });
 
+  it.each<[string, () => void, ErrorCode]>([
+    ["the applicant has blocked", () => block("anna", "ben"), ErrorCode.BLOCKED_BY_OTHER],
+    ["has blocked the applicant", () => block("ben", "anna"), ErrorCode.BLOCKED_BY_ONESELF],
+    [
+      "hears from an account cancelled since",
+      () =>
+        messaging.database.execute("INSERT INTO accounts (user_id, created_at) VALUES ('anna', 1)"),
+      ErrorCode.FRIEND_REQUEST_DENIED,
+    ],
+  ])("can't be agreed to by one who %s, but refused", (_case, change, code) => {
+    allow("ben", AllowType.ALLOW_TYPE_NEED_CONFIRM);
+    add("anna", "ben");
+    change();
+    expect(respond("ben", "anna", FriendResponse.SNS_APPLICATION_AGREE_AND_ADD)).toEqual({
+      code,
+      news: [],
+    });
+    expect(relation("anna", "ben")).toBe("Relation_Type_None");
+    expect(respond("ben", "anna", FriendResponse.SNS_APPLICATION_REJECT).code).toBe(0);
+  });
+
   it.each([
     ["oneself", "anna", () => {}, ErrorCode.FRIEND_REQUEST_TO_ONESELF],
     ["an unknown user", "nobody", () => {}, ErrorCode.UNKNOWN_USER],

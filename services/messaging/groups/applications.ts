@@ -21,6 +21,7 @@ import {
   isText,
   isWholeNumber,
 } from "../../requests/request-checks.ts";
+import type { Blacklist } from "../friends/blacklist.ts";
 import type { Profiles } from "../users/profiles.ts";
 import type { GroupNews } from "./group-news.ts";
 import { demand, isManager } from "./group-rights.ts";
@@ -81,7 +82,7 @@ export class GroupApplications implements Topic {
   ];
 
   private readonly insert: Statement;
-  private readonly changeWording: Statement;
+  private readonly change: Statement;
   private readonly readNewest: Statement<{ id: number }>;
   private readonly readOne: Statement<Application>;
   private readonly readPage: Statement<Application & { groupName: string }>;
@@ -92,6 +93,7 @@ export class GroupApplications implements Topic {
       readonly database: Database;
       readonly positions: Positions;
       readonly profiles: Profiles;
+      readonly blacklist: Blacklist;
       readonly groups: Groups;
       readonly membership: Membership;
       readonly news: GroupNews;
@@ -103,8 +105,8 @@ export class GroupApplications implements Topic {
       `INSERT OR REPLACE INTO group_applications (group_id, id, applicant, candidate, wording, token)
        VALUES (?, ?, ?, ?, ?, ?)`,
     );
-    this.changeWording = database.prepare(
-      "UPDATE group_applications SET wording = ? WHERE group_id = ? AND candidate = ?",
+    this.change = database.prepare(
+      "UPDATE group_applications SET applicant = ?, wording = ? WHERE group_id = ? AND candidate = ?",
     );
     this.readNewest = database.prepare(
       "SELECT coalesce(max(id), 0) AS id FROM group_applications WHERE group_id = ?",
@@ -117,6 +119,7 @@ export class GroupApplications implements Topic {
        FROM group_members m JOIN groups g USING (group_id) JOIN group_applications a USING (group_id)
        WHERE m.user_id = ? AND m.role IN ('${GroupRole.GRP_MBR_ROLE_OWNER}', '${GroupRole.GRP_MBR_ROLE_ADMIN}')
          AND (g.type = '${GroupType.GRP_COMMUNITY}') = ?
+         AND NOT EXISTS (SELECT 1 FROM blacklist b WHERE b.user_id = m.user_id AND b.blocked_id = a.candidate)
        ORDER BY a.id, a.group_id LIMIT ${PAGE_SIZE + 1} OFFSET ?`,
     );
     this.remove = database.prepare(
@@ -124,12 +127,18 @@ export class GroupApplications implements Topic {
     );
   }
 
-  /** Asks the owner and the admins, once: who repeats it only says it in other words. Call it within a change. */
+  /**
+   * Asks the owner and the admins, once, whoever asks again. Those who have blocked the candidate hear nothing of him.
+   * Call it within a change.
+   */
   add(group: Group, candidate: string, wording: string, call: Call): void {
-    const { positions, groups, news } = this.services;
+    const { positions, groups, blacklist, news } = this.services;
     const { groupId } = group;
-    if (this.readOne.get(groupId, candidate)?.applicant === call.userId) {
-      this.changeWording.run(wording, groupId, candidate);
+    const known = this.readOne.get(groupId, candidate);
+    if (known) {
+      // Who wants to come himself no longer depends on who has invited him.
+      const isNews = call.userId === candidate || call.userId === known.applicant;
+      if (isNews) this.change.run(call.userId, wording, groupId, candidate);
       return;
     }
 
@@ -137,6 +146,7 @@ export class GroupApplications implements Topic {
     const token = randomBytes(TOKEN_BYTES).toString("base64url");
     this.insert.run(groupId, id, call.userId, candidate, wording, token);
     for (const { userId } of groups.managersOf(groupId)) {
+      if (blacklist.hasBlocked(userId, candidate)) continue;
       news.notify(
         userId,
         group,

@@ -52,6 +52,11 @@ function say(userId: string, GroupId: string): number {
   }).answer.ErrorCode;
 }
 
+function allowAnyFriend(userId: string): void {
+  const ProfileItem = [{ tag: "Tag_Profile_IM_AllowType", value: "AllowType_Type_AllowAny" }];
+  ask(userId, "profile.portrait_set", { From_Account: userId, ProfileItem });
+}
+
 function membersOf(GroupId: string) {
   const request = { GroupId, Limit: 100, Offset: 0 };
   const { answer } = messaging.ask("anna", "group_open_http_svc.get_group_member_info", request);
@@ -151,6 +156,40 @@ describe("groups", () => {
     expect(left.answer.PendencyList).toEqual([]);
   });
 
+  it("ask nothing anew of a candidate who applies and is invited in turn", () => {
+    const GroupId = create("Public", "ben");
+    const settings = { GroupId, InviteJoinOption: "NeedPermission" as const };
+    ask("anna", "group_open_http_svc.modify_group_base_info", settings);
+    const invite = { GroupId, MemberList: [{ Member_Account: "carl" }] };
+    const applicants = () => {
+      const open = { StartTime: 0, Limit: 20, Handle_Account: "anna" };
+      const { answer } = ask("anna", "group_open_http_svc.get_pendency", open);
+      return answer.PendencyList.map(({ From_Account }) => From_Account);
+    };
+
+    expect(ask("ben", "group_open_http_svc.add_group_member", invite).news).toHaveLength(1);
+    expect(applicants()).toEqual(["ben"]);
+    expect(ask("carl", "group_open_http_svc.apply_join_group", { GroupId }).news).toEqual([]);
+    expect(ask("ben", "group_open_http_svc.add_group_member", invite).news).toEqual([]);
+    expect(applicants()).toEqual(["carl"]);
+  });
+
+  it("tell no manager of applicants whom he has blocked", () => {
+    const GroupId = create("Public", "ben");
+    const admin = { GroupId, Member_Account: "ben", Role: "Admin" as const };
+    ask("anna", "group_open_http_svc.modify_group_member_info", admin);
+    ask("anna", "sns.black_list_add", { From_Account: "anna", To_Account: ["carl"] });
+    const request = { GroupId, ApplyMsg: "An insult" };
+    expect(ask("carl", "group_open_http_svc.apply_join_group", request).news).toEqual([
+      "ben: notice 1",
+    ]);
+    const waiting = ["anna", "ben"].map((Handle_Account) => {
+      const open = { StartTime: 0, Limit: 20, Handle_Account };
+      return ask(Handle_Account, "group_open_http_svc.get_pendency", open).answer.PendencyList;
+    });
+    expect(waiting.map((list) => list.length)).toEqual([0, 1]);
+  });
+
   it("hold the rights of each role", () => {
     const GroupId = create("Public", "ben", "carl", "dora");
     const change = "group_open_http_svc.modify_group_member_info";
@@ -194,6 +233,15 @@ describe("groups", () => {
     expect(giveRole(community)).toBe(0);
     expect(membersOf(community)).toContain("ben Custom");
     expect(giveRole(create("Public", "ben"))).toBe(ErrorCode.BAD_REQUEST);
+  });
+
+  it("take nobody in who has deleted the inviter as a friend", () => {
+    allowAnyFriend("ben");
+    const AddFriendItem = [{ To_Account: "ben", AddSource: "AddSource_Type_Web" }];
+    ask("anna", "sns.friend_add", { From_Account: "anna", AddFriendItem });
+    expect(membersOf(create("Private", "ben"))).toContain("ben Member");
+    ask("ben", "sns.friend_delete", { From_Account: "ben", To_Account: ["anna"] });
+    expect(membersOf(create("Private", "ben"))).toEqual(["anna Owner"]);
   });
 
   it("take nobody in who has blocked the inviter", () => {
@@ -240,8 +288,7 @@ describe("groups", () => {
     const { GroupId } = found("dora");
     expect(ask("ben", "group_open_http_svc.apply_join_group", { GroupId }).code).toBe(0);
     const friend = { To_Account: "emil", AddSource: "AddSource_Type_Web" };
-    const allow = [{ tag: "Tag_Profile_IM_AllowType", value: "AllowType_Type_AllowAny" }];
-    ask("emil", "profile.portrait_set", { From_Account: "emil", ProfileItem: allow });
+    allowAnyFriend("emil");
     ask("ben", "sns.friend_add", { From_Account: "ben", AddFriendItem: [friend] });
     expect(found("emil").OverJoinedGroupLimit_Account).toEqual([]);
   });

@@ -40,12 +40,13 @@ export class Membership {
 
   /** Whether there is such a user, who lets the inviter take him into groups. Robots talk with one person at a time. */
   canBeInvited(userId: string, inviterId: string): boolean {
-    const { accounts, profiles, blacklist } = this.services;
+    const { accounts, profiles, blacklist, friendLists } = this.services;
     return (
       profiles.briefOf(userId) !== undefined &&
       !isRobot(userId) &&
       !accounts.isCancelled(userId) &&
-      !blacklist.hasBlocked(userId, inviterId)
+      !blacklist.hasBlocked(userId, inviterId) &&
+      !friendLists.hasEnded(userId, inviterId)
     );
   }
 
