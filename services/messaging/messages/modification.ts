@@ -1,6 +1,6 @@
 import { isRecord, parseRecord, type JsonRecord } from "#common";
 import {
-  ElementType,
+  EDITABLE_TYPES,
   ErrorCode,
   GroupType,
   type CommandRequest,
@@ -21,14 +21,6 @@ import { Refusal } from "../../requests/refusal.ts";
 import { isId, isOptional, isWholeNumber } from "../../requests/request-checks.ts";
 import { bodyText, isAttachedData, isMessageBody } from "./message-content.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
-
-/** Clients can't change what others hold, such as files. */
-const EDITABLE_TYPES: readonly string[] = [
-  ElementType.MSG_TEXT,
-  ElementType.MSG_CUSTOM,
-  ElementType.MSG_LOCATION,
-  ElementType.MSG_FACE,
-];
 
 const CHANGE_CHECKS = {
   MsgVersion: isWholeNumber,

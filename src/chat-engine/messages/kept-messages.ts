@@ -1,5 +1,5 @@
 import { parseRecord } from "#common";
-import { payloadOf, TYPES, type ChatMessage } from "#messaging";
+import { payloadOf, TYPES, type ChatMessage, type MessageType } from "#messaging";
 import { pick } from "es-toolkit";
 
 import { ClientAccess } from "../engine/client-access.ts";
@@ -23,6 +23,24 @@ const KEPT_FIELDS = [
   "sequence",
   "clientSequence",
 ] as const satisfies readonly (keyof ChatMessage)[];
+
+/** What makes a kept message again; null for those that don't outlive their page, such as files. */
+const OPERATION_BY_TYPE: Readonly<
+  Record<MessageType, "createTextMessage" | "createFaceMessage" | null>
+> = {
+  [TYPES.MSG_TEXT]: "createTextMessage",
+  [TYPES.MSG_FACE]: "createFaceMessage",
+  [TYPES.MSG_IMAGE]: null,
+  [TYPES.MSG_AUDIO]: null,
+  [TYPES.MSG_VIDEO]: null,
+  [TYPES.MSG_FILE]: null,
+  [TYPES.MSG_LOCATION]: null,
+  [TYPES.MSG_CUSTOM]: null,
+  [TYPES.MSG_MERGER]: null,
+  [TYPES.MSG_STREAM]: null,
+  [TYPES.MSG_GRP_TIP]: null,
+  [TYPES.MSG_GRP_SYS_NOTICE]: null,
+};
 
 type KeptFields = Pick<ChatMessage, (typeof KEPT_FIELDS)[number]>;
 
@@ -112,13 +130,14 @@ export class KeptMessages extends ClientAccess {
   private createAgain(fields: KeptFields): ChatMessage | undefined {
     try {
       const { atUserList, ...options } = fields;
-      const text = payloadOf(fields, TYPES.MSG_TEXT)?.text;
-      if (text === undefined) return this.ask("createFaceMessage", options as never);
+      const operation = findOperation(fields.type);
+      if (operation !== "createTextMessage") {
+        return operation ? this.ask(operation, options as never) : undefined;
+      }
       if (!atUserList?.length) return this.client.createTextMessage(options as never);
-      return this.ask("createTextAtMessage", {
-        ...options,
-        payload: { text, atUserList },
-      } as never);
+
+      const payload = { text: payloadOf(fields, TYPES.MSG_TEXT)?.text, atUserList };
+      return this.ask("createTextAtMessage", { ...options, payload } as never);
     } catch (error) {
       console.warn("QEPChatService: a message that was not sent can't be read any more.", error);
       return undefined;
@@ -127,7 +146,11 @@ export class KeptMessages extends ClientAccess {
 }
 
 export function canBeKept({ type }: Pick<ChatMessage, "type">): boolean {
-  return type === TYPES.MSG_TEXT || type === TYPES.MSG_FACE;
+  return findOperation(type) !== null;
+}
+
+function findOperation(type: string) {
+  return Object.hasOwn(OPERATION_BY_TYPE, type) ? OPERATION_BY_TYPE[type as MessageType] : null;
 }
 
 function keyOf({ clientTime, random, from }: ChatMessage): string {

@@ -6,19 +6,12 @@ import { ChatError } from "../core/errors/chat-error.ts";
 import { ERROR_CODE } from "../core/errors/error-codes.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
+import { EDITABLE_TYPES } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
 import { modifyC2CMessage, modifyGroupMessage, type ModifiedContent } from "./message-requests.ts";
 import { applyModification } from "./receiving/received-news.ts";
 import { refuseUnstored } from "./unstored-messages.ts";
-
-/** The content of these may change. Of any other message only the custom data goes to the service. */
-const EDITABLE_TYPES: readonly string[] = [
-  TYPES.MSG_TEXT,
-  TYPES.MSG_CUSTOM,
-  TYPES.MSG_LOCATION,
-  TYPES.MSG_FACE,
-];
 
 /** Takes a message whose payload or custom data the caller has changed. */
 export async function modifyMessage(
@@ -45,7 +38,10 @@ export async function modifyMessage(
   return answerWithLog({ message }, `to:${to}`);
 }
 
-/** The new payload may even be that of another type: a text can become a custom message. */
+/**
+ * The new payload may even be that of another type: a text can become a custom message. Of a message whose content
+ * can't be edited only the custom data goes to the service.
+ */
 function takeEditedPayload(message: ChatMessage): void {
   const elements = message.getElements();
   const ElementClass = ChatCore.message.messageFactory.getElementClass(message.type);

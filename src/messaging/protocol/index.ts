@@ -3,6 +3,7 @@ export * from "./commands.ts";
 export * from "./configuration.ts";
 export * from "./connection.ts";
 export * from "./conversations.ts";
+export * from "./editable-content.ts";
 export * from "./error-codes.ts";
 export * from "./friends.ts";
 export * from "./group-attributes.ts";
