@@ -44,8 +44,10 @@ export {
 export { payloadOf } from "./payloads.ts";
 export {
   MAX_FILE_BYTES,
+  MAX_GROUP_MEMBERS,
   MAX_KEYWORDS,
   MAX_MESSAGE_BYTES,
+  MAX_NAMED_MEMBERS,
   MAX_REMOVED_MEMBERS,
   SEARCHED_TYPES,
   type SearchedType,

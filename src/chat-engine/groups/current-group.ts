@@ -87,9 +87,16 @@ export class CurrentGroup extends ClientAccess {
     if (group && this.isCurrent(groupID)) this.store.update("group", "currentGroup", group);
   }
 
-  /** Without an offset it is the page after the last one. */
+  /** Without an offset it is the page after the last one. Members of one role are listed beside the pages. */
   async loadMembers(options: MemberPageOptions): ReturnType<ChatInstance["getGroupMemberList"]> {
-    const { groupID, offset = this.store.getData("group", "offset") } = options;
+    const { groupID, role } = options;
+    if (role) {
+      const leaders = await this.client.getGroupMemberList(options);
+      if (this.isCurrent(groupID)) this.updateMemberList(leaders.data.memberList);
+      return leaders;
+    }
+
+    const { offset = this.store.getData("group", "offset") } = options;
     const leftBefore = this.leftCount;
     const answer = await this.client.getGroupMemberList({ ...options, offset });
     if (this.isCurrent(groupID)) {

@@ -48,7 +48,7 @@ test("many members are removed in the portions that the service takes", async ()
   expect(portions.flat()).toEqual(userIDs);
 });
 
-test("members are loaded page by page, up to a thousand and while somebody looks at them", async () => {
+test("members are loaded for as long as somebody looks at them, the administrators first", async () => {
   const store = QEPStore.getInstance();
   const load = vi.spyOn(groups, "getGroupMemberList").mockImplementation((async () => {
     const known = store.getData("group", "currentGroupMemberList");
@@ -58,8 +58,27 @@ test("members are loaded page by page, up to a thousand and while somebody looks
   }) as never);
 
   await managed.loadAllMembers(() => load.mock.calls.length < 3);
-  expect(load).toHaveBeenCalledTimes(3);
+  expect(load.mock.calls.map(([{ role }]) => role)).toEqual(["Admin", undefined, undefined]);
 
   await managed.loadAllMembers(() => true);
-  expect(managed.members.value).toHaveLength(1001);
+  expect(managed.members.value.length).toBeGreaterThan(3000);
+});
+
+test("friends who are in the group already aren't offered, though its members aren't loaded", async () => {
+  const insiders = ["ben", "friend-7", "friend-70"];
+  const ask = vi.spyOn(groups, "getGroupMemberProfile").mockImplementation((async ({
+    userIDList,
+  }: {
+    userIDList: string[];
+  }) => ({
+    data: {
+      memberList: userIDList.flatMap((userID) => (insiders.includes(userID) ? { userID } : [])),
+    },
+  })) as never);
+  const friends = ["ben", ...Array.from({ length: 80 }, (_, index) => `friend-${index}`)];
+
+  const strangers = await managed.findStrangers(friends.map((userID) => ({ userID })));
+  expect(strangers).toHaveLength(78);
+  expect(strangers.filter(({ userID }) => insiders.includes(userID))).toEqual([]);
+  expect(ask.mock.calls.map(([{ userIDList }]) => userIDList.length)).toEqual([50, 30]);
 });

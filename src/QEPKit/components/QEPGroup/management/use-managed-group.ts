@@ -2,6 +2,8 @@ import { chunk } from "es-toolkit";
 import { computed, shallowRef, watch } from "vue";
 
 import {
+  MAX_GROUP_MEMBERS,
+  MAX_NAMED_MEMBERS,
   MAX_REMOVED_MEMBERS,
   QEPChatEngine,
   QEPGroupService,
@@ -15,8 +17,6 @@ import { useStoreKey } from "../../../shared/use-store-key.ts";
 import { leadersFirst, type MemberAction } from "./group-members.ts";
 
 const MEMBER_PAGE_SIZE = 100;
-/** More members are loaded only when somebody asks for them. */
-const MOST_LOADED_MEMBERS = 1000;
 const MUTE_TIME_S = 30 * 24 * 60 * 60;
 /** Live groups are open to all: whoever is removed is kept out for a day. */
 const BAN_TIME_S = 24 * 60 * 60;
@@ -116,15 +116,39 @@ export function useManagedGroup(groupID: () => string) {
     return (await groups.getGroupMemberList(options)).data.offset;
   }
 
-  /** Goes on for as long as somebody looks at them. */
+  /** Those of them who aren't in the group, though most of its members may not be loaded. Nobody is added twice. */
+  async function findStrangers<Person extends { readonly userID: string }>(
+    people: readonly Person[],
+  ): Promise<Person[]> {
+    const known = new Set(members.value.map(({ userID }) => userID));
+    const others = people.filter(({ userID }) => !known.has(userID));
+    if (hasAllMembers.value) return others;
+
+    const userIDs = others.map(({ userID }) => userID);
+    try {
+      const answers = await Promise.all(
+        chunk(userIDs, MAX_NAMED_MEMBERS).map((userIDList) =>
+          groups.getGroupMemberProfile({ groupID: groupID(), userIDList }),
+        ),
+      );
+      for (const { data } of answers) for (const { userID } of data.memberList) known.add(userID);
+    } catch (error) {
+      console.warn(`Who is in the group ${groupID()} already could not be asked.`, error);
+    }
+    return others.filter(({ userID }) => !known.has(userID));
+  }
+
+  /** The administrators come first, and the others for as long as somebody looks at them: any may be muted. */
   async function loadAllMembers(isWanted: () => boolean): Promise<void> {
     const loadedID = groupID();
     const canGoOn = (): boolean =>
       isWanted() &&
       groupID() === loadedID &&
       !hasAllMembers.value &&
-      members.value.length < MOST_LOADED_MEMBERS;
+      members.value.length < MAX_GROUP_MEMBERS;
     try {
+      if (canGoOn())
+        await groups.getGroupMemberList({ groupID: loadedID, role: GRP_MBR_ROLE_ADMIN });
       while (canGoOn() && (await loadMoreMembers()) !== 0);
     } catch (error) {
       console.warn("getGroupMemberList error:", error);
@@ -140,6 +164,7 @@ export function useManagedGroup(groupID: () => string) {
       attempt(() => actions[action](userIDs)),
     loadMoreMembers: () => attempt(loadMoreMembers),
     loadAllMembers,
+    findStrangers,
     dismiss: () => attempt(() => groups.dismissGroup(groupID())),
     quit: () => attempt(() => groups.quitGroup(groupID())),
   };

@@ -7,10 +7,25 @@ import { createApp, h, nextTick, ref, type App } from "vue";
 import MentionList from "./MentionList.vue";
 
 const PAGE_SIZE = 50;
+const ZOES = new Map([
+  [10, "Zoë Adams"],
+  [160, "Zoë Baker"],
+  [250, "Zoë"],
+]);
 const members = Array.from({ length: 251 }, (_, index) => ({
   userID: `u${index}`,
-  nick: index === 250 ? "Zoë" : `Member ${index}`,
+  nick: ZOES.get(index) ?? `Member ${index}`,
 }));
+
+const [ROW_PX, LIST_PX] = [36, 200];
+Object.defineProperties(HTMLElement.prototype, {
+  clientHeight: { value: LIST_PX },
+  scrollHeight: {
+    get(this: HTMLElement) {
+      return Math.max(LIST_PX, this.querySelectorAll("[role=option]").length * ROW_PX);
+    },
+  },
+});
 
 const query = ref("");
 let client: FakeChatClient;
@@ -47,11 +62,15 @@ afterEach(() => {
 const shownNames = () =>
   [...document.querySelectorAll("[role=option]")].map((option) => option.textContent!.trim());
 
-test("somebody on the last of many pages is found, however quickly the name was typed", async () => {
+test("all of a name are found, on however many pages, and typing on with the family name finds one", async () => {
   query.value = "z";
   await nextTick();
-  query.value = "zo";
-  await vi.waitFor(() => expect(shownNames()).toEqual(["Zoë"]));
+  query.value = "zoe";
+  await vi.waitFor(() => expect(shownNames()).toEqual(["Zoë Adams", "Zoë Baker", "Zoë"]));
+  query.value = "zoe b";
+  await vi.waitFor(() => expect(shownNames()).toEqual(["Zoë Baker"]));
+  query.value = "zoe by the sea";
+  await vi.waitFor(() => expect(shownNames()).toEqual([]));
 });
 
 test("a page that cannot be loaded is not asked for again and again", async () => {

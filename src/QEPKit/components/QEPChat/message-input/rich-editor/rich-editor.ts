@@ -1,3 +1,4 @@
+import { MAX_NICKNAME_LENGTH } from "#common";
 import { Editor, Extension, Node } from "@tiptap/core";
 import { Document } from "@tiptap/extension-document";
 import { Paragraph } from "@tiptap/extension-paragraph";
@@ -107,7 +108,7 @@ export class RichEditor implements TextEditor {
     this.editor.chain().splitBlock().scrollIntoView().run();
   }
 
-  /** An "@" begins a mention wherever it stands, and a blank ends it. */
+  /** An "@" begins a mention wherever it stands. It goes on for as long as a name can. */
   findMention(): TypedMention | undefined {
     const { view, state } = this.editor;
     const { $from: caret, empty: hasCaret } = state.selection;
@@ -116,7 +117,9 @@ export class RichEditor implements TextEditor {
     const line = caret.parent.textBetween(0, caret.parentOffset, "", PIECE_MARK);
     const start = line.lastIndexOf("@");
     const query = line.slice(start + 1);
-    if (start < 0 || /\s/.test(query) || query.includes(PIECE_MARK)) return undefined;
+    const firstBlank = query.search(/\s/);
+    const isOver = firstBlank === 0 || (firstBlank > 0 && query.length > MAX_NICKNAME_LENGTH);
+    if (start < 0 || isOver || query.includes(PIECE_MARK)) return undefined;
 
     const position = caret.start() + start;
     const { left, top } = view.coordsAtPos(position);
