@@ -1,4 +1,4 @@
-import { MAX_NICKNAME_LENGTH } from "#common";
+import { MAX_NICKNAME_LENGTH, readName } from "#common";
 import type { Database, Statement } from "../database/database.ts";
 import { ROBOT_ID_PREFIX } from "../messaging/users/robot-ids.ts";
 import { AccountRefusal } from "./account-refusal.ts";
@@ -42,7 +42,7 @@ export class Accounts {
     createProfile: (userId: string, nick: string) => void,
   ): Promise<string> {
     const userId = username.trim();
-    const nick = nickname.trim();
+    const nick = readName(nickname);
     checkRegistration({ username: userId, password, nickname: nick });
     this.refuseTaken(userId);
     const passwordHash = await hashPassword(password);

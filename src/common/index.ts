@@ -12,7 +12,7 @@ export { LatestCall } from "./latest-call.ts";
 export { isH5, isMobile, isPC } from "./layout-flags.ts";
 export { handleGridKey, handleListKey, handleMenuKey } from "./menu-keys.ts";
 export { MAX_NICKNAME_LENGTH } from "./nickname-limit.ts";
-export { readFileName, readNumber, readText } from "./outside-values.ts";
+export { readFileName, readName, readNumber, readText } from "./outside-values.ts";
 export { parseAddress } from "./parse-address.ts";
 export {
   areAllChosen,

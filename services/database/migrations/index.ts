@@ -22,6 +22,7 @@ import groupsWithoutOwner from "./0021-groups-without-owner.sql?raw";
 import messagesSearchedElsewhere from "./0022-messages-searched-elsewhere.sql?raw";
 import callSignals from "./0023-call-signals.sql?raw";
 import askedGroupSizes from "./0024-asked-group-sizes.sql?raw";
+import readableNames from "./0025-readable-names.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -49,4 +50,5 @@ export const migrations: readonly string[] = [
   messagesSearchedElsewhere,
   callSignals,
   askedGroupSizes,
+  readableNames,
 ];

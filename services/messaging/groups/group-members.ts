@@ -1,3 +1,4 @@
+import { readName } from "#common";
 import {
   AddMemberResult,
   ErrorCode,
@@ -332,7 +333,7 @@ export class GroupMembers implements Topic {
       const current = groups.memberOf(groupId, userId)!;
       groups.saveMember({
         ...current,
-        nameCard: request.NameCard ?? current.nameCard,
+        nameCard: request.NameCard === undefined ? current.nameCard : readName(request.NameCard),
         customFields: mergeFields(current.customFields, request.AppMemberDefinedData),
       });
     }

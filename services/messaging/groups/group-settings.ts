@@ -1,5 +1,6 @@
 import { mapValues } from "es-toolkit";
 
+import { readName } from "#common";
 import {
   InviteOption,
   JoinOption,
@@ -17,7 +18,14 @@ const isInviteOption = isOneOf(...Object.values(InviteOption));
 
 /** What people settle of a group. The screens tell only of the first change, so the order matters. */
 const GROUP_SETTINGS: { readonly [Name in keyof GroupSettings]: Line<GroupSettings[Name]> } = {
-  Name: { field: "name", check: isShortText, told: "GroupName", by: "all" },
+  Name: {
+    field: "name",
+    check: isShortText,
+    told: "GroupName",
+    by: "all",
+    keep: readName,
+    tell: readName,
+  },
   Notification: { field: "notice", check: isShortText, told: "GroupNotification", by: "all" },
   Introduction: { field: "introduction", check: isShortText, told: "GroupIntroduction", by: "all" },
   FaceUrl: { field: "avatar", check: isShortText, told: "GroupFaceUrl", by: "all" },

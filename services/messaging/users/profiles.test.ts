@@ -1,6 +1,7 @@
 import { presetAvatars } from "#common";
 import { ErrorCode, ProfileTag, type ProfileValue } from "#messaging/protocol";
 import { beforeEach, expect, it } from "vitest";
+import readableNames from "../../database/migrations/0025-readable-names.sql?raw";
 import { createTestMessaging, type TestMessaging } from "../../testing/test-messaging.ts";
 
 const FILE = `${"0f".repeat(16)}.png`;
@@ -27,6 +28,21 @@ it.each([
   ["somebody else's picture", ProfileTag.AVATAR, `http://files.localhost:8787/avatars/ben/${FILE}`],
 ])("refuses %s", (_case, tag, value) => {
   expect(write(tag, value)).toBe(ErrorCode.BAD_REQUEST);
+});
+
+it.each([
+  ["\u202Eanna\u2069", "anna"],
+  ["\u200B \u3164", ""],
+  ["安娜 👩‍🚀", "安娜 👩‍🚀"],
+])("keeps the name %j as %j, also when it was stored before", (name, kept) => {
+  const nickOf = (userId: string) => messaging.say(userId, "ben", "Hello").pushes[0].item;
+  expect(write(ProfileTag.NICK, name)).toBe(0);
+  expect(nickOf("anna")).toMatchObject({ C2cMsgArray: [{ From_AccountNick: kept }] });
+
+  messaging = createTestMessaging("anna", "ben");
+  messaging.database.prepare("UPDATE profile_fields SET value = ? WHERE value <> ''").run(name);
+  messaging.database.execute(readableNames);
+  expect(nickOf("anna")).toMatchObject({ C2cMsgArray: [{ From_AccountNick: kept }] });
 });
 
 it.each([

@@ -1,3 +1,4 @@
+import { readName } from "#common";
 import {
   AllowType,
   CUSTOM_PROFILE_TAG_PREFIX,
@@ -152,14 +153,15 @@ export class Profiles implements Topic {
   }
 
   private change(
-    { ProfileItem: fields }: Pick<CommandRequest<"profile.portrait_set">, "ProfileItem">,
+    { ProfileItem: sent }: Pick<CommandRequest<"profile.portrait_set">, "ProfileItem">,
     call: Call,
   ): Record<never, never> {
     const { userId } = call;
-    for (const { tag, value } of fields) {
+    const fields = sent.map(({ tag, value }) => {
       if (!isAllowedValue(userId, tag, value)) throw new Refusal(ErrorCode.BAD_REQUEST);
-      this.setField.run(userId, tag, value);
-    }
+      return { tag, value: tag === ProfileTag.NICK ? readName(value) : value };
+    });
+    for (const { tag, value } of fields) this.setField.run(userId, tag, value);
     this.refuseTooMuch(userId);
     this.briefs.delete(userId);
 

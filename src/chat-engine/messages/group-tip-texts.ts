@@ -1,3 +1,4 @@
+import { readName } from "#common";
 import { TYPES, type GroupTipContent, type GroupTipMember } from "#messaging";
 import type { TextIn } from "#texts";
 
@@ -72,5 +73,5 @@ export function groupProfileText(tip: GroupTip, senderNick: string, texts: TipTe
 }
 
 function nameOf(member: GroupTipMember): string {
-  return member.nick || member.userID;
+  return readName(member.nick) || member.userID;
 }
