@@ -4,7 +4,11 @@ import { networkInterfaces } from "node:os";
 
 import type { Page } from "@playwright/test";
 
-import { NarrowLine } from "../services/media/forwarding/bad-network.ts";
+import {
+  BadNetwork,
+  type Disturbance,
+  GOOD_NETWORK,
+} from "../services/media/forwarding/bad-network.ts";
 
 declare const directConnections: Map<number, RTCPeerConnection>;
 
@@ -12,7 +16,7 @@ declare const directConnections: Map<number, RTCPeerConnection>;
 const PICTURE_BITS = 1_200_000;
 const SOUND_BITS = 40_000;
 
-/** A call without any service: each page is connected to each other one. All that reaches the first passes one line. */
+/** A call without any service: each page is connected to each other one. The first one's line can be disturbed. */
 export class DirectCall {
   static async open(pages: readonly Page[]): Promise<DirectCall> {
     const call = new DirectCall();
@@ -25,9 +29,12 @@ export class DirectCall {
     return call;
   }
 
-  kilobitsToFirst = Infinity;
-  private readonly line = new NarrowLine();
+  private readonly line = new BadNetwork();
   private readonly sockets: Socket[] = [];
+
+  disturb(disturbance: Partial<Disturbance>): void {
+    this.line.change({ ...GOOD_NETWORK, ...disturbance });
+  }
 
   close(): void {
     for (const socket of this.sockets) socket.close();
@@ -38,8 +45,8 @@ export class DirectCall {
     [callee, calleeIndex]: readonly [Page, number],
   ): Promise<void> {
     const [callerDoor, calleeDoor] = [await this.openDoor(), await this.openDoor()];
-    this.join(callerDoor, calleeDoor, callerIndex === 0);
-    this.join(calleeDoor, callerDoor, calleeIndex === 0);
+    this.join(callerDoor, calleeDoor, callerIndex === 0 ? "to" : undefined);
+    this.join(calleeDoor, callerDoor, callerIndex === 0 ? "from" : undefined);
     const offer = await caller.evaluate(describeEnd, { other: calleeIndex, bits: RATES });
     const answer = await callee.evaluate(describeEnd, {
       other: callerIndex,
@@ -61,7 +68,7 @@ export class DirectCall {
   }
 
   /** A page stands behind its door. What comes to the door from elsewhere is for the page. */
-  private join(door: Door, otherDoor: Door, isFirst: boolean): void {
+  private join(door: Door, otherDoor: Door, direction: "to" | "from" | undefined): void {
     door.socket.on("message", (datagram, { address, port }) => {
       // Whoever knocks here knows this door as the page's address, and is the page behind the other one.
       otherDoor.page ??= { address, port };
@@ -69,7 +76,7 @@ export class DirectCall {
         const { page } = door;
         if (page) otherDoor.socket.send(datagram, page.port, page.address, () => {});
       };
-      if (isFirst) this.line.carry(datagram.length, this.kilobitsToFirst, deliver);
+      if (direction) this.line.carry(direction, undefined, datagram.length, deliver);
       else deliver();
     });
   }

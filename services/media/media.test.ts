@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { randomBytes, randomInt } from "node:crypto";
 import { WebSocket } from "ws";
 import { TestService } from "../testing/test-service.ts";
-import { writeLostPicture, writeMissing } from "./forwarding/rtcp.ts";
+import { writeLostPicture, writeMissing, writeReceiverReport } from "./forwarding/rtcp.ts";
 import {
   createAbility,
   KEY_FRAME_START,
@@ -284,6 +284,25 @@ it("moves a user who joins elsewhere, and doesn't mind when the old socket close
   expect(listener.pushes.map(({ cmd }) => cmd)).not.toContain(4135);
   next.close();
   listener.close();
+});
+
+it("sends sound twice to whoever loses some of it", async () => {
+  const { speaker, listener } = await meet("lossy");
+  const [payloadType, payload] = [SOUND_PAYLOAD, Buffer.from("hello")];
+  const send = (sequence: number) =>
+    speaker.sendPacket({ ssrc: 10, payloadType, sequence, timestamp: sequence * 960, payload });
+  const sequences = () => listener.packets.map(({ sequence }) => sequence);
+  send(1);
+  send(2);
+  await until(() => listener.packets.length === 2);
+
+  const lost = { highestSequence: 2, jitter: 0, lastReport: 0, delay: 0 };
+  listener.sendControl(writeReceiverReport([{ ...lost, ssrc: 100, lostOf256: 20, lost: 1 }]));
+  await until(() => {
+    send(sequences().at(-1)! + 1);
+    return sequences().length > new Set(sequences()).size;
+  });
+  for (const client of [speaker, listener]) client.close();
 });
 
 it("lets tests narrow the lines of one person, whatever connection uses them", async () => {

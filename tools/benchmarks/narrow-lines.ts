@@ -1,6 +1,7 @@
 /**
- * What somebody hears and sees of a video call while the line towards them is narrow: through the service, and directly
- * between the same browsers over the same kind of line. `PEOPLE=2 KILOBITS=300 npm run bench narrow-lines` tries one case.
+ * What somebody hears and sees of a video call while their line is narrow, or loses packets: through the service, and
+ * directly between the same browsers over the same kind of line.
+ * `PEOPLE=2 LINES='{"kilobits":300}' WAYS=service npm run bench narrow-lines` tries one case.
  */
 import { existsSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
@@ -9,6 +10,7 @@ import { join } from "node:path";
 
 import { type Browser, chromium } from "@playwright/test";
 
+import type { Disturbance } from "../../services/media/forwarding/bad-network.ts";
 import { choose, openChats, openGroupOf, press, talk } from "../../tests/callers.ts";
 import { openPerson, type Person } from "../../tests/fixtures.ts";
 import { writeMovingFilm } from "../../tests/moving-film.ts";
@@ -17,8 +19,14 @@ import { LocalService } from "../../tests/service.ts";
 import { DirectCall } from "../direct-call.ts";
 
 const SYSTEM_BROWSER = "/usr/bin/chromium-headless-shell";
-const SIZES = readNumbers("PEOPLE") ?? [2, 4];
-const LINES = readNumbers("KILOBITS") ?? [1000, 300, 100];
+const SIZES = process.env.PEOPLE?.split(",").map(Number) ?? [2, 4];
+const LINES = readLines() ?? [
+  { kilobits: 1000 },
+  { kilobits: 300 },
+  { kilobits: 100 },
+  { lostPercent: 10 },
+  { lostPercent: 20 },
+];
 const WAYS = process.env.WAYS?.split(",") ?? ["service", "directly"];
 const NAMES = ["Anna", "Ben", "Carl", "Dora", "Emil", "Fay"];
 
@@ -32,11 +40,12 @@ const RECOVERED = 0.8;
 /** Over so long a rate is taken. */
 const RATE_MS = 2000;
 
+type Line = Partial<Disturbance>;
+
 interface Call {
-  /** Whose line gets narrow. */
+  /** Whose line gets bad. */
   readonly listener: Person;
-  /** Without a number the line is good again. */
-  narrow(kilobits?: number): Promise<void>;
+  disturb(line: Line): Promise<void>;
   end(): Promise<void>;
 }
 
@@ -58,8 +67,11 @@ try {
       const people = await openPeople(browser, size);
       const call = await (way === "service" ? callOverService(people) : callDirectly(people));
       await pause(SETTLE_MS);
-      for (const kilobits of LINES) {
-        console.log(`${size} people, ${way}, ${kilobits} kbit/s: ${await measure(call, kilobits)}`);
+      for (const line of LINES) {
+        const { kilobits, lostPercent } = line;
+        const name = [kilobits && `${kilobits} kbit/s`, lostPercent && `${lostPercent} % lost`];
+        const found = await measure(call, line);
+        console.log(`${size} people, ${way}, ${name.filter(Boolean).join(" and ")}: ${found}`);
       }
       await call.end();
       await Promise.all(people.map(({ page }) => page.context().close()));
@@ -94,8 +106,7 @@ async function callOverService(people: readonly Person[]): Promise<Call> {
   const { userID } = listener;
   return {
     listener,
-    narrow: (kilobits) =>
-      service.post("/test/disturb-media", kilobits === undefined ? {} : { userID, kilobits }),
+    disturb: (line) => service.post("/test/disturb-media", { ...line, userID }),
     end: async () => {
       for (const person of people.slice(1)) await press(person, "挂断");
     },
@@ -107,18 +118,18 @@ async function callDirectly(people: readonly Person[]): Promise<Call> {
   const call = await DirectCall.open(people.map(({ page }) => page));
   return {
     listener,
-    narrow: async (kilobits = Infinity) => void (call.kilobitsToFirst = kilobits),
+    disturb: async (line) => call.disturb(line),
     end: async () => call.close(),
   };
 }
 
-async function measure({ listener, narrow }: Call, kilobits: number): Promise<string> {
+async function measure({ listener, disturb }: Call, line: Line): Promise<string> {
   const { page } = listener;
   const usual = await receive(page, RATE_MS);
-  await narrow(kilobits);
+  await disturb(line);
   const first = await receive(page, FIRST_MS);
   const later = await receive(page, LATER_MS);
-  await narrow();
+  await disturb({});
   const mendedAt = performance.now();
   let recovered = "not again";
   while (performance.now() - mendedAt < LONGEST_RECOVERY_MS) {
@@ -153,8 +164,9 @@ async function receive(page: Person["page"], milliseconds: number) {
   };
 }
 
-function readNumbers(setting: string): number[] | undefined {
-  return process.env[setting]?.split(",").map(Number);
+function readLines(): Line[] | undefined {
+  const { LINES: lines } = process.env;
+  return lines ? (JSON.parse(`[${lines}]`) as Line[]) : undefined;
 }
 
 function pause(milliseconds: number): Promise<void> {

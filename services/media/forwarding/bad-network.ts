@@ -70,7 +70,7 @@ export class BadNetwork {
 }
 
 /** Carries one datagram after the other. */
-export class NarrowLine {
+class NarrowLine {
   private readonly waiting: (() => void)[] = [];
   private freeAt = 0;
 

@@ -17,6 +17,7 @@ import {
   type RtcpPacket,
 } from "./rtcp.ts";
 import { findExtension, readRtp, writeHeader, type HeaderFields } from "./rtp-packet.ts";
+import { SoundRepeats } from "./sound-repeats.ts";
 import { SecureTransport, type ConnectionCheck } from "./secure-transport.ts";
 import type { Way } from "./udp-sockets.ts";
 import type { Uplink } from "./uplink.ts";
@@ -42,6 +43,9 @@ const MAX_REPAIRS_AT_ONCE = 500;
 /** How often it is looked whether something may leave over a narrow line. */
 const NARROW_TICK_MS = 5;
 
+/** Kilobits a second. A narrower line loses more of the sound when it is sent twice. */
+const ENOUGH_FOR_REPEATS = 300;
+
 /** The report has five bits for their number. */
 const MAX_REPORT_BLOCKS = 31;
 
@@ -63,6 +67,7 @@ export class Connection {
   private readonly arrivalTimes = new ArrivalTimes();
   private readonly packetAllowance = new Allowance(MAX_PACKETS_PER_SECOND, MAX_PACKETS_AT_ONCE);
   private readonly repairAllowance = new Allowance(MAX_REPAIRS_PER_SECOND, MAX_REPAIRS_AT_ONCE);
+  private readonly soundRepeats = new SoundRepeats();
 
   private narrowTimer: NodeJS.Timeout | undefined;
   private way: Way | undefined;
@@ -185,7 +190,9 @@ export class Connection {
       feedbackExtension === 0 ? 0 : this.line.number(payload.length, performance.now());
     if (!isPicture) this.waitingPictures.countSound(payload.length);
     const extensions = { soundLevelExtension, soundLevel, feedbackExtension, transportSequence };
-    this.way.send(this.transport.encryptRtp(writeHeader(fields, extensions), payload));
+    const datagram = this.transport.encryptRtp(writeHeader(fields, extensions), payload);
+    if (!isPicture) this.repeatSound(fields.ssrc, datagram);
+    this.way.send(datagram);
   }
 
   /** Sends a part of a picture as soon as the narrow line has room for it. */
@@ -225,6 +232,7 @@ export class Connection {
   removeDownlink(ssrc: number): void {
     this.downlinks.get(ssrc)?.show(undefined);
     this.downlinks.delete(ssrc);
+    this.soundRepeats.forget(ssrc);
   }
 
   isSilentSince(now: number): boolean {
@@ -271,6 +279,15 @@ export class Connection {
     this.way = undefined;
   }
 
+  /** The piece before the one that leaves now. */
+  private repeatSound(ssrc: number, datagram: Buffer): void {
+    const earlier = this.soundRepeats.take(ssrc, datagram, performance.now());
+    if (!earlier || this.line.limit < ENOUGH_FOR_REPEATS) return;
+
+    this.waitingPictures.countSound(earlier.length);
+    this.way?.send(earlier);
+  }
+
   private handleConnected(): void {
     for (const downlink of this.downlinks.values()) downlink.askForKeyFrame();
   }
@@ -309,6 +326,7 @@ export class Connection {
     }
     if (type === RtcpType.SENDER_REPORT || type === RtcpType.RECEIVER_REPORT) {
       for (const block of readReportBlocks(packet)) {
+        this.soundRepeats.handleReport(block.ssrc, block.lostOf256, now);
         const roundTrip = this.downlinks.get(block.ssrc)?.measureRoundTrip(block, now);
         this.measuredRoundTrip = roundTrip ?? this.measuredRoundTrip;
       }

@@ -1,0 +1,34 @@
+/** From so many of 256 packets on. */
+const LEAST_LOST = 4;
+
+/** What was repeated doesn't count as lost: the few that are lost twice tell that the line is still bad. */
+const LEAST_LOST_TWICE = 1;
+const LONGEST_GOOD_MS = 30_000;
+
+/**
+ * On a line that loses packets each piece of sound leaves twice, the second time along with the next piece. Browsers pass
+ * over what they have already, and few are lost both times.
+ */
+export class SoundRepeats {
+  /** As they left, by SSRC: to encrypt one anew would give the key away. */
+  private readonly newest = new Map<number, Buffer>();
+  private endsAt = -Infinity;
+
+  handleReport(ssrc: number, lostOf256: number, now: number): void {
+    if (!this.newest.has(ssrc)) return;
+
+    const least = now < this.endsAt ? LEAST_LOST_TWICE : LEAST_LOST;
+    if (lostOf256 >= least) this.endsAt = now + LONGEST_GOOD_MS;
+  }
+
+  /** Takes what leaves now, and answers what goes along with it. */
+  take(ssrc: number, datagram: Buffer, now: number): Buffer | undefined {
+    const earlier = this.newest.get(ssrc);
+    this.newest.set(ssrc, datagram);
+    return now < this.endsAt ? earlier : undefined;
+  }
+
+  forget(ssrc: number): void {
+    this.newest.delete(ssrc);
+  }
+}
