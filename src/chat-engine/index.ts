@@ -4,6 +4,7 @@ import "./engine/mounted-modules.ts";
 export {
   ERROR_CODE,
   findServices,
+  GroupNoticeType,
   isNetworkFailure,
   MAX_FILE_BYTES,
   MAX_GROUP_MEMBERS,

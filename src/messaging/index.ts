@@ -43,6 +43,7 @@ export {
 } from "./core/packets/service-sites.ts";
 export { payloadOf } from "./payloads.ts";
 export {
+  GroupNoticeType,
   MAX_FILE_BYTES,
   MAX_GROUP_MEMBERS,
   MAX_KEYWORDS,

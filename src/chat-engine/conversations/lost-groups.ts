@@ -1,19 +1,14 @@
-import { payloadOf, TYPES, type ChatMessage } from "#messaging";
+import { GroupNoticeType, payloadOf, TYPES, type ChatMessage } from "#messaging";
 
 import { ClientAccess } from "../engine/client-access.ts";
 import { ConversationModel } from "../models/conversation-model.ts";
 
 /** Of the notices about groups, those that end the user's part in one, and those that begin it. */
-const REMOVED = 4;
-const DISMISSED = 5;
-const QUIT = 8;
-const BANNED_FROM_LIVE_GROUP = 21;
-const ADMITTED = 2;
-const CREATED = 6;
-const INVITED = 7;
+const { REMOVED, DISMISSED, QUIT, BANNED_FROM_LIVE_GROUP, JOINED, CREATED, INVITED } =
+  GroupNoticeType;
 
 const endings: readonly number[] = [REMOVED, DISMISSED, QUIT];
-const beginnings: readonly number[] = [ADMITTED, CREATED, INVITED];
+const beginnings: readonly number[] = [JOINED, CREATED, INVITED];
 
 /** Marks the listed conversations of groups that the user has lost, and takes the mark off who is back. */
 export class LostGroups extends ClientAccess {

@@ -1,4 +1,5 @@
 import {
+  GroupNoticeType,
   EVENT,
   payloadOf,
   TYPES,
@@ -19,7 +20,10 @@ type Data<Name extends keyof EventContents> = EventContents[Name] extends { read
   : never;
 
 /** Of the notices about groups, those that somebody asks to join, and that another administrator has refused it. */
-const APPLICATION_NOTICES: readonly unknown[] = [1, 22];
+const APPLICATION_NOTICES: readonly unknown[] = [
+  GroupNoticeType.APPLICATION,
+  GroupNoticeType.APPLICATION_SETTLED,
+];
 
 /** Keeps the user's groups and the open one in the store, and does what people want with them. */
 export class QEPGroupService extends ClientAccess {

@@ -1,5 +1,11 @@
 import { parseRecord } from "#common";
-import { payloadOf, TYPES, type ChatConversation, type ChatResponse } from "#messaging";
+import {
+  GroupNoticeType,
+  payloadOf,
+  TYPES,
+  type ChatConversation,
+  type ChatResponse,
+} from "#messaging";
 import type { TextKey } from "#texts";
 
 import { EngineServiceBase } from "../engine/engine-reference.ts";
@@ -15,9 +21,9 @@ const MOST_COUNTED_MESSAGES = 99;
 
 /** What a conversation shows in place of its last message once the user has lost the group. */
 const textKeyByOperationType = new Map<number, TextKey>([
-  [4, "QEPConversation.您已被群管理员移出群聊"],
-  [5, "QEPConversation.该群聊已被解散"],
-  [8, "QEPConversation.您已退出该群聊"],
+  [GroupNoticeType.REMOVED, "QEPConversation.您已被群管理员移出群聊"],
+  [GroupNoticeType.DISMISSED, "QEPConversation.该群聊已被解散"],
+  [GroupNoticeType.QUIT, "QEPConversation.您已退出该群聊"],
 ]);
 
 const MENTION_OF_ME = 1;
@@ -45,7 +51,7 @@ export class ConversationModel extends EngineServiceBase {
 
   /** As it was when the model was made. */
   isMuted: boolean;
-  /** How the user lost the group: 4 removed, 5 dismissed, 8 quit; 0 when it can be used. */
+  /** The notice by which the user lost the group; 0 when it can be used. */
   operationType = 0;
   readonly _conversation: ChatConversation;
 

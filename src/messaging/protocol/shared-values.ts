@@ -93,10 +93,16 @@ export const GroupNoticeType = {
   QUIT: 8,
   MADE_ADMIN: 9,
   NO_LONGER_ADMIN: 10,
+  /** These three come from hosted services alone. */
+  ASKED_TO_JOIN: 12,
+  INVITATION_ACCEPTED: 13,
+  INVITATION_REFUSED: 14,
   REMIND_TYPE_CHANGED: 20,
   BANNED_FROM_LIVE_GROUP: 21,
   /** Tells those who may decide about it that somebody waits no more. */
   APPLICATION_SETTLED: 22,
+  /** Written by the application's own server. */
+  CUSTOM: 255,
 } as const;
 export type GroupNoticeType = ValueOf<typeof GroupNoticeType>;
 
