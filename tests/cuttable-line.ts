@@ -23,6 +23,7 @@ export class CuttableLine {
   private readonly server = createServer((socket) => this.join(socket));
   private readonly ways = new Set<Way>();
   private isCut = false;
+  private isLost = false;
 
   private constructor(private readonly servicePort: number) {}
 
@@ -35,10 +36,18 @@ export class CuttableLine {
     for (const [from, line] of this.ways) from.unpipe(line);
   }
 
+  /** As without any network: what is open ends, and nobody gets through. */
+  lose(): void {
+    this.cut();
+    this.isLost = true;
+    this.loseAll();
+  }
+
   mend(): void {
     if (!this.isCut) return;
 
     this.isCut = false;
+    this.isLost = false;
     for (const [from, line] of this.ways) from.pipe(line);
   }
 
@@ -53,6 +62,10 @@ export class CuttableLine {
   }
 
   private join(near: Socket): void {
+    if (this.isLost) {
+      near.destroy();
+      return;
+    }
     const far = connect(this.servicePort, "127.0.0.1");
     for (const [from, to] of [
       [near, far],

@@ -1,10 +1,14 @@
 import "#QEPKit/basics";
+import { delay } from "es-toolkit";
 
 import { followStoredSession } from "./account/follow-session.ts";
 import { resumeSession } from "./account/sign-in.ts";
 import { app } from "./app.ts";
 import { loadAppTable } from "./languages/app-texts.ts";
 import { pageLanguage } from "./languages/page-language.ts";
+import { reloadForForgottenParts } from "./lost-line/forgotten-parts.ts";
+import { untilServed } from "./lost-line/line.ts";
+import { fetchLostFiles } from "./lost-line/lost-files.ts";
 import { listenNativeOpenConversation } from "./native/open-conversation.ts";
 import { router } from "./router.ts";
 import { installUpdateCheck } from "./updates/update-check.ts";
@@ -14,6 +18,8 @@ const RELOAD_DELAY_MS = 3_000;
 void resumeSession();
 followStoredSession();
 installUpdateCheck();
+reloadForForgottenParts();
+fetchLostFiles();
 listenNativeOpenConversation();
 
 app.use(router);
@@ -23,5 +29,7 @@ try {
   app.mount("#app");
 } catch (error) {
   console.error("The first screen could not be loaded; the page tries again.", error);
-  setTimeout(() => location.reload(), RELOAD_DELAY_MS);
+  await delay(RELOAD_DELAY_MS);
+  await untilServed(location.pathname);
+  location.reload();
 }

@@ -1,5 +1,5 @@
 import { loadOnce } from "../load-once.ts";
-import { postponeUpdatesWhile } from "../updates/update-check.ts";
+import { postponeReloadsWhile } from "../updates/reload-when-free.ts";
 import { canInteractWith, loginAccount, registerAccount } from "./account-service.ts";
 import { hasValidSession } from "./session.ts";
 
@@ -17,7 +17,7 @@ export const loadChat = loadOnce(async () => {
   ]);
   const { ensureImReady, requireImReady } = login;
   kit.provideAppServices({ canInteractWith, ensureImReady, requireImReady });
-  postponeUpdatesWhile(isUserBusy);
+  postponeReloadsWhile(isUserBusy);
   askBeforeLoss();
   keepOpenChat();
   login.watchKickOuts();

@@ -1,9 +1,9 @@
 import { markTaskDone } from "#QEPKit";
 
-import { postponeUpdatesWhile } from "../updates/update-check.ts";
+import { postponeReloadsWhile } from "../updates/reload-when-free.ts";
 import { callView } from "./call-seat.ts";
 
-postponeUpdatesWhile(() => callView.isShown);
+postponeReloadsWhile(() => callView.isShown);
 
 /** What the call kit tells the app about calls. */
 export const callCallbacks = {

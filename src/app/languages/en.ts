@@ -33,6 +33,7 @@ export const en: AppTable = {
     "网络错误，请稍后重试": "Network error. Please try again later",
     未登录: "You are not logged in",
     "发现新版本，正在更新...": "Updating to a new version...",
+    "正在恢复页面...": "Restoring the page...",
     隐私条例: "Privacy Policy",
     用户协议: "User Agreement",
   },

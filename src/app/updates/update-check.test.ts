@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 const fetch = vi.fn<typeof globalThis.fetch>();
 const reload = vi.fn();
 let updates: typeof import("./update-check.ts");
+let reloads: typeof import("./reload-when-free.ts");
 
 beforeEach(async () => {
   vi.useFakeTimers();
@@ -13,6 +14,7 @@ beforeEach(async () => {
   vi.spyOn(console, "info").mockReturnValue();
   publish({ buildId: "newer" });
   updates = await import("./update-check.ts");
+  reloads = await import("./reload-when-free.ts");
 });
 
 afterEach(() => {
@@ -40,7 +42,19 @@ test("a new build is announced and loaded once, however many events ask", async 
   expect(reload).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(120_000);
   expect(reload).toHaveBeenCalledOnce();
-  expect(fetch).toHaveBeenCalledOnce();
+  const addresses = fetch.mock.calls.map(([address]) => String(address));
+  expect(addresses.filter((address) => address.startsWith("version.json"))).toHaveLength(1);
+});
+
+test("a page that is about to reload waits for the line", async () => {
+  await updates.checkForUpdate("focus");
+  fetch.mockRejectedValue(new TypeError("Failed to fetch"));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(reload).not.toHaveBeenCalled();
+
+  publish({ buildId: "newer" });
+  await vi.advanceTimersByTimeAsync(2400);
+  expect(reload).toHaveBeenCalledOnce();
 });
 
 test("a missing part of the page is a reason to look, and the next page gets back what this one leaves", async () => {
@@ -73,7 +87,7 @@ test.each([
 
 test("a busy user is left alone until they are done", async () => {
   let isCalling = false;
-  updates.postponeUpdatesWhile(() => isCalling);
+  reloads.postponeReloadsWhile(() => isCalling);
   fetch.mockImplementationOnce(async () => {
     isCalling = true;
     return Response.json({ buildId: "newer" });

@@ -1,23 +1,13 @@
 import { parseRecord } from "#common";
 
 import { BUILD_ID } from "../build-id.ts";
-import { pageText } from "../languages/page-language.ts";
-import { hideUpdateToast, showUpdateToast } from "./update-banner.ts";
+import { isReloadPending, isUserBusy, reloadWhenFree } from "./reload-when-free.ts";
 
 const CHECK_INTERVAL_MS = 60_000;
 const FIRST_CHECK_MS = 5_000;
-const RELOAD_DELAY_MS = 1_200;
-
-const occupations: (() => boolean)[] = [];
 
 let isInstalled = false;
 let isChecking = false;
-let isReloadPending = false;
-
-/** Keeps the page from reloading under a user who is busy, such as with a call or in a dialog. */
-export function postponeUpdatesWhile(isBusy: () => boolean): void {
-  occupations.push(isBusy);
-}
 
 /** Reloads the page when a newer build has been published: looks now and then, and when the user comes back. */
 export function installUpdateCheck(): void {
@@ -37,7 +27,7 @@ export function installUpdateCheck(): void {
 }
 
 export async function checkForUpdate(reason: string): Promise<void> {
-  if (isChecking || isReloadPending || isUserBusy()) return;
+  if (isChecking || isReloadPending() || isUserBusy()) return;
 
   isChecking = true;
   const buildID = await fetchBuildID();
@@ -45,28 +35,8 @@ export async function checkForUpdate(reason: string): Promise<void> {
   // The user may have begun something while the answer was on its way; the next check comes soon.
   if (!buildID || buildID === BUILD_ID || isUserBusy()) return;
 
-  isReloadPending = true;
   console.info("[app-update] reloading for new version:", reason);
-  announceReload();
-}
-
-function announceReload(): void {
-  showUpdateToast(pageText("发现新版本，正在更新..."));
-  setTimeout(reload, RELOAD_DELAY_MS);
-}
-
-/** Whoever has begun something since it was announced, such as a call, ends that first, and sees no notice meanwhile. */
-function reload(): void {
-  if (isUserBusy()) {
-    hideUpdateToast();
-    setTimeout(() => (isUserBusy() ? reload() : announceReload()), RELOAD_DELAY_MS);
-    return;
-  }
-  location.reload();
-}
-
-function isUserBusy(): boolean {
-  return occupations.some((isBusy) => isBusy());
+  void reloadWhenFree("发现新版本，正在更新...");
 }
 
 /** The newest build's, from beside the page. Nothing without a network or a readable record. */

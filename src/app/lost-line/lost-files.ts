@@ -1,0 +1,48 @@
+import { delay } from "es-toolkit";
+
+import { untilServed } from "./line.ts";
+
+type FileElement = HTMLImageElement | HTMLMediaElement;
+
+/** Doubles with each try: a line that is just back may go again. */
+const FIRST_PAUSE_MS = 500;
+/** Whatever fails more often isn't there. */
+const MAX_TRIES = 6;
+
+const tries = new WeakMap<FileElement, number>();
+
+/**
+ * Pictures, voices and videos that could not be loaded are asked for again when the line is there. Their elements have
+ * to stay in the page meanwhile, and hear of it as of any other loading.
+ */
+export function fetchLostFiles(): void {
+  // Such an event rises no higher than its element, but passes here on its way down.
+  window.addEventListener("error", ({ target }) => isFile(target) && void fetchAgain(target), true);
+}
+
+async function fetchAgain(element: FileElement): Promise<void> {
+  const { src } = element;
+  const tryCount = tries.get(element) ?? 0;
+  if (!src || tryCount === MAX_TRIES) return;
+
+  tries.set(element, tryCount + 1);
+  await delay(FIRST_PAUSE_MS * 2 ** tryCount);
+  await untilServed(location.pathname);
+  // It may show another file by now.
+  if (element.src !== src || !element.isConnected) return;
+
+  if (element instanceof HTMLMediaElement) loadAgain(element);
+  else element.src = src;
+}
+
+/** A film that was running goes on where it stopped. */
+function loadAgain(player: HTMLMediaElement): void {
+  const { currentTime, paused } = player;
+  player.load();
+  player.currentTime = currentTime;
+  if (!paused && currentTime > 0) player.play().catch(() => {});
+}
+
+function isFile(target: unknown): target is FileElement {
+  return target instanceof HTMLImageElement || target instanceof HTMLMediaElement;
+}

@@ -1,0 +1,39 @@
+import { delay } from "es-toolkit";
+
+import type { LoginText } from "../languages/app-texts.ts";
+import { pageText } from "../languages/page-language.ts";
+import { isServed } from "../lost-line/line.ts";
+import { hideUpdateToast, showUpdateToast } from "./update-banner.ts";
+
+const RELOAD_DELAY_MS = 1_200;
+
+const occupations: (() => boolean)[] = [];
+let isPending = false;
+
+/** Keeps the page from reloading under a user who is busy, such as with a call or in a dialog. */
+export function postponeReloadsWhile(isBusy: () => boolean): void {
+  occupations.push(isBusy);
+}
+
+export function isUserBusy(): boolean {
+  return occupations.some((isBusy) => isBusy());
+}
+
+export function isReloadPending(): boolean {
+  return isPending;
+}
+
+/** Says why, and loads the page anew. Whoever is busy, or has begun something since, ends that first. */
+export async function reloadWhenFree(reason: LoginText): Promise<void> {
+  if (isPending) return;
+
+  isPending = true;
+  do {
+    hideUpdateToast();
+    while (isUserBusy()) await delay(RELOAD_DELAY_MS);
+    showUpdateToast(pageText(reason));
+    await delay(RELOAD_DELAY_MS);
+    // Without a line the browser would show a page of its own in place of this one.
+  } while (isUserBusy() || !(await isServed(location.pathname)));
+  location.reload();
+}
