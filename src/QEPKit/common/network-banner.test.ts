@@ -22,6 +22,7 @@ afterEach(() => {
 });
 
 function open(): void {
+  QEPStore.getInstance().update("conversation", "isListKnown", true);
   const app = createApp(NetworkBanner);
   app.mount(document.body.appendChild(document.createElement("main")));
   unmount = () => app.unmount();

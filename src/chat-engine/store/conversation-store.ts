@@ -9,6 +9,8 @@ export interface ConversationState {
   currentConversationID: string;
   totalUnreadCount: number;
   conversationList: ConversationModel[];
+  /** Whether the service has said what is on it. Until then it is empty for everybody. */
+  isListKnown: boolean;
   currentConversation: ConversationModel | null | undefined;
   /** How the user lost a group: 4 removed, 5 dismissed, 8 quit; 0 when it can be used again. */
   operationTypeMap: Map<string, number>;
@@ -30,6 +32,7 @@ export class ConversationStore extends SubStore<ConversationState, ConversationC
       currentConversationID: "",
       totalUnreadCount: 0,
       conversationList: [],
+      isListKnown: false,
       currentConversation: undefined,
       operationTypeMap: new Map(),
       unsentMessageTimes: new Map(),
