@@ -30,7 +30,9 @@ export class QEPConversationService extends ClientAccess {
   readonly serv = "QEPConversationService";
 
   private readonly lostGroups = new LostGroups();
-  private readonly drafts = new KeptDrafts();
+  private readonly drafts = new KeptDrafts((conversationID) => {
+    void this.showDraft(conversationID, "");
+  });
   private readonly listUpdates = new OncePerFrame();
   private readonly readReports = new ReadReports();
   private readonly attention = new Attention(
@@ -55,7 +57,9 @@ export class QEPConversationService extends ClientAccess {
       // The client makes the list when it is read: that is worth doing for a frame, not for each message.
       this.listUpdates.run(() => {
         // The user may have left while the update waited.
-        if (this.getEngine().isReady()) this.onConversationListUpdated(event.data);
+        if (!this.getEngine().isReady()) return;
+        this.onConversationListUpdated(event.data);
+        this.handleSync(event.isSyncCompleted);
       }),
     );
     eventCenter.addEvent(EVENT.TOTAL_UNREAD_MESSAGE_COUNT_UPDATED, (count) =>
@@ -324,13 +328,20 @@ export class QEPConversationService extends ClientAccess {
       const { conversationList, isSyncCompleted } = data;
       const counted = `count:${conversationList.length} isSyncCompleted:${isSyncCompleted}`;
       console.log(`${this.serv}.init, getConversationList ${counted}`);
-      if (conversationList.length === 0) return;
-
-      this.onConversationListUpdated(conversationList);
-      this.onTotalUnreadCountUpdated(client.getTotalUnreadMessageCount());
+      if (conversationList.length > 0) {
+        this.onConversationListUpdated(conversationList);
+        this.onTotalUnreadCountUpdated(client.getTotalUnreadMessageCount());
+      }
+      this.handleSync(isSyncCompleted);
     } catch (error) {
       console.warn(`${this.serv}.init could not load the conversation list.`, error);
     }
+  }
+
+  /** Whoever has no conversations is told so by the end of the sync alone. */
+  private handleSync(isCompleted: boolean): void {
+    const isListed = this.store.getData("conversation", "conversationList").length > 0;
+    if (isCompleted || isListed) this.store.update("conversation", "isListKnown", true);
   }
 
   private closeConversation(): void {

@@ -44,10 +44,19 @@ test.each<[string, object, object | undefined]>([
   expect(kept ? JSON.parse(kept) : undefined).toEqual(expected);
 });
 
-test("two tabs keep each other's drafts", () => {
-  const [one, other] = [openDrafts("alice"), openDrafts("alice")];
+test("two tabs keep each other's drafts, and hear when one of them has ended", () => {
+  const ended: string[] = [];
+  const one = openDrafts("alice");
+  const other = new KeptDrafts((conversationID) => ended.push(conversationID));
+  other.open("alice");
+  const tellOther = () =>
+    window.dispatchEvent(new StorageEvent("storage", { key: "chat_engine_drafts_alice" }));
   one.set("C2Cbob", "one");
-  window.dispatchEvent(new StorageEvent("storage", { key: "chat_engine_drafts_alice" }));
+  one.set("GROUPteam", "sent by now");
+  tellOther();
+  one.set("GROUPteam", "");
+  tellOther();
+  expect(ended).toEqual(["GROUPteam"]);
   other.set("C2Ccarol", "two");
 
   expect([...openDrafts("alice").getAll()]).toEqual([

@@ -17,11 +17,12 @@ export class KeptDrafts {
   private userID = "";
   private drafts: ReadonlyMap<string, string> = new Map();
 
-  constructor() {
+  /** `handleEnd` hears of those that the user has sent or deleted in another tab. */
+  constructor(private readonly handleEnd: (conversationID: string) => void = () => {}) {
     if (typeof window === "undefined") return;
     // Another tab of the same user writes the same record.
     window.addEventListener("storage", ({ key }) => {
-      if (this.userID && key === DRAFTS_PREFIX + this.userID) this.drafts = readDrafts(this.userID);
+      if (this.userID && key === DRAFTS_PREFIX + this.userID) this.takeOthersDrafts();
     });
   }
 
@@ -55,6 +56,14 @@ export class KeptDrafts {
   forget(userID: string): void {
     removeStorageItem(DRAFTS_PREFIX + userID);
     if (userID === this.userID) this.drafts = new Map();
+  }
+
+  private takeOthersDrafts(): void {
+    const before = this.drafts;
+    this.drafts = readDrafts(this.userID);
+    for (const conversationID of before.keys()) {
+      if (!this.drafts.has(conversationID)) this.handleEnd(conversationID);
+    }
   }
 }
 

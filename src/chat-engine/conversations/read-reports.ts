@@ -17,7 +17,8 @@ export class ReadReports extends ClientAccess {
       // What has come is drawn first. One report covers all that a frame brings.
       await nextFrame();
       this.conversationsWithNews.delete(conversationID);
-      do await this.getEngine().QEPConversation.setMessageRead(conversationID);
+      const report = () => this.getEngine().QEPConversation.setMessageRead(conversationID);
+      do await this.untilAnswered(report);
       while (this.conversationsWithNews.delete(conversationID));
     } catch (error) {
       // The next message, or opening the conversation again, reports anew.
