@@ -17,6 +17,7 @@ const CHAT_PARTS = [
   "QEPKit/index.ts",
   "QEPKit/components/QEPChat/toolbar/MessageInputToolbar.vue",
   "messaging/messages/reaction-requests.ts",
+  "messaging/messages/read-receipt-requests.ts",
   "messaging/users/status-requests.ts",
 ];
 

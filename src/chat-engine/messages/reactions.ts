@@ -25,7 +25,7 @@ export class MessageReactions extends ClientAccess {
     if (length === 0) return;
 
     try {
-      const { data } = await this.ask("getMessageReactions", options);
+      const { data } = await this.untilAnswered(() => this.ask("getMessageReactions", options));
       this.updateMessageReactionList("resultList" in data ? data.resultList : data);
       console.log(`QEPChatService.getMessageReactions messages:${length}`);
     } catch (error) {

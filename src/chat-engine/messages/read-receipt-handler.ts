@@ -20,7 +20,7 @@ export class ReadReceiptHandler extends ClientAccess {
 
   async sendMessageReadReceipt(models: readonly MessageModel[]): Promise<ChatResponse<unknown>> {
     const messages = models.map((model) => model.getMessage());
-    return this.ask("sendMessageReadReceipt", messages);
+    return this.untilAnswered(() => this.ask("sendMessageReadReceipt", messages));
   }
 
   /** Only groups count their readers. */
@@ -29,7 +29,9 @@ export class ReadReceiptHandler extends ClientAccess {
     if (!isShown || messages[0]?.conversationType !== TYPES.CONV_GROUP) return;
 
     try {
-      const { data } = await this.ask("getMessageReadReceiptList", messages);
+      const { data } = await this.untilAnswered(() =>
+        this.ask("getMessageReadReceiptList", messages),
+      );
       this.messageList.update(data.messageList, "edit");
     } catch (error) {
       console.warn(`ReadReceiptHandler.getMessageReadReceiptList error: ${error}`);

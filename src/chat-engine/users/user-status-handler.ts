@@ -82,8 +82,8 @@ export class UserStatusHandler extends ClientAccess {
     for (const userID of userIDList) this.followedUserIDs.add(userID);
     try {
       await Promise.all([
-        this.subscribeUserStatus({ userIDList }),
-        this.getUserStatus({ userIDList }),
+        this.untilAnswered(() => this.subscribeUserStatus({ userIDList })),
+        this.untilAnswered(() => this.getUserStatus({ userIDList })),
       ]);
     } catch (error) {
       for (const userID of userIDList) this.followedUserIDs.delete(userID);
