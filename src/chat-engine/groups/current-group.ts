@@ -21,7 +21,7 @@ interface LoadedGroup {
   readonly counters: GroupState["currentGroupCounters"];
 }
 
-/** Whoever comes back to a group so soon sees it without asking the service. */
+/** Whoever comes back to a group so soon sees it without asking the service, unless there is news of it. */
 const LOADED_GROUP_LIFETIME_MS = 5000;
 
 type ToldMembers = GroupTipContent["memberList"];
@@ -112,11 +112,13 @@ export class CurrentGroup extends ClientAccess {
   }
 
   takeTip(message: ChatMessage): void {
-    if (message.conversationID !== `${TYPES.CONV_GROUP}${this.groupID}`) return;
-
     const tip = payloadOf(message, TYPES.MSG_GRP_TIP);
     const { operationType, userIDList = [], memberList = [], newGroupProfile } = tip ?? {};
     if (operationType === undefined) return;
+
+    const groupID = message.conversationID?.slice(TYPES.CONV_GROUP.length) ?? "";
+    this.loadedGroups.delete(groupID);
+    if (!this.isCurrent(groupID)) return;
 
     if (newGroupProfile?.ownerID) void this.changeOwner(newGroupProfile.ownerID);
     if (operationType === TYPES.GRP_TIP_MBR_JOIN) {

@@ -70,6 +70,11 @@ test("an open group is shown whole, and again without a question soon after", as
   expect(store.getData("group", "currentGroup")).toEqual({});
   await service.switchGroup("choir");
   expect(fake.callsOf("getGroupProfile")).toHaveLength(3);
+
+  await service.switchGroup("");
+  tellTip("choir", TYPES.GRP_TIP_MBR_JOIN, "eve");
+  await service.switchGroup("choir");
+  expect(fake.callsOf("getGroupProfile")).toHaveLength(4);
 });
 
 test("what comes too late for a group changes nothing of the next one", async () => {
