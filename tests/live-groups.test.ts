@@ -35,6 +35,12 @@ test("whoever enters a live group, or comes back to it, finds what was said last
   await expect(page.getByRole("log")).toContainText(/欢迎.*你好/s);
   await write(anna, "开始了");
   await expect(ben.page.getByRole("log")).toContainText("开始了");
+
+  // A new page enters again.
+  await ben.page.reload();
+  await expect(ben.page.getByRole("log")).toContainText("开始了");
+  await write(ben, "真好");
+  await expect(page.getByRole("log")).toContainText("真好");
 });
 
 test("the owner of a live group sees who is there, mutes somebody for a while, and removes somebody", async ({

@@ -1,10 +1,11 @@
-import { QEPChatEngine, QEPConversationService, QEPStore } from "#chat-engine";
+import { QEPChatEngine, QEPConversationService, QEPGroupService, QEPStore } from "#chat-engine";
 import { isRecord } from "#common";
 
 import { keepThroughReloads, takeKept } from "./kept-view.ts";
 
 const KEPT_NAME = "openChat";
 
+const { TYPES } = QEPChatEngine.getInstance();
 const store = QEPStore.getInstance();
 
 /** The open chat is there again when the page has been loaded anew. What is written in it comes back as a draft. */
@@ -12,6 +13,7 @@ export function keepOpenChat(): void {
   keepThroughReloads(KEPT_NAME, () => ({
     userID: QEPChatEngine.getInstance().getMyUserID(),
     conversationID: store.getData("conversation", "currentConversationID"),
+    groupType: store.getData("conversation", "currentConversation")?.groupProfile?.type,
   }));
 }
 
@@ -20,12 +22,33 @@ export async function reopenChat(): Promise<void> {
   if (!isRecord(kept) || !kept.conversationID) return;
   // Somebody else may have logged in since, or opened another chat from a notice.
   const isSameUser = kept.userID === QEPChatEngine.getInstance().getMyUserID();
-  if (!isSameUser || store.getData("conversation", "currentConversationID")) return;
+  if (!isSameUser || isChatOpen()) return;
 
   const conversationID = String(kept.conversationID);
   try {
-    await QEPConversationService.getInstance().switchConversation(conversationID);
+    const isThere = await enterGroup(conversationID, kept.groupType);
+    if (isThere && !isChatOpen()) {
+      await QEPConversationService.getInstance().switchConversation(conversationID);
+    }
   } catch (error) {
     console.warn(`${conversationID} could not be opened again.`, error);
   }
+}
+
+/** A live group has let go of its guests with the page before. Other groups the user may have lost since. */
+async function enterGroup(conversationID: string, groupType: unknown): Promise<boolean> {
+  if (!conversationID.startsWith(TYPES.CONV_GROUP)) return true;
+
+  const groupID = conversationID.slice(TYPES.CONV_GROUP.length);
+  const groups = QEPGroupService.getInstance();
+  if (groupType === TYPES.GRP_AVCHATROOM) {
+    await groups.joinGroup({ groupID });
+    return true;
+  }
+  const { groupList } = (await groups.getGroupList()).data;
+  return groupList.some((group) => group.groupID === groupID);
+}
+
+function isChatOpen(): boolean {
+  return store.getData("conversation", "currentConversationID") !== "";
 }

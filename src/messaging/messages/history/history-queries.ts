@@ -4,6 +4,7 @@ import type { C2cHistoryPage, GroupHistoryPage } from "./roaming-history.ts";
 import type { ChatResponse } from "../../records.ts";
 import { answerWithLog } from "../../core/api/logged-answer.ts";
 import { TYPES } from "../../core/constants/public-types.ts";
+import { isNetworkFailure } from "../../core/errors/interruptions.ts";
 import { toChatError } from "../../core/errors/operation-failure.ts";
 import { InnerEvent } from "../../core/events/event-names.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
@@ -52,10 +53,21 @@ export class HistoryMessageQuery {
       const sequences = page.messageList.map(({ sequence }) => sequence);
       return answerWithLog(page, log, JSON.stringify(sequences));
     } catch (error) {
+      // The service tells nothing more about a group that the user has lost: what is held is all there is.
+      if (!isNetworkFailure(error) && this.isLostGroup(conversationID)) {
+        const messageList = messages.slice(0, countBefore);
+        return { code: 0, data: { ...createEmptyPage(), messageList, isCompleted: true } };
+      }
       throw toChatError("getMessageList", error, {
         moreMessage: `options: ${safeStringify(options)}`,
       });
     }
+  }
+
+  private isLostGroup(conversationID: string): boolean {
+    const { appStore, common } = this.core;
+    const groupID = conversationID.slice(TYPES.CONV_GROUP.length);
+    return common.isGroupConv(conversationID) && !appStore.groupStore.getGroup(groupID);
   }
 
   /** The last page of the messages in front of an anchor. */

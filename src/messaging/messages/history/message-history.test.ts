@@ -152,6 +152,15 @@ test("pages around a message of a group lead to the newest one", async () => {
   await expect(wrong).rejects.toThrow("direction must be 0 or 1");
 });
 
+test("of a group that the user has lost, what is held is the whole chat", async () => {
+  await receive("GROUPg", 44, 45);
+  server.answer(GROUP_HISTORY, { ErrorCode: 10007 });
+  const { data } = await client.getMessageList({ conversationID: "GROUPg" });
+  server.answer(GROUP_HISTORY, answerGroupHistory);
+  expect(numbersOf(data.messageList)).toEqual([44, 45]);
+  expect(data).toMatchObject({ isCompleted: true, nextReqMessageID: "" });
+});
+
 test("a group page can begin at the ID of a message", async () => {
   await receive("GROUPg", 44, 45);
   const options = { conversationID: "GROUPg", nextReqMessageID: "13-44-44" };
