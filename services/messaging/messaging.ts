@@ -150,7 +150,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     messages,
   });
   const deletion = new MessageDeletion(conversations, messages, namedMessages, conversationList);
-  const repeated = new RepeatedMessages(messages, deletion);
+  const repeated = new RepeatedMessages(conversations, messages, deletion);
 
   const invitations = new Invitations(database);
   const oneToOneMessages = new OneToOneMessages({
@@ -170,7 +170,6 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     mentions,
     liveGroups,
     invitations,
-    conversations,
     repeated,
   });
 

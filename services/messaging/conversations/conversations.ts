@@ -124,6 +124,10 @@ export class Conversations {
     this.remove.run(userId, ConversationKind.GROUP, groupId);
   }
 
+  find(userId: string, kind: Kind, target: string): Conversation | undefined {
+    return this.read.get(userId, kind, target);
+  }
+
   /** The user's side of the conversation that a request names. Call it within a change. */
   named(userId: string, { Type, To_Account, ToGroupid, GroupId }: ConversationName): Conversation {
     const groupId = ToGroupid ?? GroupId;
@@ -149,7 +153,7 @@ export class Conversations {
   /** A member's side of a group chat. Refuses everybody else. */
   withGroup(userId: string, groupId: string): Conversation {
     this.groups.enter(groupId, userId);
-    const found = this.read.get(userId, ConversationKind.GROUP, groupId);
+    const found = this.find(userId, ConversationKind.GROUP, groupId);
     if (!found) throw new Refusal(ErrorCode.UNKNOWN_GROUP);
     return found;
   }
@@ -159,7 +163,7 @@ export class Conversations {
     const known = this.recent.get(userId, peerId);
     if (known) return known;
 
-    const found = this.read.get(userId, ConversationKind.C2C, peerId);
+    const found = this.find(userId, ConversationKind.C2C, peerId);
     if (found) this.recent.set(userId, peerId, found);
     return found;
   }

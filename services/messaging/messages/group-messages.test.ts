@@ -189,4 +189,20 @@ describe("group messages", () => {
     expect(say("dora", "Hello").answer.ErrorCode).toBe(ErrorCode.UNKNOWN_GROUP);
     expect(history("dora")).toMatchObject({ ErrorCode: ErrorCode.UNKNOWN_GROUP });
   });
+
+  it.each([
+    ["muted", "UPDATE groups SET is_muted = 1", ErrorCode.SENDER_MUTED],
+    ["taken out", "", ErrorCode.UNKNOWN_GROUP],
+  ])("have arrived when they are repeated by somebody who was %s since", (_case, sql, code) => {
+    const identity = { Random: 78, MsgClientTime: 1_700_000_002 };
+    const first = say("ben", "Once", identity);
+    if (sql) {
+      messaging.database.execute(sql);
+    } else {
+      const removal = { GroupId: "team", MemberToDel_Account: ["ben"] };
+      messaging.ask("anna", "group_open_http_svc.delete_group_member", removal);
+    }
+    expect(say("ben", "Once", identity).answer).toEqual(first.answer);
+    expect(say("ben", "Twice").answer.ErrorCode).toBe(code);
+  });
 });

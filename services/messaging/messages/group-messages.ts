@@ -1,4 +1,5 @@
 import {
+  ConversationKind,
   ErrorCode,
   GroupType,
   MAX_CHOSEN_RECEIVERS,
@@ -13,7 +14,6 @@ import {
 } from "#messaging/protocol";
 import type { Call } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
-import type { Conversations } from "../conversations/conversations.ts";
 import { isMuted } from "../groups/group-rights.ts";
 import type { Group, GroupMember, Groups } from "../groups/groups.ts";
 import type { LiveGroups } from "../groups/live-groups.ts";
@@ -76,14 +76,17 @@ export class GroupMessages implements Topic {
       readonly mentions: Mentions;
       readonly liveGroups: LiveGroups;
       readonly invitations: Invitations;
-      readonly conversations: Conversations;
       readonly repeated: RepeatedMessages;
     },
   ) {}
 
   send(request: SendRequest, call: Call): SendMessageAnswer {
-    const { groups, messages, invitations, conversations, repeated } = this.services;
-    const { group, member } = groups.enter(request.TopicId ?? request.GroupId, call.userId);
+    const { groups, messages, invitations } = this.services;
+    const groupId = request.TopicId ?? request.GroupId;
+    const earlier = this.findEarlier(groupId, request, call);
+    if (earlier) return { MsgTime: timeOf(earlier.position), MsgSeq: earlier.sequence };
+
+    const { group, member } = groups.enter(groupId, call.userId);
     const identity = { chat: group.chat, sender: call.userId, random: request.Random };
     const mayWrite = !isMuted(group, member) || invitations.isAwaited(request.MsgBody, identity);
     if (!mayWrite) throw new Refusal(ErrorCode.SENDER_MUTED);
@@ -98,16 +101,23 @@ export class GroupMessages implements Topic {
     }
 
     const message = this.newMessage(request, call.userId, group.chat, newest + 1);
-    if (!messages.add(message)) {
-      const conversation = conversations.withGroup(call.userId, group.groupId);
-      const { position, sequence } = repeated.handle(message, conversation, call);
-      return { MsgTime: timeOf(position), MsgSeq: sequence };
-    }
-
+    messages.add(message);
     const record = groupRecord(message, this.senderOf(member), group, call.userId);
     const answer = this.deliver(record, request, call);
     this.tellMentioned(message, group, request, call);
     return answer;
+  }
+
+  private findEarlier(
+    target: string,
+    { MsgClientTime: clientTime, Random: random }: SendRequest,
+    call: Call,
+  ): StoredMessage | undefined {
+    const chat = this.services.groups.find(target)?.chat;
+    if (chat === undefined) return undefined;
+
+    const kind = ConversationKind.GROUP;
+    return this.services.repeated.find({ kind, target, chat, clientTime, random }, call);
   }
 
   /** Whoever is there fetches it; it is kept nowhere. */

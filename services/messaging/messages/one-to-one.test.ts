@@ -87,6 +87,17 @@ describe("sending", () => {
     expect(textsOf(historyOf("carl", "anna"))).toEqual(["For Carl"]);
   });
 
+  it("has arrived when it is repeated, though its receiver has blocked the sender since", () => {
+    const identity = { MsgRandom: 6, MsgClientTime: 1_700_000_006 };
+    const first = messaging.say("anna", "ben", "Once", identity);
+    messaging.ask("ben", "sns.black_list_add", { From_Account: "ben", To_Account: ["anna"] });
+    expect(messaging.say("anna", "ben", "Once", identity).answer).toEqual(first.answer);
+    expect(messaging.say("anna", "ben", "Twice").answer.ErrorCode).toBe(
+      ErrorCode.BLOCKED_BY_RECEIVER,
+    );
+    expect(textsOf(historyOf("ben", "anna"))).toEqual(["Once"]);
+  });
+
   it("delivers what is only for now and leaves no trace of it", () => {
     const { answer, pushes } = messaging.say("anna", "ben", "typing", { MsgLifeTime: 0 });
     expect(answer.ErrorCode).toBe(0);

@@ -1,4 +1,5 @@
 import {
+  ConversationKind,
   RemindTypeNumber,
   type C2cMessageRecord,
   type CommandRequest,
@@ -50,7 +51,10 @@ export class OneToOneMessages implements Topic {
   ) {}
 
   send(request: SendRequest, call: Call): SendMessageAnswer {
-    const { positions, conversations, messages, repeated } = this.services;
+    const { positions, conversations, messages } = this.services;
+    const earlier = this.findEarlier(request, call);
+    if (earlier) return answerOf(earlier);
+
     this.refuseUnwanted(request, call.userId);
     const content = sentContent(request);
     // Nothing is refused from here on: what begins a chat stays.
@@ -61,15 +65,20 @@ export class OneToOneMessages implements Topic {
       return this.deliverOnly(this.recordOf(message, request), receiving, call);
     }
 
-    if (!messages.add(message)) {
-      const conversation = conversations.withPeer(call.userId, request.To_Account);
-      return answerOf(repeated.handle(message, conversation, call));
-    }
-
+    messages.add(message);
     const record = this.recordOf(message, request);
     this.tellReceiver(receiving, { C2cMsgArray: [record] }, call, { position });
     call.pushToOwnOthers({ C2cMsgArray: [syncRecord(record)] }, { position });
     return answerOf(message);
+  }
+
+  private findEarlier(request: SendRequest, call: Call): StoredMessage | undefined {
+    const { MsgClientTime: clientTime, MsgRandom: random, To_Account: target } = request;
+    const chat = this.services.conversations.findWithPeer(call.userId, target)?.chat;
+    if (chat === undefined) return undefined;
+
+    const kind = ConversationKind.C2C;
+    return this.services.repeated.find({ kind, target, chat, clientTime, random }, call);
   }
 
   private refuseUnwanted({ To_Account, MsgRandom, MsgBody }: SendRequest, sender: string): void {

@@ -123,8 +123,7 @@ export class StoredMessages {
     private readonly positions: Positions,
   ) {
     this.insert = database.prepare(
-      `INSERT INTO messages (${Object.values(COLUMNS).join(", ")}) VALUES (${FIELDS.map(() => "?").join(", ")})
-       ON CONFLICT (client_time, random, chat, sender) DO NOTHING`,
+      `INSERT INTO messages (${Object.values(COLUMNS).join(", ")}) VALUES (${FIELDS.map(() => "?").join(", ")})`,
     );
     this.update = database.prepare(
       "UPDATE messages SET body = ?, cloud_data = ?, version = ? WHERE position = ?",
@@ -187,9 +186,9 @@ export class StoredMessages {
     );
   }
 
-  /** Answers false when the message is here already. Call it within a change. */
-  add(message: StoredMessage): boolean {
-    return this.insert.run(...valuesOf(message)).changes === 1;
+  /** Call it within a change. */
+  add(message: StoredMessage): void {
+    this.insert.run(...valuesOf(message));
   }
 
   /** The message that was sent before with the same identity. */
