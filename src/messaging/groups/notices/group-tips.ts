@@ -30,6 +30,9 @@ const { JOINED, QUITTED, KICKED, ADMIN_SET, ADMIN_CANCELED, GROUP_PROFILE_UPDATE
 
 /** Takes in what the service tells all members of a group: who came and went, who decides, what has changed. */
 export class GroupTipsNotification {
+  /** Of each group the number of the newest tip that was pushed. */
+  private readonly newestSequences = new Map<string, number>();
+
   constructor(
     private readonly core: PluginCore,
     private readonly groups: GroupDataHandler,
@@ -39,6 +42,7 @@ export class GroupTipsNotification {
   start(): void {
     const { common, helper, message, notificationCenter } = this.core;
     message.messageFactory.registerElementClass(TYPES.MSG_GRP_TIP, GroupTipElement);
+    this.groups.whenLeft((groupID) => this.newestSequences.delete(groupID));
     helper.registerWorkflowStep(
       RECEIVE_GROUP_TIPS_NOTIFICATION,
       HANDLE_GROUP_TIPS_NOTIFICATION,
@@ -72,18 +76,26 @@ export class GroupTipsNotification {
     );
     for (const message of messageList) {
       if (message._onlineOnlyFlag) this.openConversation(message, conversationUpdateFieldList);
+      else this.newestSequences.set(message.to ?? "", message.sequence);
       this.updateGroup(message);
     }
     return { messageList, conversationUpdateFieldList };
   }
 
-  /** The messages are there already. Whoever was away needs to know what has come of it all. */
+  /**
+   * The messages are there already. Whoever was away needs to know what has come of it all. Where newer tips were pushed
+   * meanwhile, only the service can tell.
+   */
   private handleRecoveredTips({
     result,
   }: StepInput<"sync-server-info-after-re-online", "group-tips-recover">): void {
     const tips = result?.groupTipList.toSorted((one, other) => one.MsgSeq - other.MsgSeq);
-    readRecords(tips, (tip) => this.updateGroup(createGroupMessage(tip)));
-    if (result?.areTipsMissing || this.joinedGroups.isOutdated) this.joinedGroups.refreshSoon();
+    let isOutdated = result?.areTipsMissing || this.joinedGroups.isOutdated;
+    readRecords(tips, (tip) => {
+      if (tip.MsgSeq < (this.newestSequences.get(tip.ToGroupId) ?? 0)) isOutdated = true;
+      else this.updateGroup(createGroupMessage(tip));
+    });
+    if (isOutdated) this.joinedGroups.refreshSoon();
   }
 
   /** Changed attributes and counters come the same way and are no messages. */

@@ -280,3 +280,24 @@ test("what became of a group without a conversation while the line was broken is
   server.dropConnections();
   await vi.waitFor(() => expect(choir.name).toBe("Band"), 5000);
 });
+
+test("news of a group stay when older ones are fetched behind them", async () => {
+  const rename = (GroupName: string) => entry({ OpType: 6, MsgGroupNewInfo: { GroupName } });
+  tell(4, rename("First"));
+  await vi.waitFor(() => expect(choir.name).toBe("First"));
+  server.answer("recentcontact.page_get", {
+    CompleteFlag: 1,
+    SessionItem: [listedGroup({ ToAccount: "choir", GroupNextMsgSeq: sequence + 3 })],
+  });
+  server.answer("group_open_http_svc.group_msg_get", () => {
+    const missed = { ...rename("Second"), Event: 4 };
+    tell(4, rename("Third"));
+    return { RspMsgList: [missed], IsFinished: 1 };
+  });
+  server.answer(LIST, { TotalCount: 1, GroupIdList: [{ ...joined("choir"), Name: "Third" }] });
+  server.dropConnections();
+  await vi.waitFor(() => expect(received).toHaveLength(3), 5000);
+  // What is fetched comes to the groups last.
+  await vi.waitFor(() => expect(server.requestsOf(LIST)).toHaveLength(2), 3000);
+  expect(choir.name).toBe("Third");
+});
