@@ -119,9 +119,11 @@ test("own attributes are known at once, and say what they replace", async () => 
   expect(news).toMatchObject([{ updatedKeyList: ["a"] }, { deletedKeyList: ["a"] }]);
 
   server.answer(SET, { ErrorCode: 70130, ErrorInfo: "changed" });
+  answerAttributes(9, { a: "3" });
   const refused = client.setGroupAttributes({ groupID, groupAttributes: { a: "3" } });
   await expect(refused).rejects.toMatchObject({ code: 70130 });
-  expect(await read()).toEqual({});
+  // The next try knows the change that this one has missed.
+  expect(await read()).toEqual({ a: "3" });
 });
 
 test("attributes of a room are told as its status", async () => {

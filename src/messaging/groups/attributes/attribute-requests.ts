@@ -1,7 +1,12 @@
+import type { ChatError } from "../../core/errors/chat-error.ts";
 import { toChatError } from "../../core/errors/operation-failure.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
-import { AttributeChange, type ChangedGroupAttributesAnswer } from "../../protocol/index.ts";
-import type { ChatResponse } from "../../records.ts";
+import {
+  AttributeChange,
+  type ChangedGroupAttributesAnswer,
+  ErrorCode,
+} from "../../protocol/index.ts";
+import type { ChatResponse, FailedRequest } from "../../records.ts";
 import { pickValues } from "../plain-records.ts";
 import { type AttributeSet, changeAttributeSet, valuesOf } from "./attribute-set.ts";
 import type { GroupAttribute } from "./group-attributes.ts";
@@ -77,7 +82,7 @@ export class AttributeRequests {
       });
       this.takeValues(groupID, AttributeChange.REPLACED, groupAttributes, answer);
     } catch (error) {
-      throw toChatError("initGroupAttributes", error);
+      throw await this.failureOf("initGroupAttributes", groupID, error);
     }
     return { code: 0, data: { groupAttributes } };
   }
@@ -99,7 +104,7 @@ export class AttributeRequests {
       });
       this.takeValues(groupID, AttributeChange.SET, groupAttributes, answer);
     } catch (error) {
-      throw toChatError("setGroupAttributes", error);
+      throw await this.failureOf("setGroupAttributes", groupID, error);
     }
     return { code: 0, data: { groupAttributes } };
   }
@@ -128,7 +133,7 @@ export class AttributeRequests {
         attributes: keys.map((key) => ({ key, value: "", sequence })),
       });
     } catch (error) {
-      throw toChatError("deleteGroupAttributes", error);
+      throw await this.failureOf("deleteGroupAttributes", groupID, error);
     }
     return { code: 0, data: { keyList: keys } };
   }
@@ -156,6 +161,13 @@ export class AttributeRequests {
       AttrControl: REFUSE_OUTDATED,
       AllowRoomEngineOpt: isRichStatus || undefined,
     };
+  }
+
+  /** Whoever didn't know of the latest change knows it before he can try again. */
+  private async failureOf(operation: string, groupID: string, error: unknown): Promise<ChatError> {
+    const isOutdated = (error as FailedRequest).errorCode === ErrorCode.GROUP_VALUE_CHANGED;
+    if (isOutdated) await this.groupAttribute.refresh(groupID);
+    return toChatError(operation, error);
   }
 
   private takeValues(

@@ -94,7 +94,12 @@ export class GroupAttribute {
       this.takeChange(groupID, { sequence, type, attributes });
       return;
     }
+    await this.refresh(groupID);
+  }
 
+  /** Fetches what others have changed, and tells the application. */
+  async refresh(groupID: string): Promise<void> {
+    const set = this.setOf(groupID);
     const before = valuesOf(set);
     set.lastUpdateTime = 0;
     try {
@@ -102,7 +107,7 @@ export class GroupAttribute {
       this.emitGroupAttributesUpdated(groupID, before, valuesOf(set));
     } catch (error) {
       // Whoever reads them next asks again.
-      this.core.ssoLog.warn("handleGroupAttributesUpdated", `groupID:${groupID} ${String(error)}`);
+      this.core.ssoLog.warn("refreshGroupAttributes", `groupID:${groupID} ${String(error)}`);
     }
   }
 
