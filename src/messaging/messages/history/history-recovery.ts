@@ -25,11 +25,11 @@ const WIDEST_C2C_GAP_SECONDS = 600;
 export class HistoryMessageRecovery {
   private readonly groupGaps: HistoryGaps;
   private readonly oneToOneGaps: HistoryGaps;
-  /** Of groups that the page holds no messages of: the newest one's sequence when the connection was lost. */
-  private lastSequencesOfUnopened = new Map<string, number>();
+  /** Of all groups: the newest message's sequence when the connection was lost. */
+  private lastSequences = new Map<string, number>();
 
   constructor(private readonly core: PluginCore) {
-    const getNewestMark = this.getNewestMark.bind(this);
+    const getNewestMark = (conversationID: string) => this.getNewestMark(conversationID);
     this.groupGaps = new HistoryGaps(core, getNewestMark);
     this.oneToOneGaps = new HistoryGaps(core, getNewestMark);
   }
@@ -68,7 +68,7 @@ export class HistoryMessageRecovery {
     this.oneToOneGaps.handleInterruption(held.filter(isC2CConv));
     this.groupGaps.handleInterruption(held.filter(isGroupConv));
 
-    const known = this.lastSequencesOfUnopened;
+    const known = this.lastSequences;
     for (const [
       conversationID,
       conversation,
@@ -88,8 +88,11 @@ export class HistoryMessageRecovery {
       ({ type, groupProfile }) => type === CONV_GROUP && groupProfile?.type !== GRP_AVCHATROOM,
     );
     const groupTipList: GroupMessageRecord[] = [];
-    const known = this.lastSequencesOfUnopened;
-    const unopened = this.takeUnopened(groups ?? []);
+    const known = this.lastSequences;
+    this.lastSequences = new Map();
+    const getHeldMark = (conversationID: string) =>
+      this.getNewestMark(conversationID, known.get(conversationID));
+    const unopened = this.findUnopened(groups ?? [], known, getHeldMark);
     const lookedInto = unopened.slice(0, MAX_UNOPENED_GROUPS);
     let areTipsMissing =
       // Where the news of a group begin that had no conversation yet, nobody can tell.
@@ -97,7 +100,9 @@ export class HistoryMessageRecovery {
       unopened.length > lookedInto.length ||
       lookedInto.some(({ missedCount }) => missedCount > PAGE_SIZE);
     await Promise.all([
-      this.fillGroupGaps(groups, groupTipList).then((areFilled) => (areTipsMissing ||= !areFilled)),
+      this.fillGroupGaps(groups, groupTipList, getHeldMark).then(
+        (areFilled) => (areTipsMissing ||= !areFilled),
+      ),
       ...lookedInto.map(async ({ conversationID, missedCount }) => {
         try {
           await this.lookIntoUnopened(conversationID, missedCount, groupTipList);
@@ -135,35 +140,39 @@ export class HistoryMessageRecovery {
   private reset(): void {
     this.groupGaps.reset();
     this.oneToOneGaps.reset();
-    this.lastSequencesOfUnopened.clear();
+    this.lastSequences.clear();
   }
 
   /** Answers whether all tips have come: what tells of the groups themselves. */
   private async fillGroupGaps(
     groups: readonly ConversationItem[] | undefined,
     groupTipList: GroupMessageRecord[],
+    getHeldMark: (conversationID: string) => number | undefined,
   ): Promise<boolean> {
     if (!groups) return true;
 
     let isAnyTooWide = false;
-    const areFilled = await this.groupGaps.fill(groups, async ({ mark, listed }) => {
+    const fill = async ({ mark, listed }: { mark: number; listed: ConversationItem }) => {
       const newest = newestSequenceOf(listed);
       isAnyTooWide ||= newest - mark >= TOO_WIDE_GROUP_GAP;
       await this._recoverGroupHistory(listed.conversationID ?? "", mark, newest, groupTipList);
-    });
+    };
+    const areFilled = await this.groupGaps.fill(groups, fill, getHeldMark);
     return areFilled && !isAnyTooWide;
   }
 
   /** The latest first. */
-  private takeUnopened(groups: readonly ConversationItem[]) {
-    const known = this.lastSequencesOfUnopened;
-    this.lastSequencesOfUnopened = new Map();
+  private findUnopened(
+    groups: readonly ConversationItem[],
+    known: ReadonlyMap<string, number>,
+    getHeldMark: (conversationID: string) => number | undefined,
+  ) {
     return groups
       .flatMap((group) => {
         const { conversationID = "" } = group;
         const before = known.get(conversationID);
         const isOpened =
-          this.groupGaps.has(conversationID) || this.getNewestMark(conversationID) !== undefined;
+          this.groupGaps.has(conversationID) || getHeldMark(conversationID) !== undefined;
         if (isOpened || before === undefined) return [];
 
         const missedCount = newestSequenceOf(group) - before;
@@ -306,13 +315,19 @@ export class HistoryMessageRecovery {
 
   /**
    * A group that is known to have no messages begins at 0; one-to-one the sync of unread messages fills such a gap.
-   * A message that could not be sent has no place in the service's order, nor has one for those online alone.
+   * A message that could not be sent has no place in the service's order, nor has one for those online alone. What has
+   * come to a group since an interruption stands behind a gap: `lastSequence` tells which messages were there before.
    */
-  private getNewestMark(conversationID: string): number | undefined {
+  private getNewestMark(conversationID: string, lastSequence = Infinity): number | undefined {
     const { messageDataHandler, messageHistory } = this.core.message;
     const newest = messageDataHandler
       .getLocalMessageList(conversationID)
-      .findLast(({ status, _onlineOnlyFlag }) => status === "success" && !_onlineOnlyFlag);
+      .findLast(
+        ({ status, sequence, conversationType, _onlineOnlyFlag }) =>
+          status === "success" &&
+          !_onlineOnlyFlag &&
+          (conversationType === TYPES.CONV_C2C || sequence <= lastSequence),
+      );
     if (this.core.common.isC2CConv(conversationID)) return newest?.time;
 
     const isComplete = messageHistory.isHistoryMessageFetchCompleted(conversationID);
