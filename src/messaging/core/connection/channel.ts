@@ -310,13 +310,15 @@ export class ChatChannel {
     const costTime = this._connectionEstablishedTime - this._connectionStartTime;
     this.log("onConnect", `cost:${costTime} event:${safeStringify(event)}`);
 
-    for (const text of this._pendingRequests.restart(failure("NETWORK_ERROR"))) this.sendText(text);
-    void this.sendHeartbeatIfDue();
+    const waiting = this._pendingRequests.restart(failure("NETWORK_ERROR"));
     if (this._isReconnecting) {
       this.log("reconnectSuccess");
       this._isReconnecting = false;
+      // The new login goes first: what was kept for the user is older than what waits here.
       ChatCore.notificationCenter.emitInnerEvent(InnerEvent.RECONNECTED);
     }
+    for (const text of waiting) this.sendText(text);
+    void this.sendHeartbeatIfDue();
     this.reconnection.stop();
     this.announceState(CONNECTED, "connected");
   }
