@@ -1,0 +1,123 @@
+import { ErrorCode } from "#messaging/protocol";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+
+import { TestDevice, type Session } from "../testing/test-device.ts";
+import { TestLine } from "../testing/test-line.ts";
+import { TestService } from "../testing/test-service.ts";
+
+const WHEN_BACK_MS = 4_000;
+
+let service: TestService;
+let annSession: Session;
+let benSession: Session;
+let ann: TestDevice;
+/** Only Ben's line can be cut. */
+let line: TestLine;
+let ben: TestDevice;
+let benToo: TestDevice;
+
+beforeAll(async () => {
+  service = await TestService.start();
+  annSession = await service.register("annika");
+  benSession = await service.register("benjamin");
+  line = await TestLine.open(service.port);
+  ann = await TestDevice.logIn(annSession, service.port);
+  ben = await TestDevice.logIn(benSession, line.port);
+  benToo = await TestDevice.logIn(benSession, service.port);
+});
+
+afterAll(async () => {
+  await Promise.all([ann, ben, benToo].map((device) => device.logOut()));
+  line.close();
+  await service.stop();
+});
+
+afterEach(async () => {
+  line.mend();
+  line.bytesPerSecond = Infinity;
+  for (const device of [ann, ben]) await device.open("");
+});
+
+/** A new group of Ann's, with Ben in it. */
+async function makeGroup(): Promise<{ groupID: string; group: string }> {
+  const { data } = await ann.client.createGroup({
+    name: "Team",
+    type: "Public",
+    memberList: [{ userID: ben.userID }],
+  });
+  const { groupID } = data.group;
+  const group = `GROUP${groupID}`;
+  await vi.waitFor(() => expect(ben.listed(group)).toBeDefined());
+  return { groupID, group };
+}
+
+test("an attribute that somebody else has changed meanwhile can be set at the second try", async () => {
+  const { groupID } = await makeGroup();
+  const set = ({ client }: TestDevice, value: string) =>
+    client.setGroupAttributes({ groupID, groupAttributes: { topic: value } });
+  await set(ben, "tea");
+  await vi.waitFor(async () => {
+    const { data } = await ann.client.getGroupAttributes({ groupID, keyList: [] });
+    expect(data.groupAttributes).toEqual({ topic: "tea" });
+  });
+  line.cut();
+  await set(ann, "coffee");
+  line.mend();
+  await expect(set(ben, "milk")).rejects.toMatchObject({ code: ErrorCode.GROUP_VALUE_CHANGED });
+  await set(ben, "milk");
+}, 20_000);
+
+test("whoever has cleared an open group chat reads there what others write while he is away", async () => {
+  const { group } = await makeGroup();
+  await ben.open(group);
+  await ben.engine.QEPConversation.clearHistoryMessage(group);
+  expect(ben.texts).toEqual([]);
+  line.cut();
+  await ann.say(group, "missed");
+  const sending = ben.say(group, "mine");
+  line.mend();
+  await sending;
+  await vi.waitFor(() => expect(ben.texts).toEqual(["missed", "mine"]), WHEN_BACK_MS);
+}, 20_000);
+
+test("what has arrived counts as sent, though its writer was blocked before he heard of it", async () => {
+  const toAnn = `C2C${ann.userID}`;
+  await ann.open(`C2C${ben.userID}`);
+  await ben.open(toAnn);
+  line.bytesPerSecond = 1_000;
+  const sending = ben.say(toAnn, "arrived");
+  await vi.waitFor(() => expect(ann.texts).toContain("arrived"), { interval: 5, timeout: 5_000 });
+  line.cut();
+  await ann.client.addToBlacklist({ userIDList: [ben.userID] });
+  line.bytesPerSecond = Infinity;
+  line.mend();
+  await sending;
+  expect(ben.messages.at(-1)).toMatchObject({ status: "success" });
+  await ann.client.removeFromBlacklist({ userIDList: [ben.userID] });
+}, 20_000);
+
+test("what is changed without a line is newer than what another device has done before", async () => {
+  const rename = ({ client }: TestDevice, nick: string) => client.updateMyProfile({ nick });
+  const blocked = { userIDList: [ann.userID] };
+  await benToo.client.addToBlacklist(blocked);
+  // Each device loads the code for it as long as its page is the last one, and while there is a line.
+  await rename(benToo, "first");
+  const phone = await TestDevice.logIn(benSession, line.port);
+  await rename(phone, "second");
+  await phone.client.removeFromBlacklist({ userIDList: ["nobody"] });
+
+  line.cut();
+  await rename(benToo, "older");
+  await benToo.client.removeFromBlacklist(blocked);
+  await benToo.client.addToBlacklist(blocked);
+  const changes = [rename(phone, "newer"), phone.client.removeFromBlacklist(blocked)];
+  line.mend();
+  await Promise.all(changes);
+  // Everything that was kept has come before this answer.
+  await phone.client.unsubscribeUserStatus();
+  for (const { client, engine } of [phone, benToo]) {
+    await vi.waitFor(async () => expect((await client.getBlacklist()).data).toEqual([]));
+    expect(engine.QEPStore.getData("user", "userProfile")).toMatchObject({ nick: "newer" });
+  }
+  await phone.logOut();
+}, 20_000);
