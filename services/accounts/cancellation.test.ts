@@ -1,3 +1,4 @@
+import { AllowType } from "#messaging/protocol";
 import { expect, it, vi } from "vitest";
 import { openDatabaseInMemory } from "../database/open.ts";
 import { createMessagingOn } from "../testing/test-messaging.ts";
@@ -68,4 +69,43 @@ it("clients and calls end when nothing lets anybody back in", async () => {
   media.removeUser.mockImplementation(() => handleEnd("call"));
   await cancel();
   expect(ends).toEqual(["client, for good", "call, for good"]);
+});
+
+it("takes back what was asked for, and tells those who see it", async () => {
+  const { database, messaging, cancel } = await createAnna();
+  const { ask, profiles, pushes } = messaging;
+  database.change(() => {
+    for (const id of ["ben", "carl"]) profiles.create(id, id, AllowType.ALLOW_TYPE_NEED_CONFIRM);
+  });
+  const befriend = (From_Account: string, To_Account: string) =>
+    ask(From_Account, "sns.friend_add", {
+      From_Account,
+      AddFriendItem: [{ To_Account, AddSource: "AddSource_Type_Web" }],
+    });
+  befriend("anna", "ben");
+  befriend("carl", "anna");
+  const { GroupId } = ask("ben", "group_open_http_svc.create_group", {
+    Name: "Club",
+    Type: "Public",
+    ApplyJoinOption: "NeedPermission",
+  }).answer;
+  ask("anna", "group_open_http_svc.apply_join_group", { GroupId });
+  const openRequests = () =>
+    ["ben", "carl"].map(
+      (userId) =>
+        ask(userId, "sns.pendency_get", {} as never).answer.PendencyItem.length +
+        ask(userId, "group_open_http_svc.get_pendency", { StartTime: 0 } as never).answer
+          .PendencyList.length,
+    );
+  expect(openRequests()).toEqual([2, 1]);
+
+  const send = vi.spyOn(pushes, "send");
+  await cancel();
+  expect(openRequests()).toEqual([0, 0]);
+  const told = send.mock.calls.flat(2).filter(({ userId }) => userId !== "anna");
+  expect(told).toMatchObject([
+    { userId: "ben", item: { FriendListMod: [{ FrienPencydDel_Account: ["anna"] }] } },
+    { userId: "carl", item: { FriendListMod: [{ FrienPencydDel_Account: ["anna"] }] } },
+    { userId: "ben", item: { GroupTips: [{ ToGroupId: GroupId }] } },
+  ]);
 });

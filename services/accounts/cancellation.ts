@@ -21,7 +21,8 @@ interface CancellationServices {
 /** Ends an account everywhere. When something fails before that is on disk, its owner can still log in and repeat it. */
 export async function cancelAccount(userId: string, services: CancellationServices): Promise<void> {
   const { database, accounts, sessions, signatures, avatars, messaging, media } = services;
-  const { departures, commands, profiles, pushes, logIns } = messaging;
+  const { applications, departures, commands, friendRequests, profiles, pushes, logIns } =
+    messaging;
   // Takes a while and may be interrupted, so the account is still whole. From then on all happens in one go, and the
   // user gets into no new group.
   await departures.leaveAll(userId);
@@ -33,6 +34,8 @@ export async function cancelAccount(userId: string, services: CancellationServic
     leaving,
   );
   database.change(() => {
+    friendRequests.withdrawAll(leaving);
+    applications.withdrawAll(leaving);
     profiles.clear(leaving);
     accounts.cancel(userId);
   });

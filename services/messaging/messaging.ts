@@ -69,7 +69,9 @@ export interface Messaging {
   readonly logIns: LogIns;
   readonly pushes: Pushes;
   readonly liveGroups: LiveGroups;
+  readonly applications: GroupApplications;
   readonly departures: Departures;
+  readonly friendRequests: FriendRequests;
   readonly files: StoredFiles;
   readonly uploads: Uploads;
   readonly commands: CommandTable;
@@ -132,6 +134,16 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     groups,
     membership,
     news: groupNews,
+  });
+
+  const friendRequests = new FriendRequests({
+    database,
+    positions,
+    profiles,
+    friendLists,
+    friendGroups,
+    blacklist,
+    permissions,
   });
 
   const messageIndex = new MessageIndex(database);
@@ -238,15 +250,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     new GroupCounters(database, groups, groupNews),
     profiles,
     new Friends(profiles, friendLists, friendGroups),
-    new FriendRequests({
-      database,
-      positions,
-      profiles,
-      friendLists,
-      friendGroups,
-      blacklist,
-      permissions,
-    }),
+    friendRequests,
     friendGroups,
     blacklist,
     status,
@@ -273,7 +277,9 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     logIns,
     pushes,
     liveGroups,
+    applications,
     departures,
+    friendRequests,
     files,
     uploads,
     commands,

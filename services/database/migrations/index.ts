@@ -23,6 +23,7 @@ import messagesSearchedElsewhere from "./0022-messages-searched-elsewhere.sql?ra
 import callSignals from "./0023-call-signals.sql?raw";
 import askedGroupSizes from "./0024-asked-group-sizes.sql?raw";
 import readableNames from "./0025-readable-names.sql?raw";
+import openRequests from "./0026-open-requests.sql?raw";
 
 /** In the order in which they run; one that was ever released is never changed. */
 export const migrations: readonly string[] = [
@@ -51,4 +52,5 @@ export const migrations: readonly string[] = [
   callSignals,
   askedGroupSizes,
   readableNames,
+  openRequests,
 ];

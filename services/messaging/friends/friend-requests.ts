@@ -140,7 +140,9 @@ export class FriendRequests implements Topic {
 
   private readonly insert: Statement;
   private readonly delete: Statement<{ createdAt: number }>;
+  private readonly deleteAll: Statement;
   private readonly readOne: Statement<FriendRequest>;
+  private readonly readOthers: Statement<{ userId: string; isIncoming: Flag }>;
   private readonly readAll: Statement<FriendRequest>;
   private readonly countUnread: Statement<{ count: number }>;
   private readonly updateReadTime: Statement;
@@ -166,6 +168,10 @@ export class FriendRequests implements Topic {
       `DELETE FROM friend_requests WHERE user_id = ? AND other_id = ? AND is_incoming = ?
        RETURNING created_at AS createdAt`,
     );
+    this.deleteAll = database.prepare("DELETE FROM friend_requests WHERE user_id = ?");
+    this.readOthers = database.prepare(
+      "SELECT user_id AS userId, is_incoming AS isIncoming FROM friend_requests WHERE other_id = ?",
+    );
     const select = `SELECT other_id AS otherId, is_incoming AS isIncoming, created_at AS createdAt, source, wording,
       remark, friend_group AS friendGroup FROM friend_requests WHERE user_id = ?`;
     this.readOne = database.prepare(`${select} AND other_id = ? AND is_incoming = 1`);
@@ -177,6 +183,14 @@ export class FriendRequests implements Topic {
     this.updateReadTime = database.prepare(
       "UPDATE users SET friend_requests_read_at = ? WHERE user_id = ?",
     );
+  }
+
+  /** The caller's account ends: he asks nobody any more, and nobody him. Call it within a change. */
+  withdrawAll(call: Call): void {
+    for (const { userId, isIncoming } of this.readOthers.all(call.userId)) {
+      this.removeOneSide(userId, call.userId, isIncoming, call);
+    }
+    this.deleteAll.run(call.userId);
   }
 
   /** Answers the result code for the applicant. */

@@ -87,6 +87,7 @@ export class GroupApplications implements Topic {
   private readonly readOne: Statement<Application>;
   private readonly readPage: Statement<Application & { groupName: string }>;
   private readonly remove: Statement;
+  private readonly removeAll: Statement<{ groupId: string }>;
 
   constructor(
     private readonly services: {
@@ -124,6 +125,9 @@ export class GroupApplications implements Topic {
     );
     this.remove = database.prepare(
       "DELETE FROM group_applications WHERE group_id = ? AND candidate = ?",
+    );
+    this.removeAll = database.prepare(
+      "DELETE FROM group_applications WHERE candidate = ? RETURNING group_id AS groupId",
     );
   }
 
@@ -166,6 +170,13 @@ export class GroupApplications implements Topic {
     this.remove.run(groupId, candidate);
   }
 
+  /** The caller's account ends. Call it within a change. */
+  withdrawAll(call: Call): void {
+    for (const { groupId } of this.removeAll.all(call.userId)) {
+      this.tellSettled(this.services.groups.find(groupId)!, call);
+    }
+  }
+
   /** `StartTime` is the number of applications that came on earlier pages. */
   private page(userId: string, isCommunity: boolean, start: number): GroupApplicationsAnswer {
     const found = this.readPage.all(userId, isCommunity ? 1 : 0, Math.max(start, 0));
@@ -201,12 +212,17 @@ export class GroupApplications implements Topic {
     }
 
     this.remove.run(groupId, candidate);
-    if (decision.HandleMsg === "Agree") this.accept(group, application, call);
+    if (decision.HandleMsg === "Agree") this.accept(group, application, decision.ApprovalMsg, call);
     else this.refuse(group, application, decision.ApprovalMsg, call);
     return {};
   }
 
-  private accept(group: Group, { applicant, candidate }: Application, call: Call): void {
+  private accept(
+    group: Group,
+    { applicant, candidate }: Application,
+    answer: string | undefined,
+    call: Call,
+  ): void {
     const { groups, membership, news } = this.services;
     if (groups.memberOf(group.groupId, candidate)) return;
     // Meanwhile the candidate may have blocked who invited, cancelled the account, or joined many groups.
@@ -220,7 +236,10 @@ export class GroupApplications implements Topic {
 
     membership.add(group, candidate, GroupRole.GRP_MBR_ROLE_MEMBER);
     const { JOINED, INVITED } = GroupNoticeType;
-    const notice = { ReportType: applicant === candidate ? JOINED : INVITED };
+    const notice =
+      applicant === candidate
+        ? { ReportType: JOINED, RemarkInfo: answer }
+        : { ReportType: INVITED };
     news.notify(candidate, group, notice, call);
     membership.welcome(group, [candidate], call);
   }
@@ -231,9 +250,13 @@ export class GroupApplications implements Topic {
     answer: string | undefined,
     call: Call,
   ): void {
-    const { groups, news } = this.services;
     const notice = { ReportType: GroupNoticeType.APPLICATION_REFUSED, RemarkInfo: answer };
-    news.notify(applicant, group, notice, call);
+    this.services.news.notify(applicant, group, notice, call);
+    this.tellSettled(group, call);
+  }
+
+  private tellSettled(group: Group, call: Call): void {
+    const { groups, news } = this.services;
     const settled = { ReportType: GroupNoticeType.APPLICATION_SETTLED };
     for (const { userId } of groups.managersOf(group.groupId)) {
       news.notify(userId, group, settled, call);

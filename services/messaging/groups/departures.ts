@@ -63,12 +63,13 @@ export class Departures {
     );
   }
 
-  /** An admin, or else whoever is there longest. */
+  /** An admin, or else whoever is there longest, whatever the application calls him. */
   private findSuccessor({ groupId }: Group): GroupMember | undefined {
     const { groups } = this.services;
-    const { GRP_MBR_ROLE_ADMIN, GRP_MBR_ROLE_MEMBER } = GroupRole;
+    const { GRP_MBR_ROLE_ADMIN, GRP_MBR_ROLE_MEMBER, GRP_MBR_ROLE_CUSTOM } = GroupRole;
     const [admin] = groups.membersOf(groupId, { roles: [GRP_MBR_ROLE_ADMIN], limit: 1 });
-    const [member] = groups.membersOf(groupId, { roles: [GRP_MBR_ROLE_MEMBER], limit: 1 });
+    const roles = [GRP_MBR_ROLE_MEMBER, GRP_MBR_ROLE_CUSTOM];
+    const [member] = groups.membersOf(groupId, { roles, limit: 1 });
     return admin ?? member;
   }
 }
