@@ -9,7 +9,7 @@ import {
   parseListedConversation,
   showListedUnreadCount,
 } from "../conversations/listed-conversation.ts";
-import { type DeleteMessagesAnswer, MAX_DELETED_MESSAGES } from "../protocol/index.ts";
+import { type DeleteMessagesAnswer, ErrorCode, MAX_DELETED_MESSAGES } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
 
@@ -27,6 +27,11 @@ export class MessageDeletion {
     const [{ conversationID, conversationType }] = messages;
     if (conversationType === TYPES.CONV_SYSTEM) {
       throw new ChatError({ functionName, code: ERROR_CODE.CANNOT_DELETE_GRP_SYSTEM_NOTICE });
+    }
+
+    // These would arrive all the same.
+    if (messages.every(({ status }) => status === "unSend")) {
+      throw new ChatError({ functionName, code: ErrorCode.MESSAGE_NOT_FOUND });
     }
 
     const { messageList, identifiers } = selectMessages(messages);

@@ -79,6 +79,23 @@ test("after a deletion the conversation shows the message before", async () => {
   expect(ann.conversation("C2Cbob").lastMessage.messageForShow).toBe("text 1");
 });
 
+test("after a deletion no refused message takes the place of the last one", async () => {
+  const [, second] = await receive(2);
+  ann.server.answer("openim.sendmsg", { ErrorCode: 20007, ErrorInfo: "blocked" });
+  const options = { to: "bob", conversationType: TYPES.CONV_C2C, payload: { text: "refused" } };
+  const refused = ann.client.createTextMessage(options);
+  await expect(ann.client.sendMessage(refused)).rejects.toMatchObject({ code: 20007 });
+  await ann.client.deleteMessage([second]);
+  expect(ann.conversation("C2Cbob").lastMessage.messageForShow).toBe("text 1");
+});
+
+test("deletes no message that is on its way, since it arrives", async () => {
+  const options = { to: "bob", conversationType: TYPES.CONV_C2C, payload: { text: "hi" } };
+  const message = ann.client.createTextMessage(options);
+  await expect(ann.client.deleteMessage([message])).rejects.toMatchObject({ code: 20026 });
+  expect(message.isDeleted).toBe(false);
+});
+
 test("takes a message back once, and not when the service refuses", async () => {
   ann.server.answer("openim.sendmsg", { MsgTime: 100, MsgSeq: 1 });
   const options = { to: "bob", conversationType: TYPES.CONV_C2C, payload: { text: "hi" } };

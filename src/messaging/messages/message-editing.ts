@@ -1,41 +1,40 @@
 import { answerWithLog } from "../core/api/logged-answer.ts";
 import { ChatCore } from "../core/client-hub.ts";
 import { TYPES } from "../core/constants/public-types.ts";
-import type { MessageModification } from "./parsing/modification-notice.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
 import { ERROR_CODE } from "../core/errors/error-codes.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
-import { EDITABLE_TYPES } from "../protocol/index.ts";
-import type { ChatResponse } from "../records.ts";
+import { EDITABLE_TYPES, type ErrorCode } from "../protocol/index.ts";
+import type { ChatResponse, FailedRequest } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
 import { modifyC2CMessage, modifyGroupMessage, type ModifiedContent } from "./message-requests.ts";
 import { applyModification } from "./receiving/received-news.ts";
 import { refuseUnstored } from "./unstored-messages.ts";
+
+const ANOTHER_VERSION = 2480 satisfies typeof ErrorCode.MODIFICATION_CONFLICT;
+/** One to one, messages are found by their second. */
+const PAGE_SIZE = 20;
 
 /** Takes a message whose payload or custom data the caller has changed. */
 export async function modifyMessage(
   message: ChatMessage,
 ): Promise<ChatResponse<{ message: ChatMessage }>> {
   takeEditedPayload(message);
-  const content = await requestChange(message);
-  const { from, to, time, random, sequence, clientTime } = message;
-  const modification: MessageModification = {
-    from: from ?? "",
-    to,
-    time,
-    random,
-    sequence,
-    clientTime,
-    ...content,
-  };
-  const conversationID = message.conversationID ?? "";
-  const localMessage = applyModification(conversationID, modification);
+  const localMessage = applyContent(message, await requestChange(message));
   ChatCore.notificationCenter.emitInnerEvent(InnerEvent.MESSAGE_MODIFIED, {
-    conversationID,
+    conversationID: message.conversationID ?? "",
     messageList: localMessage ? [localMessage] : [],
   });
-  return answerWithLog({ message }, `to:${to}`);
+  return answerWithLog({ message }, `to:${message.to}`);
+}
+
+function applyContent(
+  { conversationID, from, to, time, random, sequence, clientTime }: ChatMessage,
+  content: ModifiedContent,
+): ChatMessage | null {
+  const identity = { from: from ?? "", to, time, random, sequence, clientTime };
+  return applyModification(conversationID ?? "", { ...identity, ...content });
 }
 
 /**
@@ -67,10 +66,38 @@ async function requestChange(message: ChatMessage): Promise<ModifiedContent> {
       message,
     );
   } catch (error) {
-    throw toChatError(functionName, error, { moreMessage });
+    const isOutdated = (error as FailedRequest).errorCode === ANOTHER_VERSION;
+    const data = isOutdated ? { message: await fetchPresent(message) } : undefined;
+    throw toChatError(functionName, error, { moreMessage, data });
   }
   if (content) return content;
 
   const text = "The service has not said whether it changed the message";
   throw new ChatError({ functionName, message: text, moreMessage });
+}
+
+/** Somebody else was faster. Whoever is refused sees what the message says now, and may change that. */
+async function fetchPresent(message: ChatMessage): Promise<ChatMessage | undefined> {
+  const { ID, sequence, time, conversationType } = message;
+  const conversationID = message.conversationID ?? "";
+  const { messageHistory } = ChatCore.message;
+  try {
+    const page = await (conversationType === TYPES.CONV_C2C
+      ? messageHistory.getC2CRoamingMessagesByAnchor({ conversationID, time, count: PAGE_SIZE })
+      : messageHistory.getGroupRoamingMessagesByAnchor({
+          conversationID,
+          count: 1,
+          messageSequenceList: [sequence],
+        }));
+    const present = page?.messageList.find((found) => found.ID === ID);
+    if (!present) return undefined;
+
+    const { version: messageVersion, cloudCustomData } = present;
+    const elements = present.getElements() ?? [];
+    applyContent(message, { elements, messageVersion, cloudCustomData });
+    return present;
+  } catch (error) {
+    ChatCore.ssoLog.warn("modifyMessage", `The present message is unknown: ${String(error)}`);
+    return undefined;
+  }
 }

@@ -280,11 +280,35 @@ test("a change that is refused, or not answered, is reported", async () => {
   const message = writeTo("g1", "GROUP");
   await chat.sendMessage(message);
 
-  answer = () => Promise.reject({ errorCode: 2480, errorInfo: "another version" });
-  await expect(chat.modifyMessage(message)).rejects.toMatchObject({ code: 2480 });
   answer = () => undefined;
   await expect(chat.modifyMessage(message)).rejects.toThrow("has not said");
   expect(modified).not.toHaveBeenCalled();
+
+  const { random, sequence, clientTime, time } = message;
+  const present = {
+    From_Account: "alice",
+    ToGroupId: "g1",
+    TinyId: "12",
+    MsgRandom: random,
+    MsgSeq: sequence,
+    MsgClientTime: clientTime,
+    MsgTimeStamp: time,
+    MsgVersion: 3,
+    MsgBody: [{ MsgType: "KOVTextElem", MsgContent: { Text: "theirs" } }],
+    GroupInfo: {},
+  };
+  answer = ({ ReqMsgSeqList }) =>
+    ReqMsgSeqList
+      ? { RspMsgList: [present], IsFinished: 2 }
+      : Promise.reject({ errorCode: 2480, errorInfo: "another version" });
+  message.payload = { text: "mine" };
+  const theirs = { payload: { text: "theirs" }, version: 3 };
+  await expect(chat.modifyMessage(message)).rejects.toMatchObject({
+    code: 2480,
+    data: { message: theirs },
+  });
+  // The next try changes what is there now.
+  expect(message).toMatchObject(theirs);
 });
 
 test("a message that the service had already taken goes back to its place when it is sent again", async () => {

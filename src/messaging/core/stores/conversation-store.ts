@@ -84,8 +84,9 @@ export class ConversationStore {
 
   /** Nothing of what the user has cleared is unread. */
   showClearedHistory(conversationID: string): void {
+    const { lastTime, lastSequence } = this.conversations.get(conversationID)?.lastMessage ?? {};
     this.setUnreadCount(conversationID, 0, { emit: false });
-    this.showLastMessage(conversationID, undefined, { needSort: true });
+    this.showLastMessage(conversationID, { lastTime, lastSequence });
   }
 
   /** Shows a message that has come, unless a newer one came before it. */
@@ -106,7 +107,7 @@ export class ConversationStore {
 
   /** For messages that come late. The last of all is shown, which may be one that has come meanwhile. */
   showMissedMessages(conversationID: string, messages: readonly ChatMessage[]): void {
-    const newest = messages.findLast((message) => message.status !== "fail" && canBeLast(message));
+    const newest = messages.findLast(canBeLast);
     if (newest) this.showNewMessage(conversationID, newest, { needSort: true });
   }
 
@@ -221,8 +222,9 @@ export class ConversationStore {
   }
 }
 
-function canBeLast(message: ChatMessage): boolean {
-  return !message._isExcludedFromLastMessage;
+/** Others never see what the service has refused. */
+function canBeLast({ status, _isExcludedFromLastMessage }: ChatMessage): boolean {
+  return status !== "fail" && !_isExcludedFromLastMessage;
 }
 
 function isShown(

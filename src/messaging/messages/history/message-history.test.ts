@@ -178,7 +178,7 @@ test("a cleared history is asked for anew", async () => {
     To_Account: "bob",
   });
   const { data } = await client.getConversationList();
-  expect(data.conversationList[0].lastMessage).toMatchObject({ lastTime: 0, messageForShow: "" });
+  expect(data.conversationList[0].lastMessage).toMatchObject({ lastTime: 45, messageForShow: "" });
   await client.getMessageList({ conversationID: "C2Cbob" });
   expect(anchorsOf(server.requestsOf(C2C_HISTORY))).toEqual([0, 0]);
   await expect(client.clearHistoryMessage("C2Cnobody")).rejects.toMatchObject({ code: 2500 });
