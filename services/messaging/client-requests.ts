@@ -181,6 +181,7 @@ export class ClientRequests implements RequestHandler {
     const { logIns, deliveries, pushes, status } = this.messaging;
     const { instance, key } = this.enter(connection, request);
     const answer = this.welcome(instance, key);
+    const resendKept = pushes.findKept(instance);
 
     this.database.whenSaved((failure) => {
       if (failure) {
@@ -200,7 +201,7 @@ export class ClientRequests implements RequestHandler {
       connection.answer(request, answer);
       deliveries.handleLogIn(instance);
       logIns.connect(instance, connection);
-      pushes.resendKept(instance);
+      resendKept();
       status.handleLogIn(instance);
     });
   }

@@ -26,7 +26,7 @@ function send(item: PushItem): void {
 function comeBack(): string[] {
   received = [];
   messaging.logIns.connect(laptop, socket);
-  messaging.pushes.resendKept(laptop);
+  messaging.pushes.findKept(laptop)();
   return received;
 }
 

@@ -77,13 +77,19 @@ export class Pushes {
     }
   }
 
-  /** Sends again what a client missed or has not confirmed. */
-  resendKept(instance: Instance): void {
+  /**
+   * Finds what a client has missed or not confirmed up to now. The answered function sends it again. What the client's own
+   * next requests cause meanwhile follows on their answers.
+   */
+  findKept(instance: Instance): () => void {
     const kept = this.kept.all(instance.instanceId);
-    instance.resentPosition = this.positions.newest();
-    for (const { position, item } of kept) {
-      instance.connection?.send(keptFrame(item, KEPT_MARK + position));
-    }
+    const newest = this.positions.newest();
+    return () => {
+      instance.resentPosition = newest;
+      for (const { position, item } of kept) {
+        instance.connection?.send(keptFrame(item, KEPT_MARK + position));
+      }
+    };
   }
 
   handleConfirmed(instance: Instance, sessionData: string): void {
