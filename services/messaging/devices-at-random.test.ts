@@ -41,11 +41,13 @@ test.concurrent.for(SEEDS)(
     const ben = await service.register(`ben${seed}`);
     const carl = await service.register(`carl${seed}`);
     const places: Place[] = [];
-    for (const [name, session] of Object.entries({ phone: anna, laptop: anna, ben, carl })) {
+    // Two tabs share a log-in, and with it the signature.
+    const people = { phone: anna, laptop: anna, tab: anna, ben, carl };
+    for (const [name, session] of Object.entries(people)) {
       const line = await TestLine.open(service.port);
       places.push({ name, line, device: await TestDevice.logIn(session, line.port) });
     }
-    const [, laptop, bens] = places;
+    const [, laptop, tab, bens] = places;
     let pageCount = 1;
     const numberApart = ({ client }: TestDevice) => {
       const payload = { text: "never sent" };
@@ -55,6 +57,7 @@ test.concurrent.for(SEEDS)(
     };
     // Devices of one user on which the first message is written in the same second would number theirs alike.
     numberApart(laptop.device);
+    numberApart(tab.device);
     const sparePages = new Map<Place, Awaited<ReturnType<typeof TestDevice.openPage>>>();
     for (const place of [pick(places), pick(places)]) {
       sparePages.set(place, await TestDevice.openPage(place.line.port));
@@ -76,11 +79,15 @@ test.concurrent.for(SEEDS)(
     // Without asking, its founder doesn't know how many are in it.
     await bens.device.client.getGroupProfile({ groupID });
     const group = `GROUP${groupID}`;
+    /** Comes and goes, always under the same ID. */
+    const clubID = `club-${seed}`;
+    const pickGroup = () => pick([groupID, clubID]);
     const chatsOf = ({ device }: Place): string[] => [
       ...[anna, ben, carl].flatMap(({ userID }) =>
         userID === device.userID ? [] : `C2C${userID}`,
       ),
       group,
+      `GROUP${clubID}`,
     ];
 
     let textCount = 0;
@@ -206,17 +213,32 @@ test.concurrent.for(SEEDS)(
       ],
       ["mutes a chat", 1, (place) => place.device.listed(pick(chatsOf(place)))?.muteConversation()],
       [
-        "takes Carl out of the group",
+        "founds the club",
+        4,
+        ({ device }) =>
+          device.client.createGroup({
+            groupID: clubID,
+            name: `Club ${(textCount += 1)}`,
+            type: "Public",
+            joinOption: "FreeAccess",
+            memberList: [{ userID: anna.userID }, { userID: carl.userID }],
+          }),
+      ],
+      ["dissolves the club", 2, ({ device }) => device.client.dismissGroup(clubID)],
+      [
+        "takes Carl out of a group",
         1,
-        ({ device }) => device.client.deleteGroupMember({ groupID, userIDList: [carl.userID] }),
+        ({ device }) =>
+          device.client.deleteGroupMember({ groupID: pickGroup(), userIDList: [carl.userID] }),
       ],
       [
-        "takes Carl into the group",
+        "takes Carl into a group",
         2,
-        ({ device }) => device.client.addGroupMember({ groupID, userIDList: [carl.userID] }),
+        ({ device }) =>
+          device.client.addGroupMember({ groupID: pickGroup(), userIDList: [carl.userID] }),
       ],
-      ["leaves the group", 1, ({ device }) => device.client.quitGroup(groupID)],
-      ["joins the group", 3, ({ device }) => device.client.joinGroup({ groupID })],
+      ["leaves a group", 2, ({ device }) => device.client.quitGroup(pickGroup())],
+      ["joins a group", 4, ({ device }) => device.client.joinGroup({ groupID: pickGroup() })],
       [
         "hands the group over",
         1,
