@@ -46,6 +46,10 @@ const NARROW_TICK_MS = 5;
 /** Kilobits a second. A narrower line loses more of the sound when it is sent twice. */
 const ENOUGH_FOR_REPEATS = 300;
 
+/** Kilobits a second: with less, pictures are small or stand still, and the receiver should know why. */
+const POOR_LINE = 400;
+const ENOUGH_AGAIN = 600;
+
 /** The report has five bits for their number. */
 const MAX_REPORT_BLOCKS = 31;
 
@@ -75,6 +79,7 @@ export class Connection {
   private lastCheckAt = performance.now();
   private lastSsrc = 0;
   private measuredRoundTrip: number | undefined;
+  private isPoor = false;
 
   constructor(
     readonly client: ClientEnd,
@@ -266,6 +271,7 @@ export class Connection {
       isConnected: this.isConnected,
       sound: sumUp(sound),
       pictures: sumUp(pictures),
+      isPoor: this.ratePoor(),
       roundTrip: this.measuredRoundTrip,
     };
   }
@@ -277,6 +283,13 @@ export class Connection {
     this.uplinks.clear();
     this.downlinks.clear();
     this.way = undefined;
+  }
+
+  /** In between it stays as it was: what a line carries goes up and down. */
+  private ratePoor(): boolean {
+    const isShowing = [...this.downlinks.values()].some((downlink) => downlink.isShowing);
+    this.isPoor = isShowing && this.line.limit < (this.isPoor ? ENOUGH_AGAIN : POOR_LINE);
+    return this.isPoor;
   }
 
   /** The piece before the one that leaves now. */

@@ -138,6 +138,11 @@ export class Downlink implements PictureStream {
     return length;
   }
 
+  /** Sound isn't shown. */
+  get isShowing(): boolean {
+    return this.isPicture && this.source !== undefined;
+  }
+
   askForKeyFrame(): void {
     this.source?.askForKeyFrame();
   }

@@ -91,6 +91,8 @@ export interface ConnectionFigures {
   readonly isConnected: boolean;
   readonly sound: PacketCount;
   readonly pictures: PacketCount;
+  /** The line carries too little for good pictures, and the receiver wants some. */
+  readonly isPoor: boolean;
   /** Milliseconds; missing until a receiver has reported. */
   readonly roundTrip?: number;
 }

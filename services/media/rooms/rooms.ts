@@ -225,6 +225,7 @@ export class Rooms implements ForwardingHandler {
     const uplink = this.figures.get(member.sharedConnection || member.uplinkConnection);
     const ownTrip = this.roundTripOf(member);
     return {
+      isLinePoor: member.connections.some((connection) => this.figures.get(connection)?.isPoor),
       expectAudPkg: uplink?.sound.expected ?? 0,
       recvAudPkg: uplink?.sound.received ?? 0,
       expectVidPkg: uplink?.pictures.expected ?? 0,

@@ -23,6 +23,9 @@ type Change<Name extends keyof ClientEvents> = ClientEvents[Name][0];
 
 const { QVMRVideoStreamTypeBig, QVMRVideoStreamTypeSub } = QVMRVideoStreamType;
 
+/** What carries the voice alone is bad for a call with pictures. */
+const POOR_LINE = QVMRQuality.QVMRQuality_Bad;
+
 /** Turns what the media client tells of its room into the events of a media cloud. */
 export class MediaEvents {
   /** Whom the last statistics spoke of. */
@@ -124,7 +127,7 @@ export class MediaEvents {
 
   /** How well the others are received is measured for all of them together, unless nothing comes of somebody. */
   private handleNetworkQuality(quality: Change<"network-quality">): void {
-    const { uplinkNetworkQuality, downlinkNetworkQuality, unreachableUsers } = quality;
+    const { uplinkNetworkQuality, downlinkNetworkQuality, isLinePoor, unreachableUsers } = quality;
     const { cloud, lostPeople } = this.parts;
     const rate = (userID: string, measured: number) => {
       const isLost = lostPeople.has(userID) || unreachableUsers.includes(userID);
@@ -137,7 +140,7 @@ export class MediaEvents {
     const others = new Set([...this.remoteUserIDs, ...unreachableUsers.filter(Boolean)]);
     cloud.emit(
       "onNetworkQuality",
-      rate("", uplinkNetworkQuality),
+      rate("", isLinePoor ? Math.max(uplinkNetworkQuality, POOR_LINE) : uplinkNetworkQuality),
       [...others].map((userID) => rate(userID, downlinkNetworkQuality)),
     );
   }

@@ -20,6 +20,8 @@ export interface NetworkStatisticsPush {
   /** Of the signal socket. */
   wsRtt: number;
   delay: RemoteDelay[];
+  /** The line towards the receiver of this push carries too little for good pictures. */
+  isLinePoor?: boolean;
 }
 
 export interface RemoteDelay {

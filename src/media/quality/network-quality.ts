@@ -35,6 +35,8 @@ export interface NetworkQualityEvent {
   uplinkLoss: number;
   downlinkRTT: number;
   downlinkLoss: number;
+  /** As the service finds it: this client gets smaller pictures than it wants, or none. */
+  isLinePoor: boolean;
   /** While a round trip takes long, where the service wants to know more. */
   pingResults?: Partial<PingResults>;
 }
@@ -73,6 +75,7 @@ export class NetworkQualityMonitor extends Emitter<{
   uplinkLoss = 0;
   downlinkRTT = 0;
   downlinkLoss = 0;
+  private isLinePoor = false;
 
   private readonly room: Room;
   private readonly signalChannel: SignalChannel;
@@ -141,6 +144,7 @@ export class NetworkQualityMonitor extends Emitter<{
     if (code !== AnswerCode.OK) return;
 
     this.updateDelays(data.delay);
+    this.isLinePoor = data.isLinePoor ?? false;
     if (data.wsRtt) this.signalChannel.rtt = data.wsRtt;
     const uplink = this.room.uplinkConnection;
     if (!uplink) this.rateUplink(UNKNOWN);
@@ -182,6 +186,7 @@ export class NetworkQualityMonitor extends Emitter<{
       uplinkLoss,
       downlinkRTT,
       downlinkLoss,
+      isLinePoor: this.isLinePoor,
       ...(pingSettings && { pingResults: isSlow ? this.pingResults : {} }),
     });
     if (isSlow) void this.pingDomains(pingSettings);
