@@ -1,5 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 
+import {
+  createRooms,
+  enterCaller,
+  type TestCaller as Person,
+  toldTo as told,
+} from "../testing/test-caller.ts";
 import { TestService } from "../testing/test-service.ts";
 
 let service: TestService;
@@ -9,12 +15,10 @@ let carl: Person;
 
 beforeAll(async () => {
   service = await TestService.start();
-  // oxlint-disable-next-line no-restricted-imports -- Here the service meets those who call each other.
-  const { CallWorld } = await import("#call-engine/testing");
-  const rooms = new CallWorld(Math.random, () => 5);
-  anna = await logIn(await service.register("annabel"), rooms);
-  ben = await logIn(await service.register("benedict"), rooms);
-  carl = await logIn(await service.register("carleton"), rooms);
+  const rooms = await createRooms();
+  anna = await enterCaller(service, await service.register("annabel"), rooms);
+  ben = await enterCaller(service, await service.register("benedict"), rooms);
+  carl = await enterCaller(service, await service.register("carleton"), rooms);
 });
 
 afterAll(async () => {
@@ -25,30 +29,6 @@ afterAll(async () => {
 beforeEach(() => {
   for (const { device } of [anna, ben, carl]) device.events.length = 0;
 });
-
-type Person = Awaited<ReturnType<typeof logIn>>;
-type Rooms = Parameters<typeof import("#call-engine/testing").startDevice>[1];
-
-/** Everybody gets modules of their own, as on another device. */
-async function logIn({ userID, userSig }: Record<string, string>, rooms: Rooms) {
-  vi.resetModules();
-  // oxlint-disable-next-line no-restricted-imports -- As above.
-  const { Conversation, create, Friend, Group, Signaling } = await import("#messaging");
-  // oxlint-disable-next-line no-restricted-imports -- As above.
-  const { startDevice } = await import("#call-engine/testing");
-  const proxyServer = `ws://ws.localhost:${service.port}`;
-  const client = create({ SDKAppID: 1600000001, proxyServer })!;
-  client.setLogLevel(4);
-  client.use([Conversation, Friend, Group, Signaling]);
-  await client.login({ userID, userSig });
-  await vi.waitFor(() => expect(client.isReady()).toBe(true));
-  return { client, userID, device: await startDevice(client, rooms, userSig) };
-}
-
-function told({ device }: Person): string[] {
-  const lines = ["CALL_MESSAGE", "MESSAGE_SENT_BY_ME"];
-  return device.events.map(({ name }) => name).filter((name) => !lines.includes(name));
-}
 
 function press(caller: Person, callee: Person): Promise<unknown> {
   return caller.device.ask("calls", "", [callee.userID], 1, {});

@@ -1,7 +1,8 @@
-import { isRecord, parseRecord, readText } from "#common";
+import { isRecord } from "#common";
 import {
   ElementType,
   isEntitled,
+  readCall,
   readSignal,
   SignalingActionType,
   type MessageElement,
@@ -65,18 +66,18 @@ export class Invitations {
   }
 
   private isAboutOwnCall(signal: ReceivedSignal, message: Sent): boolean {
-    const { callID, isOver, isSwitch } = callIn(signal);
+    const { callID, isOver, isSwitch } = readCall(signal.data);
     const said = this.saidBefore(message, callID).filter(
-      (one) => callIn(one.signal).callID === callID,
+      (one) => readCall(one.signal.data).callID === callID,
     );
     const own = said.filter(({ sender }) => sender === message.sender);
     const accepted = said.filter((one) => isAcceptance(one, said));
     const hasAccepted = accepted.some(({ sender }) => sender === message.sender);
     const takesPart = hasAccepted || (own.some(isInvitation) && accepted.length > 0);
-    if (!takesPart || own.some((one) => callIn(one.signal).isOver)) return false;
+    if (!takesPart || own.some((one) => readCall(one.signal.data).isOver)) return false;
     return (
       isOver ||
-      (isSwitch && own.filter((one) => callIn(one.signal).isSwitch).length < MOST_SWITCHES)
+      (isSwitch && own.filter((one) => readCall(one.signal.data).isSwitch).length < MOST_SWITCHES)
     );
   }
 
@@ -100,7 +101,7 @@ function isOpenInvitation({ signal, sender, position }: Said): boolean {
 }
 
 function isInvitation({ signal }: Said): boolean {
-  const { isOver, isSwitch } = callIn(signal);
+  const { isOver, isSwitch } = readCall(signal.data);
   return signal.actionType === INVITE && !isOver && !isSwitch;
 }
 
@@ -117,17 +118,6 @@ function isAcceptance({ signal, sender }: Said, said: readonly Said[]): boolean 
         isEntitled(signal, sender, one.signal),
     )
   );
-}
-
-/** What the callers' own text says. */
-function callIn({ data }: ReceivedSignal) {
-  const call = parseRecord(data);
-  const command = isRecord(call?.data) ? call.data.cmd : undefined;
-  return {
-    callID: readText(call?.call_id),
-    isOver: command === "hangup",
-    isSwitch: command === "switchToAudio" || command === "switchToVideo",
-  };
 }
 
 /** Nothing when the message holds anything else. */

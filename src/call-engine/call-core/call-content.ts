@@ -4,6 +4,8 @@ import { type CallMediaType, QEPCallType } from "./values.ts";
 
 /** By this the chat knows a message as a call's. */
 const CALL_BUSINESS_ID = "av_call";
+/** The service takes no longer ones for a room. Answers repeat them, so nobody may fill them with text. */
+const MAX_ID_LENGTH = 64;
 /** The messaging client keeps signals with this word in them out of the chat's list. */
 const INSECURE_PAGE = "insecurePage";
 const HIDING_WORD = "excludeFromHistoryMessage";
@@ -66,8 +68,8 @@ export function writeCallContent(content: CallContent): string {
   });
 }
 
-/** Anything else than a call gives undefined. */
-export function readCallContent(text: unknown): CallContent | undefined {
+/** Anything else than a call gives undefined. Between two only who has sent the invitation can have begun the call. */
+export function readCallContent(text: unknown, inviter?: string): CallContent | undefined {
   const call = parseRecord(text);
   const details = isRecord(call?.data) ? call.data : {};
   const command = readText(details.cmd);
@@ -75,24 +77,29 @@ export function readCallContent(text: unknown): CallContent | undefined {
 
   return {
     command: command as CallCommand,
-    callId: readText(call.call_id),
+    callId: readID(call.call_id),
     roomId: readNumber(call.room_id) ?? 0,
-    strRoomId: readText(call.str_room_id),
+    strRoomId: readID(call.str_room_id),
     mediaType: call.call_type === QEPCallType.VIDEO_CALL ? 2 : 1,
-    starter: readText(details.inviter),
-    members: readTexts(details.members),
-    present: readTexts(details.present),
+    starter: inviter ?? readID(details.inviter),
+    members: readIDs(details.members),
+    present: readIDs(details.present),
     timeout: readNumber(call.timeout),
     userData: readText(call.user_data),
-    leftCall: readText(details.left_call),
+    leftCall: readID(details.left_call),
     duration: readNumber(call.call_end),
     isBusy: call.line_busy === "line_busy",
     isPageInsecure: details.message === INSECURE_PAGE,
   };
 }
 
-function readTexts(list: unknown): readonly string[] {
-  return Array.isArray(list) ? list.map(readText) : [];
+function readIDs(list: unknown): readonly string[] {
+  return Array.isArray(list) ? list.map(readID).filter((id) => id !== "") : [];
+}
+
+function readID(value: unknown): string {
+  const text = readText(value);
+  return text.length <= MAX_ID_LENGTH ? text : "";
 }
 
 export function isInvitation({ command }: CallContent): boolean {

@@ -40,6 +40,9 @@ const {
 } = CallEngineErrorCode;
 
 const REMEMBERED_INVITATIONS = 50;
+/** Who calls more often is no caller, and each call may bring an answer that nobody has pressed. */
+const MOST_CALLS_OF_ONE = 10;
+const CALLS_COUNT_FOR_MS = 10_000;
 const LONGEST_GOODBYE_MS = 1000;
 const HIGHEST_ROOM_NUMBER = 4_294_967_294;
 
@@ -59,6 +62,8 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   /** Invitations that have just come. */
   private readonly arriving = new Set<string>();
   private readonly heard = new RecentKeys(REMEMBERED_INVITATIONS);
+  /** How often each one has called of late. */
+  private readonly callCounts = new Map<string, number>();
   private readonly leftCalls = new LeftCalls();
   /** Whose camera and microphone it is, when one is opened late. */
   private readonly openedFor = new Map<"camera" | "microphone", Call>();
@@ -80,8 +85,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     hangup: () => this.hangUp(),
     ringAgain: () => this.ringAgain(),
     join: (callID) => this.join(parseRoom(callID), "", QEPCallType.AUDIO_CALL),
-    joinInGroupCall: (room, groupID, type) =>
-      this.join(findRoom(room), groupID, checkMediaType(type)),
+    joinInGroupCall: (room, groupID, type) => this.join(room, groupID, checkMediaType(type)),
     switchCallMediaType: (type) => this.switchMediaType(checkMediaType(type)),
 
     openCamera: (camera, viewID) => {
@@ -234,11 +238,12 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   }
 
   /** Nobody has invited this user: the room alone leads to the others. */
-  private async join(room: RoomOfCall, groupID: string, mediaType: CallMediaType): Promise<void> {
+  private async join(room: RoomChoice, groupID: string, mediaType: CallMediaType): Promise<void> {
     const { userID } = this.findUser();
+    if (!room?.int_room_id && !room?.str_room_id) throw new CallFailure(ERROR_PARAM_INVALID);
     if (this.call) throw new CallFailure(ERROR_REQUEST_REFUSED);
 
-    const details = { ...room, mediaType, starter: userID, groupID };
+    const details = { ...findRoom(room), mediaType, starter: userID, groupID };
     this.call = new Call(this.host, details, "joining", "callee", true);
     await this.call.enterRoom();
   }
@@ -410,14 +415,29 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
 
   /** Waits a turn, so that a cancel that comes along with it wins. */
   private handleInvitation(signal: Signal): void {
-    const { inviteID } = signal;
-    if (!this.heard.add(inviteID)) return;
+    const { inviteID, inviter } = signal;
+    if (!this.heard.add(inviteID) || !this.countCall(inviter)) return;
 
     this.arriving.add(inviteID);
     const crossed = this.call?.isCrossedBy(signal) ? this.call : undefined;
     after(0, () => {
       if (this.arriving.delete(inviteID) && this.user) this.receive(signal, crossed);
     });
+  }
+
+  /** Answers whether it still counts. */
+  private countCall(inviter: string): boolean {
+    const { callCounts } = this;
+    const count = callCounts.get(inviter) ?? 0;
+    if (count === MOST_CALLS_OF_ONE) return false;
+
+    callCounts.set(inviter, count + 1);
+    after(CALLS_COUNT_FOR_MS, () => {
+      const rest = callCounts.get(inviter)! - 1;
+      if (rest > 0) callCounts.set(inviter, rest);
+      else callCounts.delete(inviter);
+    });
+    return true;
   }
 
   /** The call that it has crossed may be answered by now. */
@@ -478,9 +498,9 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
 type RoomOfCall = Pick<CallDetails, "callId" | "roomId" | "strRoomId">;
 
 /** A call's ID is that of its room. Digits alone are a number. */
-function parseRoom(callID: string): RoomOfCall {
+function parseRoom(callID: string): RoomChoice {
   const isNumber = /^\d+$/.test(callID);
-  return findRoom({ int_room_id: isNumber ? Number(callID) : 0, str_room_id: callID });
+  return { int_room_id: isNumber ? Number(callID) : 0, str_room_id: callID };
 }
 
 /**

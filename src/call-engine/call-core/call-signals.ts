@@ -1,7 +1,7 @@
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
 import type { CallCommand, CallContent } from "./call-content.ts";
 import { type CallFailure, toFailure } from "./call-failure.ts";
-import type { ChatPort } from "./chat-port.ts";
+import type { ChatPort, Signal } from "./chat-port.ts";
 import type { LeftCalls } from "./left-calls.ts";
 import type { Room } from "./media-port.ts";
 import type { OfflinePushInfo } from "./operations.ts";
@@ -45,10 +45,15 @@ const { NO_NETWORK, ERROR_INVALID_INVITE_ID, ERROR_SIGNALING_SEND_FAIL } = CallE
 
 const SERVICE_PATIENCE_MS = 10_000;
 
+/** Who has invited whom. */
+type KnownInvitation = Pick<Signal, "inviter" | "inviteeList">;
+
 /** What one call has said to others, and what they may still hear of it. */
 export class CallSignals {
-  /** The invitations to the call that this user has sent or got: invite ID and inviter. */
-  private readonly invitations = new Map<string, string>();
+  /** The IDs of the invitations to the call that this user has sent or got, as long as they aren't taken back. */
+  private readonly invitations = new Set<string>();
+  /** All that this user has heard of, by their IDs. */
+  private readonly known = new Map<string, KnownInvitation>();
   /** With whom this user shares an invitation where there is no chat group, and which. */
   private readonly partners = new Map<string, string>();
   /** While it is on its way. */
@@ -66,12 +71,19 @@ export class CallSignals {
     return this.invitations.size > 0;
   }
 
-  has(inviteID: string): boolean {
-    return this.invitations.has(inviteID);
+  findKnown(inviteID: string): KnownInvitation | undefined {
+    return this.known.get(inviteID);
   }
 
-  add(inviteID: string, inviter: string): void {
-    this.invitations.set(inviteID, inviter);
+  addKnown(inviteID: string, invitation: KnownInvitation): void {
+    this.known.set(inviteID, invitation);
+  }
+
+  /** This user is invited. */
+  add(invitation: Signal): void {
+    const { inviteID, inviter } = invitation;
+    this.addKnown(inviteID, invitation);
+    this.invitations.add(inviteID);
     if (!this.details.groupID) this.partners.set(inviter, inviteID);
   }
 
@@ -102,7 +114,8 @@ export class CallSignals {
       const invitation = { inviteeList, groupID, content, offlinePushInfo };
       const { inviteID, message } = await this.host.chat.invite(invitation);
       this.host.tellMessage(message);
-      this.invitations.set(inviteID, this.host.userID);
+      this.addKnown(inviteID, { inviter: this.host.userID, inviteeList });
+      this.invitations.add(inviteID);
       if (!groupID) this.partners.set(inviteeList[0], inviteID);
       if (this.isClosed || !isWanted) await this.withdrawOne(inviteID);
     };
@@ -116,7 +129,7 @@ export class CallSignals {
 
   /** Where several have invited this user to the call, one acceptance that arrives is enough. */
   async accept(): Promise<void> {
-    const acceptances = [...this.invitations.keys()].map((inviteID) => this.acceptOne(inviteID));
+    const acceptances = [...this.invitations].map((inviteID) => this.acceptOne(inviteID));
     this.acceptance = Promise.any(acceptances);
     try {
       await withinTime(this.acceptance, SERVICE_PATIENCE_MS, NO_NETWORK);
@@ -133,7 +146,7 @@ export class CallSignals {
 
   reject(reason: Pick<CallContent, "isPageInsecure">): void {
     const content = { ...this.describe(), ...reason };
-    for (const inviteID of this.invitations.keys()) {
+    for (const inviteID of this.invitations) {
       const rejection = this.host.chat.answer("reject", inviteID, content);
       rejection.then(
         (message) => this.host.tellMessage(message),
@@ -146,7 +159,7 @@ export class CallSignals {
   withdraw({ isHidden = false } = {}): void {
     this.isClosed = true;
     this.isHidden = isHidden;
-    for (const inviteID of this.invitations.keys()) void this.withdrawOne(inviteID);
+    for (const inviteID of this.invitations) void this.withdrawOne(inviteID);
   }
 
   async switchTo(mediaType: CallDetails["mediaType"]): Promise<void> {

@@ -1,4 +1,5 @@
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
+import { isInvitation } from "./call-content.ts";
 import { CallFailure, toFailure } from "./call-failure.ts";
 import {
   type CallDetails,
@@ -46,6 +47,9 @@ const LONGEST_ALONE_MS = 3000;
 const LISTING_MS = 5000;
 /** By then the others have finished. */
 const LONGEST_WITHOUT_MEDIA_MS = 40_000;
+
+/** The service lets no more into a room. */
+const MOST_PEOPLE = 50;
 
 /** The user is still in the call. */
 const REASONS_ON_OTHER_DEVICES: readonly EndReason[] = ["handledElsewhere", "removed"];
@@ -137,7 +141,8 @@ export class Call {
   }
 
   /** Somebody has invited this user. */
-  ring({ inviteID, inviter, inviteeList, content }: Signal): void {
+  ring(signal: Signal): void {
+    const { inviter, inviteeList, content } = signal;
     const { userID: ownID } = this.host;
     const {
       members = [],
@@ -145,8 +150,9 @@ export class Call {
       timeout = DEFAULT_TIMEOUT_SECONDS,
       userData = "",
     } = content!;
-    const callees = [...new Set([...inviteeList, ...members])].filter((id) => id !== inviter);
-    this.signals.add(inviteID, inviter);
+    const others = new Set([...inviteeList, ...members].filter((id) => id !== inviter));
+    const callees = [...others].filter((id, place) => id === ownID || place < MOST_PEOPLE);
+    this.signals.add(signal);
     this.people.expect(inviter);
     for (const userID of callees) if (userID !== ownID) this.people.invite(userID, timeout);
     for (const userID of present) {
@@ -259,8 +265,23 @@ export class Call {
     else this.host.tell("ON_CALL_NOT_CONNECTED", { callId, reason });
   }
 
-  concerns({ inviteID, content }: Signal): boolean {
-    return this.signals.has(inviteID) || content?.callId === this.callId;
+  /**
+   * Everybody in a group can name the call and its invitations: only who has invited people speaks for them. Others say
+   * what they do themselves, also to whoever hasn't heard of their invitation.
+   */
+  concerns({
+    action,
+    inviteID,
+    inviter,
+    inviteeList,
+    isAboutSender = false,
+    content,
+  }: Signal): boolean {
+    const invitation = this.signals.findKnown(inviteID);
+    if (invitation) return invitation.inviter === inviter;
+
+    const isOwnWord = action === "invite" || (isAboutSender && inviteeList[0] !== this.host.userID);
+    return isOwnWord && content?.callId === this.callId;
   }
 
   /** Whether it begins another call between the same two people. Who is still here calls from another device. */
@@ -293,9 +314,11 @@ export class Call {
   }
 
   /** Somebody else in the call has invited this user too. */
-  handleFurtherInvitation({ inviteID, inviter }: Signal): void {
-    this.signals.add(inviteID, inviter);
-    if (this.state !== "ringing") this.runAlone(this.signals.acceptOne(inviteID));
+  handleFurtherInvitation(signal: Signal): void {
+    if (!this.people.isInCall(signal.inviter)) return;
+
+    this.signals.add(signal);
+    if (this.state !== "ringing") this.runAlone(this.signals.acceptOne(signal.inviteID));
   }
 
   /** The same signal may come twice: the second finds people where the first has put them. */
@@ -365,12 +388,12 @@ export class Call {
   /** Who leaves at the same moment as the others doesn't see them go: the service alone knows who is the last one. */
   private async sayGoodbye(duration: number, ringing: readonly string[]): Promise<void> {
     const { people, signals, isGroup } = this;
-    const { isAnybodyComing, isAnybodyHere } = people;
+    const { isAnybodyComing, isAnybodyHere, canGoOnAlone } = people;
     const others = await this.othersLeft;
     const hasPartnerSaidIt = !isGroup && isAnybodyHere && others === 0;
     if (hasPartnerSaidIt) return;
 
-    const isLast = others === undefined ? !isAnybodyComing : others === 0;
+    const isLast = others === undefined ? !isAnybodyComing : others === 0 && !canGoOnAlone;
     await signals.sayGoodbye({ duration, isLast, ringing });
   }
 
@@ -421,12 +444,13 @@ export class Call {
     this.host.tell("NO_RESP", { userIDList: unreachable });
   }
 
-  private async takeOver({ inviteID, inviter, content }: Signal): Promise<void> {
+  private async takeOver(signal: Signal): Promise<void> {
     const { signals } = this;
+    const { inviter, content } = signal;
     const { callId, roomId, strRoomId, starter, mediaType } = content!;
     const details = { ...signals.details, callId, roomId, strRoomId, starter };
     this.signals = new CallSignals(this.host, details);
-    this.signals.add(inviteID, inviter);
+    this.signals.add(signal);
     signals.withdraw({ isHidden: true });
     this.people.expect(inviter);
     this.widenTo(mediaType, signals.details.mediaType);
@@ -481,16 +505,14 @@ export class Call {
   /** What people in the call tell without wanting an answer. */
   private handleRecord(signal: Signal): void {
     const { inviter, content } = signal;
-    if (!content || !this.people.hasMet(inviter)) return;
+    if (!content) return;
 
-    switch (content.command) {
-      case "hangup":
-        return this.handleGoodbye(inviter);
-      case "switchToAudio":
-      case "switchToVideo":
-        return this.handleSwitch(content.mediaType);
-      default:
-        return this.handleNewcomers(signal);
+    if (content.command === "hangup") {
+      // The news that somebody has left the room may come first.
+      if (this.people.hasBeenInCall(inviter)) this.handleGoodbye(inviter);
+    } else if (this.people.isInCall(inviter)) {
+      if (isInvitation(content)) this.handleNewcomers(signal);
+      else this.handleSwitch(content.mediaType);
     }
   }
 
@@ -499,11 +521,10 @@ export class Call {
     this.signals.forget(userID);
     if (this.isGroup && !groupID) return this.removeGone(userID);
 
+    if (this.state === "ringing") return this.finish("cancelled");
     // Whoever thought to be the last one may not have seen everybody.
-    const isAnybodyElseHere = this.people.userIDs.some(
-      (other) => other !== userID && this.people.find(other) === "here",
-    );
-    if (!isAnybodyElseHere) this.finish(this.state === "ringing" ? "cancelled" : "hangup");
+    if (this.people.userIDs.some((other) => other !== userID)) this.removeGone(userID);
+    else this.finish("hangup");
   }
 
   private handleSwitch(mediaType: CallMediaType): void {
@@ -518,9 +539,12 @@ export class Call {
     if (mediaType === QEPCallType.AUDIO_CALL) this.runAlone(this.host.media.closeCamera());
   }
 
-  private handleNewcomers({ inviteeList, content }: Signal): void {
+  private handleNewcomers(signal: Signal): void {
+    const { inviteeList, content } = signal;
+    this.signals.addKnown(signal.inviteID, signal);
     for (const userID of inviteeList) {
       if (userID === this.host.userID || this.people.find(userID)) continue;
+      if (this.people.userIDs.length >= MOST_PEOPLE) return;
 
       this.people.invite(userID, content?.timeout ?? DEFAULT_TIMEOUT_SECONDS);
       this.tellOnceConnected("ON_USER_INVITING", { userID });
@@ -556,7 +580,8 @@ export class Call {
     if (this.state === "ringing") this.finish("handledElsewhere");
   }
 
-  private handleCancel({ inviteID, inviter, inviteeList }: Signal): void {
+  private handleCancel(signal: Signal): void {
+    const { inviteID, inviter } = signal;
     this.signals.remove(inviteID);
     const isWaiting = ["inviting", "dialing", "ringing"].includes(this.state);
     const isCalledOff = isWaiting && !this.signals.hasInvitations;
@@ -564,19 +589,24 @@ export class Call {
 
     // Who cancels before being in the room isn't coming.
     if (this.people.find(inviter) === "expected") this.removeGone(inviter);
-    this.removeUnanswered(inviteeList);
+    this.removeUnanswered(signal);
   }
 
-  private handleTimeout({ inviteID, inviteeList }: Signal): void {
+  private handleTimeout(signal: Signal): void {
+    const { inviteID, inviteeList } = signal;
     if (inviteeList.includes(this.host.userID)) {
       this.signals.remove(inviteID);
       if (this.state === "ringing" && !this.signals.hasInvitations) return this.finish("noAnswer");
     }
-    this.removeUnanswered(inviteeList);
+    this.removeUnanswered(signal);
   }
 
-  private removeUnanswered(inviteeList: readonly string[]): void {
-    const userIDList = inviteeList.filter((userID) => this.people.find(userID) === "invited");
+  /** Whom somebody else has invited may still come. */
+  private removeUnanswered({ inviteID, inviteeList }: Signal): void {
+    const invitees = this.signals.findKnown(inviteID)?.inviteeList ?? inviteeList;
+    const userIDList = inviteeList.filter(
+      (userID) => invitees.includes(userID) && this.people.find(userID) === "invited",
+    );
     if (userIDList.length === 0) return;
 
     for (const userID of userIDList) {

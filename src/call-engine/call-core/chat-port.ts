@@ -15,6 +15,8 @@ export interface Signal {
   readonly groupID: string;
   /** Whom it is about: the invited people, or the one who answers. */
   readonly inviteeList: readonly string[];
+  /** Whether it is an answer of the one whom it is about. */
+  readonly isAboutSender?: boolean;
   readonly content: CallContent | undefined;
 }
 
@@ -60,6 +62,7 @@ export interface ChatPort extends Pick<Emitter<ChatPortEvents>, "on"> {
 
 const GOODBYE_MS = 1000;
 const NO_PUSH = { disablePush: true };
+const GROUP_CHAT = "GROUP";
 
 const EVENT_ACTIONS = new Map<string, SignalAction>([
   ["onNewInvitationReceived", "invite"],
@@ -80,6 +83,7 @@ const MESSAGE_ACTIONS: Readonly<Record<number, SignalAction | undefined>> = {
 /** Messages over the chat bridge. */
 export class BridgedChat extends Emitter<ChatPortEvents> implements ChatPort {
   isConnected = true;
+  private userID = "";
   /** The messaging client refuses an answer while another one is on its way. */
   private lastAnswer: Promise<unknown> = Promise.resolve();
 
@@ -89,6 +93,7 @@ export class BridgedChat extends Emitter<ChatPortEvents> implements ChatPort {
   }
 
   async login({ sdkAppId, userID, userSig }: CallUser): Promise<void> {
+    this.userID = userID;
     await ask(this.bridge, "login", { sdkAppId, userId: userID, userSig, testEnv: false });
     this.isConnected = true;
   }
@@ -160,14 +165,15 @@ export class BridgedChat extends Emitter<ChatPortEvents> implements ChatPort {
       inviter,
       groupID,
       inviteeList: invitee === undefined ? inviteeList : [invitee],
-      content: readCallContent(data),
+      isAboutSender: invitee !== undefined,
+      content: readCallContent(data, groupID ? undefined : inviter),
     });
   }
 
   /**
    * Signals reach only those whom an invitation lists. Whoever is in a group call already reads in the group's messages
    * who else is invited, and what they answer. Between two, the cancel of an invitation that has just been accepted is
-   * no signal any more.
+   * no signal any more. The group is the one in which it was written: the text could name any.
    */
   private handleMessage({ from, conversationID, payload }: MessageRecord): void {
     const record = parseRecord(payload?.data);
@@ -176,11 +182,17 @@ export class BridgedChat extends Emitter<ChatPortEvents> implements ChatPort {
     if (!record || !action || !content) return;
 
     const inviter = readText(record.inviter);
-    const groupID = readText(record.groupID);
+    const groupID = conversationID.startsWith(GROUP_CHAT)
+      ? conversationID.slice(GROUP_CHAT.length)
+      : "";
     const inviteeList = Array.isArray(record.inviteeList) ? record.inviteeList.map(readText) : [];
-    const signal = { action, inviteID: readText(record.inviteID), inviter, groupID, inviteeList };
+    const isAboutSender =
+      action !== "cancel" && inviteeList.length === 1 && inviteeList[0] === from;
+    const inviteID = readText(record.inviteID);
+    const signal = { action, inviteID, inviter, groupID, inviteeList, isAboutSender };
+    const isSignalToo = action === "invite" && inviteeList.includes(this.userID);
     const counts = groupID
-      ? maySay(signal, from)
+      ? !isSignalToo && maySay(signal, from)
       : action === "cancel" && conversationID === `C2C${inviter}`;
     if (counts) this.emit("signal", { ...signal, content });
   }
@@ -199,8 +211,10 @@ interface MessageRecord {
   readonly payload?: { readonly data?: unknown };
 }
 
-function maySay({ action, inviter, inviteeList }: Omit<Signal, "content">, from: string): boolean {
-  const isAboutSender = inviteeList.length === 1 && inviteeList[0] === from;
+function maySay(
+  { action, inviter, isAboutSender = false }: Omit<Signal, "content">,
+  from: string,
+): boolean {
   switch (action) {
     case "invite":
     case "cancel":

@@ -19,6 +19,7 @@ export class People {
   /** Each change makes a new record, by which a timer knows whether it is still meant. */
   private readonly present = new Map<string, Present>();
   private readonly known = new Set<string>();
+  private readonly participants = new Set<string>();
   private isRoomOpen = false;
 
   constructor(private readonly handleLate: (userID: string, whereabouts: Whereabouts) => void) {}
@@ -40,6 +41,14 @@ export class People {
     return [...this.present.values()].some(({ whereabouts }) => whereabouts === "here");
   }
 
+  /** Whether others can talk without this user once those are there who are on their way. */
+  get canGoOnAlone(): boolean {
+    const isAnybodyOnTheWay = [...this.present.values()].some(
+      ({ whereabouts }) => whereabouts === "expected",
+    );
+    return isAnybodyOnTheWay && this.present.size > 1;
+  }
+
   find(userID: string): Whereabouts | undefined {
     return this.present.get(userID)?.whereabouts;
   }
@@ -49,9 +58,15 @@ export class People {
     return this.known.size === 1 ? [...this.known][0] : undefined;
   }
 
+  /** Who is only invited isn't. */
+  isInCall(userID: string): boolean {
+    const whereabouts = this.find(userID);
+    return whereabouts === "expected" || whereabouts === "here";
+  }
+
   /** Also true of whoever has left since. */
-  hasMet(userID: string): boolean {
-    return this.known.has(userID);
+  hasBeenInCall(userID: string): boolean {
+    return this.participants.has(userID);
   }
 
   invite(userID: string, timeoutSeconds: number): void {
@@ -90,6 +105,7 @@ export class People {
     const record = { whereabouts, isInRoom };
     this.present.set(userID, record);
     this.known.add(userID);
+    if (whereabouts !== "invited") this.participants.add(userID);
     if (patienceMs === undefined) return;
 
     after(patienceMs, () => {

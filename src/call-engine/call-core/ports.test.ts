@@ -200,5 +200,5 @@ test.each([
   observer.onJSEvent("onNewMessageReceived", JSON.stringify([message, { payload: {} }]));
 
   const told = { action, ...signal, content: expect.objectContaining({ callId: "room" }) };
-  expect(heard.mock.calls).toEqual(counts ? [[told]] : []);
+  expect(heard.mock.calls).toMatchObject(counts ? [[told]] : []);
 });

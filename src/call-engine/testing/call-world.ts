@@ -161,11 +161,13 @@ export class MemoryChat extends Emitter<ChatPortEvents> implements ChatPort {
 
   private handleArrival(signal: SignalWithContent, from: string): void {
     const { action, inviteID, inviter, groupID, inviteeList } = signal;
-    // A group's messages tell it first.
-    if (groupID || (action === "cancel" && from === inviter)) this.emit("signal", signal);
+    const isInvited = inviteeList.includes(this.userID);
+    // A group's messages tell it, too.
+    const isRead = groupID ? action !== "invite" || !isInvited : action === "cancel";
+    if (isRead && (action !== "cancel" || from === inviter)) this.emit("signal", signal);
 
     if (action === "invite") {
-      if (groupID && !inviteeList.includes(this.userID)) return;
+      if (groupID && !isInvited) return;
       this.keep(signal, this.world.random() * LONGEST_HESITATION_SECONDS);
       this.emit("signal", signal);
     } else if (this.invitations.has(inviteID)) {
@@ -217,7 +219,9 @@ export class MemoryChat extends Emitter<ChatPortEvents> implements ChatPort {
     ]);
     await this.world.wait();
     const { inviteID, inviter, groupID, inviteeList, content } = signal;
-    const sent = { action, inviteID, inviter, groupID, inviteeList, content };
+    const isAnswer = action !== "invite" && action !== "cancel";
+    const isAboutSender = isAnswer && inviteeList.length === 1 && inviteeList[0] === this.userID;
+    const sent = { action, inviteID, inviter, groupID, inviteeList, isAboutSender, content };
     this.world.deliver(this, to, sent);
     await this.world.wait();
     return { ID: `${action}-${inviteID}`, from: this.userID, command: content.command };

@@ -1,4 +1,4 @@
-import { parseRecord, readNumber, readText } from "#common";
+import { isRecord, parseRecord, readNumber, readText } from "#common";
 
 const SIGNAL_MARK = '"type":"qsignaling"';
 
@@ -50,6 +50,20 @@ export function readSignal(text: unknown): ReceivedSignal | undefined {
     actionType: readNumber(signal.actionType) ?? 0,
     inviter: readText(signal.inviter),
     inviteeList: Array.isArray(inviteeList) ? inviteeList.map(readText) : [],
+  };
+}
+
+/** What the caller's own text tells of a call. Anything else has no command. */
+export function readCall(text: string | undefined) {
+  const call = parseRecord(text);
+  const command = isRecord(call?.data) ? readText(call.data.cmd) : "";
+  return {
+    callID: readText(call?.call_id),
+    command,
+    /** Whether people are called, and not told of a call that runs or has ended. */
+    isInvitation: command === "audioCall" || command === "videoCall",
+    isSwitch: command === "switchToAudio" || command === "switchToVideo",
+    isOver: command === "hangup",
   };
 }
 

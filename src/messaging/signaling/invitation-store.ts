@@ -1,11 +1,26 @@
 import type { PluginCore } from "../core/plugin-services.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
-import type { SignalingData } from "../protocol/index.ts";
+import type { ReceivedSignal, SignalingData } from "../protocol/index.ts";
 
 /** An invitation that is still open. Its list names those who haven't answered yet. */
 export interface OpenInvitation extends SignalingData {
   /** The message that has carried it. */
   readonly signaling: ChatMessage;
+}
+
+/** This client tells of each that runs out, in its user's name. */
+const MOST_FROM_ONE_INVITER = 10;
+
+/** Whether somebody invites the user without end. All others are still heard. */
+export function isOneTooMany(
+  { inviter, timeout }: ReceivedSignal,
+  userID: string,
+  open: readonly ReceivedSignal[],
+): boolean {
+  const awaited = open.filter(
+    (one) => one.timeout > 0 && one.inviter === inviter && one.inviteeList.includes(userID),
+  );
+  return timeout > 0 && awaited.length >= MOST_FROM_ONE_INVITER;
 }
 
 /** The invitations that this client has sent or got, as long as they are open. */
@@ -24,9 +39,8 @@ export class OnlineSignalingStore {
     return this.invitations.get(inviteID);
   }
 
-  /** Those to members of groups. */
-  get groupInvitations(): OpenInvitation[] {
-    return [...this.invitations.values()].filter(({ groupID }) => groupID !== "");
+  get openInvitations(): readonly OpenInvitation[] {
+    return [...this.invitations.values()];
   }
 
   saveSignaling(inviteID: string, invitation: OpenInvitation): void {

@@ -1,9 +1,9 @@
 import type { PluginCore } from "../core/plugin-services.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import { isEntitled, type ReceivedSignal, SignalingActionType } from "../protocol/index.ts";
+import { isOneTooMany } from "./invitation-store.ts";
 
-interface WaitingInvitation {
-  readonly signal: ReceivedSignal;
+interface WaitingInvitation extends ReceivedSignal {
   /** The invitation, and what others of the group have answered. */
   readonly signalingList: ChatMessage[];
 }
@@ -14,7 +14,8 @@ interface EarlyAnswer {
 }
 
 /** Records of ended calls never run out. Nobody wants to hear of more than the newest. */
-const MAX_WAITING = 100;
+const MAX_WAITING_RECORDS = 100;
+const MAX_EARLY_ANSWERS = 100;
 
 /** Keeps the invitations that came while the user was away or nobody listened, as long as they are open. */
 export class SignalingOfflineRecovery {
@@ -32,7 +33,8 @@ export class SignalingOfflineRecovery {
   keep(signal: ReceivedSignal, message: ChatMessage): void {
     const { inviteID, groupID, actionType, inviteeList } = signal;
     const known = this.waiting.get(inviteID);
-    if (!isEntitled(signal, message.from, known?.signal ?? signal)) return;
+    if (!isEntitled(signal, message.from, known ?? signal)) return;
+    if (known && known.groupID !== groupID) return;
 
     const userID = this.core.common.getCurrentUserID();
     const isForUser = inviteeList.includes(userID);
@@ -43,7 +45,7 @@ export class SignalingOfflineRecovery {
       return;
     }
     if (!known) {
-      this.earlyAnswers = [...this.earlyAnswers.slice(1 - MAX_WAITING), { signal, message }];
+      this.earlyAnswers = [...this.earlyAnswers.slice(1 - MAX_EARLY_ANSWERS), { signal, message }];
       return;
     }
 
@@ -55,7 +57,7 @@ export class SignalingOfflineRecovery {
   /** Gives away what is still open, in the order of time. */
   take(): ChatMessage[] {
     const open = [...this.waiting.values()].filter(
-      ({ signal, signalingList: [invitation] }) => !this.hasExpired(signal, invitation),
+      (invitation) => !this.hasExpired(invitation, invitation.signalingList[0]),
     );
     this.waiting.clear();
     return open
@@ -65,9 +67,12 @@ export class SignalingOfflineRecovery {
 
   private add(signal: ReceivedSignal, message: ChatMessage): void {
     this.waiting.delete(signal.inviteID);
-    this.waiting.set(signal.inviteID, { signal, signalingList: [message] });
-    const [oldest] = this.waiting.keys();
-    if (this.waiting.size > MAX_WAITING) this.waiting.delete(oldest);
+    const waiting = [...this.waiting.values()];
+    if (isOneTooMany(signal, this.core.common.getCurrentUserID(), waiting)) return;
+
+    this.waiting.set(signal.inviteID, { ...signal, signalingList: [message] });
+    const records = waiting.filter(({ timeout }) => timeout === 0);
+    if (records.length >= MAX_WAITING_RECORDS) this.waiting.delete(records[0].inviteID);
 
     const isAnswer = (early: EarlyAnswer) => early.signal.inviteID === signal.inviteID;
     for (const early of this.earlyAnswers.filter(isAnswer)) this.keep(early.signal, early.message);

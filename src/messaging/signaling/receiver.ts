@@ -12,8 +12,17 @@ import { safeStringify } from "../core/utils/safe-json.ts";
 import { WORKFLOW_NAME, WORKFLOW_STEP } from "../core/workflows/workflow-table.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import type { UnreadSyncResult } from "../messages/receiving/unread-sync.ts";
-import { isEntitled, type ReceivedSignal, SignalingActionType } from "../protocol/index.ts";
-import type { OnlineSignalingStore } from "./invitation-store.ts";
+import {
+  isEntitled,
+  readCall,
+  type ReceivedSignal,
+  SignalingActionType,
+} from "../protocol/index.ts";
+import {
+  isOneTooMany,
+  type OnlineSignalingStore,
+  type OpenInvitation,
+} from "./invitation-store.ts";
 import type { SignalingApi } from "./invitations.ts";
 import { ageOf, SignalingOfflineRecovery } from "./offline-recovery.ts";
 import { filterSignalingMessages, parseSignalingData } from "./signaling-data.ts";
@@ -34,13 +43,19 @@ const REMEMBERED_SIGNALS = 1000;
 /** Several devices of one user notice at different moments that nobody has answered: the first tells the others. */
 const LONGEST_HESITATION_SECONDS = 2;
 
+/** So long nobody rings who may be blocked. */
+const LONGEST_BLACKLIST_LOADING_MS = 3000;
+
 /** Finds the signals among the received messages and tells the application of them. */
 export class SignalingReceiver {
-  private isListening = false;
+  private hasListener = false;
   private readonly heard = new RecentKeys(REMEMBERED_SIGNALS);
   private readonly offlineRecovery: SignalingOfflineRecovery;
   /** Of the user, as they were last listed. */
   private groupIDs: ReadonlySet<string> = new Set();
+  /** Whom the user has blocked. Missing until the service has told it. */
+  private blocked: ReadonlySet<string> | undefined;
+  private isBlacklistAwaited = false;
 
   constructor(
     private readonly core: PluginCore,
@@ -53,6 +68,11 @@ export class SignalingReceiver {
     notificationCenter.subscribeOuterEvent(EVENT.MESSAGE_RECEIVED, this.handleReceived, this);
     notificationCenter.subscribeOuterEvent(EVENT.MESSAGE_MODIFIED, this.handleModified, this);
     notificationCenter.subscribeOuterEvent(EVENT.GROUP_LIST_UPDATED, this.handleGroupList, this);
+    notificationCenter.subscribeOuterEvent(EVENT.BLACKLIST_UPDATED, this.handleBlacklist, this);
+    notificationCenter.subscribeInnerEvent(core.InnerEvent.LOGOUT, () => {
+      this.blocked = undefined;
+      this.isBlacklistAwaited = false;
+    });
     for (const workflow of [
       WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_LOGIN,
       WORKFLOW_NAME.SYNC_SERVER_INFO_AFTER_RE_ONLINE,
@@ -71,8 +91,8 @@ export class SignalingReceiver {
     this.core.notificationCenter.subscribeOuterEvent(name, handler, context);
     if (name !== NEW_INVITATION_RECEIVED) return;
 
-    this.isListening = true;
-    this.handleActionSignaling(this.offlineRecovery.take());
+    this.hasListener = true;
+    this.handleWaiting();
   }
 
   removeSignalingListener<Name extends EventName>(
@@ -85,18 +105,17 @@ export class SignalingReceiver {
     const isAnybodyLeft = notificationCenter
       .getOuterEventEmitter()
       .hasListeners(NEW_INVITATION_RECEIVED);
-    this.isListening &&= isAnybodyLeft;
+    this.hasListener &&= isAnybodyLeft;
+  }
+
+  private get isListening(): boolean {
+    const hasBlacklist = "getBlacklist" in this.core.apiMap;
+    return this.hasListener && (this.blocked !== undefined || !hasBlacklist);
   }
 
   private handleReceived({ data: messages }: { data: readonly ChatMessage[] }): void {
-    const signals = this.takeUnheard(messages);
-    if (this.isListening && signals.length === 1) {
-      this.handleActionSignaling(signals);
-      return;
-    }
-    // Several come together when the connection was lost meanwhile.
-    this.keep(signals);
-    if (this.isListening) this.handleActionSignaling(this.offlineRecovery.take());
+    this.keep(this.takeUnheard(messages));
+    this.handleWaiting();
   }
 
   /** Of calls that have come and gone meanwhile nobody needs to hear. */
@@ -106,10 +125,24 @@ export class SignalingReceiver {
       (message) => !messageDataHandler.isMessageSentByCurrentInstance(message),
     );
     this.keep(this.takeUnheard(missed));
-    if (this.isListening) this.handleActionSignaling(this.offlineRecovery.take());
+    this.handleWaiting();
   }
 
-  /** Only the message that has brought an invitation can change it, and service and sender alone change that. */
+  private handleWaiting(): void {
+    if (this.isListening) this.handleActionSignaling(this.offlineRecovery.take());
+    else if (this.hasListener && !this.isBlacklistAwaited) {
+      this.isBlacklistAwaited = true;
+      this.core.taskScheduler.addOnceTask({
+        id: "signaling-blacklist",
+        intervalMs: LONGEST_BLACKLIST_LOADING_MS,
+        callback: () => {
+          if (!this.blocked) this.handleBlacklist({ data: [] });
+        },
+      });
+    }
+  }
+
+  /** Only the message that has brought an invitation can change its text, and the sender alone changes that. */
   private handleModified({ data: messages }: { data: readonly ChatMessage[] }): void {
     if (!this.isListening) return;
 
@@ -121,7 +154,7 @@ export class SignalingReceiver {
       if (!signal || !isSame) continue;
 
       const { inviteID, data } = signal;
-      this.store.saveSignaling(inviteID, { ...signal, data: data ?? "", signaling });
+      this.store.saveSignaling(inviteID, { ...invitation, data: data ?? "", signaling });
       this.tell(INVITATION_MODIFIED, { inviteID, data });
     }
   }
@@ -130,12 +163,26 @@ export class SignalingReceiver {
   private handleGroupList({ data: groups }: { data: readonly { groupID: string }[] }): void {
     const groupIDsBefore = this.groupIDs;
     this.groupIDs = new Set(groups.map(({ groupID }) => groupID));
-    for (const { inviteID, inviter, groupID, data } of this.store.groupInvitations) {
-      if (!groupIDsBefore.has(groupID) || this.groupIDs.has(groupID)) continue;
-
-      this.store.removeSignaling(inviteID);
-      this.tell(INVITATION_CANCELLED, { inviteID, inviter, groupID, data });
+    for (const invitation of this.store.openInvitations) {
+      const { groupID } = invitation;
+      if (groupIDsBefore.has(groupID) && !this.groupIDs.has(groupID)) this.withdraw(invitation);
     }
+  }
+
+  /** Who is blocked while he rings does so no longer. */
+  private handleBlacklist({ data: userIDs }: { data: readonly string[] }): void {
+    const userID = this.core.common.getCurrentUserID();
+    this.blocked = new Set(userIDs);
+    for (const invitation of this.store.openInvitations) {
+      const { inviter, inviteeList } = invitation;
+      if (this.blocked.has(inviter) && inviteeList.includes(userID)) this.withdraw(invitation);
+    }
+    this.handleWaiting();
+  }
+
+  private withdraw({ inviteID, inviter, groupID, data }: OpenInvitation): void {
+    this.store.removeSignaling(inviteID);
+    this.tell(INVITATION_CANCELLED, { inviteID, inviter, groupID, data });
   }
 
   private takeUnheard(messages: readonly ChatMessage[]): ChatMessage[] {
@@ -172,9 +219,10 @@ export class SignalingReceiver {
       this.offlineRecovery.keep(signal, message);
       return;
     }
-    if (!isEntitled(signal, message.from, invitation)) return;
-
     const { inviteID, groupID, data = "", inviteeList } = signal;
+    // What is said in another chat doesn't count.
+    if (!isEntitled(signal, message.from, invitation) || groupID !== invitation.groupID) return;
+
     const news = { inviteID, inviter: invitation.inviter, groupID, data };
     this.store.updateSignaling(signal);
     switch (signal.actionType) {
@@ -197,8 +245,14 @@ export class SignalingReceiver {
     const { inviteID, inviter, groupID, data = "", inviteeList } = signal;
     const userID = this.core.common.getCurrentUserID();
     if (groupID && !inviteeList.includes(userID)) return;
+    // In a call that runs he is heard.
+    if (this.blocked?.has(inviter) && !isAboutRunningCall(signal)) return;
 
-    if (!this.store.hasSignaling(inviteID)) {
+    const known = this.store.getSignaling(inviteID);
+    // Anybody in a group can read the IDs of others' invitations.
+    if (known && (known.inviter !== inviter || known.groupID !== groupID)) return;
+    if (!known) {
+      if (isOneTooMany(signal, userID, this.store.openInvitations)) return;
       this.store.saveSignaling(inviteID, { ...signal, data, signaling });
     }
     const seconds = this.remainingTime(signal, signaling);
@@ -219,6 +273,11 @@ export class SignalingReceiver {
   private tell<Name extends keyof SignalingNews>(name: Name, data: SignalingNews[Name]): void {
     this.core.notificationCenter.emitOuterEvent(name, { name, data } as EventContents[Name]);
   }
+}
+
+function isAboutRunningCall({ data }: ReceivedSignal): boolean {
+  const { isOver, isSwitch } = readCall(data);
+  return isOver || isSwitch;
 }
 
 type SignalingNews = Pick<EventData, (typeof SignalingEvent)[keyof typeof SignalingEvent]>;

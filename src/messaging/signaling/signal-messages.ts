@@ -1,7 +1,7 @@
 import type { PluginCore } from "../core/plugin-services.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import type { SendMessageOptions } from "../messages/message-requests.ts";
-import { SignalingActionType, type SignalingData } from "../protocol/index.ts";
+import { readCall, SignalingActionType, type SignalingData } from "../protocol/index.ts";
 import type { OnlineSignalingStore, OpenInvitation } from "./invitation-store.ts";
 
 type SignalOptions = Pick<SendMessageOptions, "onlineUserOnly" | "offlinePushInfo">;
@@ -28,6 +28,8 @@ export interface BuiltSignal {
 }
 
 const BUSINESS_ID = 1;
+/** It is that of a room. */
+const MAX_CALL_ID_LENGTH = 64;
 
 /** As large as the random numbers of messages. */
 const NUMBER_RANGE = 100_000_000;
@@ -71,7 +73,7 @@ export class SignalingMessageBuilder {
     return this.answerInviter(SignalingActionType.REJECT_INVITE, options);
   }
 
-  /** The chat reads in the invitation's own text what nobody has answered. */
+  /** The chat reads in it what kind of call nobody has answered. */
   createTimeoutSignaling({
     inviteID,
     isInviter = false,
@@ -79,12 +81,14 @@ export class SignalingMessageBuilder {
     inviteID: string;
     isInviter?: boolean;
   }): BuiltSignal {
-    const { data, inviteeList, timeout, signaling: invitation } = this.getInvitation(inviteID);
+    const open = this.getInvitation(inviteID);
+    const { inviteeList, timeout, signaling: invitation } = open;
+    const options = { inviteID, data: describeUnanswered(open) };
     const action = SignalingActionType.INVITE_TIMEOUT;
-    if (isInviter) return this.answer(action, { inviteID, data }, inviteeList, inviteeList[0]);
+    if (isInviter) return this.answer(action, options, inviteeList, inviteeList[0]);
 
     // The same at all of the user's devices: the service takes the second notice for the first one, sent again.
-    const signal = this.answerInviter(action, { inviteID, data });
+    const signal = this.answerInviter(action, options);
     signal.signaling.clientTime = invitation.time + timeout;
     signal.signaling.random = numberFrom(inviteID);
     return signal;
@@ -148,7 +152,30 @@ export class SignalingMessageBuilder {
   }
 }
 
-function isHiddenFromChat({ data, actionType }: SignalingData): boolean {
+/**
+ * That it was a call, and of which kind. The rest of an invitation's text is its sender's: nobody repeats it in this
+ * user's name.
+ */
+function describeUnanswered({ data, inviter }: OpenInvitation): string {
+  const { callID, command, isInvitation } = readCall(data);
+  const isHidden = isHiddenFromChat({ data, actionType: SignalingActionType.INVITE_TIMEOUT });
+  const note = isHidden ? HIDING_WORDS[0] : undefined;
+  if (!isInvitation) return note ?? "";
+
+  return JSON.stringify({
+    businessID: "av_call",
+    call_type: command === "videoCall" ? 2 : 1,
+    // Others in the call know it by its ID.
+    call_id: callID.length <= MAX_CALL_ID_LENGTH ? callID : undefined,
+    note,
+    data: { cmd: command, inviter },
+  });
+}
+
+function isHiddenFromChat({
+  data,
+  actionType,
+}: Pick<SignalingData, "data" | "actionType">): boolean {
   const isTimeout = actionType === SignalingActionType.INVITE_TIMEOUT;
   const words = isTimeout ? [...HIDING_WORDS, TIMEOUT_HIDING_WORD] : HIDING_WORDS;
   return words.some((word) => data.includes(word));

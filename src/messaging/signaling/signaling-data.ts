@@ -13,9 +13,10 @@ export function filterSignalingMessages(messages: readonly ChatMessage[]): ChatM
   );
 }
 
-/** Nothing when the message holds no record. */
-export function parseSignalingData({ ID, payload }: ChatMessage): ReceivedSignal | undefined {
+/** Nothing when the message holds no record. The group is the one that has brought it: the text could name any. */
+export function parseSignalingData(message: ChatMessage): ReceivedSignal | undefined {
+  const { ID, payload, conversationType, to = "" } = message;
   const signal = readSignal((payload as Partial<CustomContent>).data);
   if (!signal) console.warn(`The signal in message ${ID} can't be read`);
-  return signal;
+  return signal && { ...signal, groupID: conversationType === TYPES.CONV_GROUP ? to : "" };
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 
 import { TestAccount } from "../testing/test-account.ts";
-import { Group, QSignaling, Signaling } from "../index.ts";
+import { Friend, Group, QSignaling, Signaling } from "../index.ts";
 import type { CustomContent } from "../payloads.ts";
 
 const SEND = "openim.sendmsg";
@@ -64,8 +64,10 @@ function record(sender: string, signal: object = {}, fields: object = {}) {
   };
 }
 
-function receive(sender: string, signal?: object): Promise<void> {
-  return ann.receive(record(sender, signal));
+/** In the chat that the signal names. */
+function receive(sender: string, signal: Partial<typeof INVITATION> = {}): Promise<void> {
+  const { groupID } = signal;
+  return ann.receive(record(sender, signal, groupID ? { ToGroupId: groupID } : {}));
 }
 
 function sentSignals(command = SEND) {
@@ -239,6 +241,46 @@ test.each([
   expect(told.map(([, inviteID]) => inviteID)).toEqual(ringing);
 });
 
+describe("whoever is blocked rings nobody", () => {
+  const BLACKLIST = "sns.black_list_get";
+  const callFrom = (inviter: string) =>
+    receive(inviter, { inviter, inviteID: inviter, groupID: "club", inviteeList: ["ann", "cem"] });
+
+  beforeEach(async () => {
+    ann.client.use(Friend);
+    listen();
+    await ann.client.logout();
+  });
+
+  test("from the moment on in which a page logs in, and while he does", async () => {
+    let answer = () => {};
+    const asked = new Promise<void>((resolve) => (answer = resolve));
+    ann.server.answer(BLACKLIST, async () => {
+      await asked;
+      return { BlackListItem: [{ To_Account: "bob" }] };
+    });
+    await ann.logIn();
+    await callFrom("bob");
+    await callFrom("eve");
+    expect(told).toEqual([]);
+
+    answer();
+    await vi.waitFor(() =>
+      expect(told).toEqual([["newInvitationReceived", "eve", "call", ["ann", "cem"]]]),
+    );
+    ann.server.answer("sns.black_list_add", { ResultItem: [{ To_Account: "eve" }] });
+    await ann.client.addToBlacklist({ userIDList: ["eve"] });
+    expect(told.at(-1)).toEqual(["qs_invitation_cancelled", "eve", "call", undefined]);
+  });
+
+  test("but calls aren't lost when the service doesn't say who that is", async () => {
+    ann.server.answer(BLACKLIST, { ErrorCode: 30001 });
+    await ann.logIn();
+    await callFrom("eve");
+    await vi.waitFor(() => expect(told).toHaveLength(1), 5000);
+  });
+});
+
 test("a call to a group ends with the group", async () => {
   ann.client.use(Group);
   await ann.client.logout();
@@ -268,26 +310,37 @@ describe("when nobody answers in time", () => {
     return () => vi.restoreAllMocks();
   });
 
-  const notice = { actionType: 5, timeout: 0, data: "call" };
+  const call = { businessID: "av_call", call_type: 2, call_id: "room" };
+  const describeCall = (inviter: string, more: object = {}) =>
+    JSON.stringify({ ...call, ...more, data: { cmd: "videoCall", inviter } });
+  const more = { user_data: "whatever the caller likes" };
+  const notice = { actionType: 5, timeout: 0, data: describeCall("bob") };
 
   test("the inviter tells it after five more seconds", async () => {
-    const { inviteID } = await ann.client.invite({ userID: "bob", data: "call", timeout: 30 });
+    const data = describeCall("ann", more);
+    const { inviteID } = await ann.client.invite({ userID: "bob", data, timeout: 30 });
     await vi.advanceTimersByTimeAsync(34_900);
     expect(sentSignals()).toHaveLength(1);
 
     await vi.advanceTimersByTimeAsync(100);
     await vi.waitFor(() => expect(told).toHaveLength(1));
-    expect(sentSignals()[1]).toMatchObject({ ...notice, inviteID, inviteeList: ["bob"] });
-    expect(told).toEqual([["qs_invitation_timeout", inviteID, "call", ["bob"]]]);
+    const text = describeCall("ann");
+    expect(sentSignals()[1]).toMatchObject({
+      ...notice,
+      data: text,
+      inviteID,
+      inviteeList: ["bob"],
+    });
+    expect(told).toEqual([["qs_invitation_timeout", inviteID, text, ["bob"]]]);
   });
 
   test("an invitee tells it, and hears it also when the notice can't be sent", async () => {
     ann.server.answer(SEND, { ErrorCode: 20006 });
-    await receive("bob");
+    await receive("bob", { data: describeCall("somebody else", more) });
     await vi.advanceTimersByTimeAsync(31_100);
     await vi.waitFor(() => expect(told).toHaveLength(2));
     expect(sentSignals()).toMatchObject([{ ...notice, inviteID: "i", inviter: "bob" }]);
-    expect(told.at(-1)).toEqual(["qs_invitation_timeout", "i", "call", ["ann"]]);
+    expect(told.at(-1)).toEqual(["qs_invitation_timeout", "i", notice.data, ["ann"]]);
     await expect(ann.client.accept({ inviteID: "i" })).rejects.toMatchObject({ code: 8010 });
   });
 
@@ -313,6 +366,6 @@ describe("when nobody answers in time", () => {
     expect([...sentSignals(), ...sentSignals(SEND_TO_GROUP)]).toMatchObject([{ actionType: 3 }]);
 
     await receive("bob", { ...signal, ...notice, inviteeList: ["cem"] });
-    expect(told.at(-1)).toEqual(["qs_invitation_timeout", "i", "call", ["cem"]]);
+    expect(told.at(-1)).toEqual(["qs_invitation_timeout", "i", notice.data, ["cem"]]);
   });
 });
