@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import {
   createRooms,
   enterCaller,
+  enterWithoutClient,
   type TestCaller as Person,
   toldTo as told,
 } from "../testing/test-caller.ts";
@@ -12,10 +13,11 @@ let service: TestService;
 let anna: Person;
 let ben: Person;
 let carl: Person;
+let rooms: Awaited<ReturnType<typeof createRooms>>;
 
 beforeAll(async () => {
   service = await TestService.start();
-  const rooms = await createRooms();
+  rooms = await createRooms();
   anna = await enterCaller(service, await service.register("annabel"), rooms);
   ben = await enterCaller(service, await service.register("benedict"), rooms);
   carl = await enterCaller(service, await service.register("carleton"), rooms);
@@ -124,4 +126,18 @@ test("whoever is blocked by the caller answers the call", async () => {
   }
   await anna.device.ask("hangup");
   await anna.client.removeFromBlacklist({ userIDList: [ben.userID] });
+});
+
+test("who has no messaging client but the call engine's own calls and is called", async () => {
+  const dora = await enterWithoutClient(service, await service.register("dorothea"), rooms);
+  for (const [caller, callee] of [
+    [dora, ben],
+    [ben, dora],
+  ]) {
+    await press(caller, callee);
+    await vi.waitFor(() => expect(told(callee).at(-1)).toBe("ON_CALL_RECEIVED"));
+    await callee.device.ask("reject");
+    await vi.waitFor(() => expect(told(caller).at(-1)).toBe("ON_CALL_NOT_CONNECTED"));
+  }
+  await dora.client.destroy();
 });

@@ -32,6 +32,24 @@ export async function enterCaller(
   return { client, userID, device: await startDevice(client, rooms, userSig) };
 }
 
+/** The same where nobody gives the call engine a messaging client. */
+export async function enterWithoutClient(
+  service: TestService,
+  session: Readonly<Record<string, string>>,
+  rooms: Rooms,
+): Promise<TestCaller> {
+  vi.resetModules();
+  // oxlint-disable-next-line no-restricted-imports -- As above.
+  const { create } = await import("#messaging");
+  // oxlint-disable-next-line no-restricted-imports -- As above.
+  const { startDeviceAlone } = await import("#call-engine/testing");
+  const proxyServer = `ws://ws.localhost:${service.port}`;
+  const client = create({ SDKAppID: 1600000001, proxyServer })!;
+  client.setLogLevel(4);
+  const device = await startDeviceAlone(() => client, rooms, session);
+  return { client, userID: session.userID, device };
+}
+
 /** What the call screens have heard, without the lines of the chat. */
 export function toldTo({ device }: TestCaller): string[] {
   const lines = ["CALL_MESSAGE", "MESSAGE_SENT_BY_ME"];

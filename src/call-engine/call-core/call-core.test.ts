@@ -528,6 +528,49 @@ test("an answer that comes along with the invitation isn't forgotten", async () 
   expect(describeEvents(carl)).toContain("REJECT ben");
 });
 
+test("a group call goes on when the first one who is inside leaves it", async () => {
+  const world = new CallWorld(
+    () => 0,
+    () => 20,
+  );
+  const names = ["anna", "ben", "carl", "dora"];
+  world.groups.set("team", names);
+  const [anna, ben, carl, dora] = names.map((userID) => startDevice(world, userID));
+  await Promise.all([anna, ben, carl, dora].map((device) => device.logIn()));
+  for (const { media } of [anna, carl]) {
+    const enter = media.enter.bind(media);
+    vi.spyOn(media, "enter").mockImplementation(async (room) => {
+      await new Promise((resolve) => setTimeout(resolve, 1500));
+      await enter(room);
+    });
+  }
+  act(anna, ["calls", "team", ["ben", "carl", "dora"], VOICE, {}]);
+  await vi.advanceTimersByTimeAsync(100);
+  act(ben, ["accept"]);
+  act(carl, ["accept"]);
+  await vi.advanceTimersByTimeAsync(500);
+  act(ben, ["hangup"]);
+  await vi.advanceTimersByTimeAsync(5000);
+
+  expect(describeEvents(anna)).toBe("USER_ENTER carl, ON_CALL_BEGIN");
+  expect(describeEvents(carl)).toBe("ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna");
+  expect(describeEvents(dora)).toBe("ON_CALL_RECEIVED anna");
+});
+
+test.each<Deed>([
+  ["join", ""],
+  ["joinInGroupCall", { int_room_id: 0, str_room_id: "" }, "team", VOICE],
+])("nobody joins a call without its room (%s)", async (...deed) => {
+  const world = new CallWorld(
+    () => 0,
+    () => 0,
+  );
+  const anna = startDevice(world, "anna");
+  await anna.logIn();
+
+  await expect(anna.ask(...(deed as CallRequest))).rejects.toMatchObject({ code: -1202 });
+});
+
 test("an invitation that has waited for the log-in rings", async () => {
   const world = new CallWorld(
     () => 0,

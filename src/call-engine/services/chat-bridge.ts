@@ -4,7 +4,9 @@ import {
   ERROR_CODE,
   EVENT,
   type EventContents,
+  Friend,
   QSignaling,
+  Signaling,
   TYPES,
 } from "#messaging";
 
@@ -151,6 +153,8 @@ export class JSKov {
     const client = module.kov ?? module.KOV.create({ SDKAppID: sdkAppId, testEnv });
     if (!client) throw new Error(`No messaging client for the application ${sdkAppId}`);
 
+    // Nobody else brings what calls need, and blocked people must not ring.
+    if (!module.kov) client.use([Friend, Signaling]);
     module.kov = client;
     this.bindKOVEvent(client);
     return client;
