@@ -1,7 +1,12 @@
 import { beforeEach, expect, test } from "vitest";
 
 import { ChatCore } from "../core/client-hub.ts";
-import { addAuthToUrl, readAddress, removeAuthToUrl } from "./resource-address.ts";
+import {
+  addAuthToUrl,
+  readAddress,
+  readPictureAddress,
+  removeAuthToUrl,
+} from "./resource-address.ts";
 
 beforeEach(() => {
   ChatCore.store.clear();
@@ -30,6 +35,15 @@ test("a proxy stands in for the own hosts alone, and gets the key only when it i
   expect(addAuthToUrl("https://elsewhere.example/a")).toBe("https://elsewhere.example/a");
   ChatCore.store.set("instance", { fileDownloadProxy: "http://proxy.example" });
   expect(addAuthToUrl("https://files.example/a")).toBe("http://proxy.example/a");
+});
+
+test("a service that keeps all files is asked for each picture, whatever host a message names", () => {
+  const address = "https://elsewhere.example:81/files/a.png?b";
+  expect(readPictureAddress(address)).toBe(address);
+  ChatCore.store.set("instance", { fileDownloadProxy: "http://files.localhost:8787" });
+  expect(addAuthToUrl(readPictureAddress(address))).toBe(
+    "http://files.localhost:8787/files/a.png?b&authKey=secret",
+  );
 });
 
 test.each([

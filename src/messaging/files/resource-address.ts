@@ -46,6 +46,18 @@ export function readAddress(value: unknown): string {
   return SHOWN_ADDRESS.test(address) ? address : "";
 }
 
+/**
+ * Where a picture lies that is loaded without a press. Where the service keeps all files itself, it is asked for this one
+ * too, whatever host the message names: another would learn who has seen the message, and when.
+ */
+export function readPictureAddress(value: unknown): string {
+  const address = readAddress(value);
+  const { fileDownloadProxy } = ChatCore.store.get("instance") ?? {};
+  return fileDownloadProxy
+    ? address.replace(SCHEME_AND_HOST, `https://${OWN_FILE_DOMAINS[0]}`)
+    : address;
+}
+
 export function getFileDNList(): readonly string[] {
   const setting = ChatCore.store.get("cloudConfig")?.get("file_dn_list");
   if (!setting) return OWN_FILE_DOMAINS;

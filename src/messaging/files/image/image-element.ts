@@ -3,7 +3,7 @@ import { isRecord, readNumber, readText } from "#common";
 import { type ElementFormat, getContentToSend } from "../../messages/elements/message-element.ts";
 import type { ImageContent } from "../../payloads.ts";
 import { ElementType, type MessageElement as WireElement } from "../../protocol/index.ts";
-import { readAddress, removeAuthToUrl } from "../resource-address.ts";
+import { readPictureAddress, removeAuthToUrl } from "../resource-address.ts";
 import { UploadedElement } from "../uploaded-element.ts";
 import { computeThumbInfo, ImageInfo, type ImageInfoSource, LARGE_PIXELS } from "./image-info.ts";
 
@@ -44,7 +44,7 @@ export class ImageElement extends UploadedElement<ImageElementContent> {
         width: readNumber(Width),
         height: readNumber(Height),
         imageUrl: readText(URL),
-        url: readAddress(URL),
+        url: readPictureAddress(URL),
       })),
     });
   }

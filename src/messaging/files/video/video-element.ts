@@ -3,7 +3,12 @@ import { readNumber, readText } from "#common";
 import { type ElementFormat, getContentToSend } from "../../messages/elements/message-element.ts";
 import type { VideoContent } from "../../payloads.ts";
 import { ElementType, type MessageElement as WireElement } from "../../protocol/index.ts";
-import { addAuthToUrl, readAddress, removeAuthToUrl } from "../resource-address.ts";
+import {
+  addAuthToUrl,
+  readAddress,
+  readPictureAddress,
+  removeAuthToUrl,
+} from "../resource-address.ts";
 import { CAN_DOWNLOAD, UploadedElement } from "../uploaded-element.ts";
 
 /** The cover's fields are given once, the others follow from them. */
@@ -33,7 +38,7 @@ export class VideoElement extends UploadedElement<VideoContent> {
       thumbWidth: readNumber(content.ThumbWidth) ?? 0,
       thumbHeight: readNumber(content.ThumbHeight) ?? 0,
       thumbSize: readNumber(content.ThumbSize) ?? 0,
-      thumbUrl: readAddress(content.ThumbUrl),
+      thumbUrl: readPictureAddress(content.ThumbUrl),
     });
   }
 
