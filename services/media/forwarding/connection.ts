@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import { Allowance } from "./allowance.ts";
 import { ArrivalTimes } from "./arrival-times.ts";
 import type { Downlink } from "./downlink.ts";
-import { Line } from "./line.ts";
+import { ENVELOPE_BYTES, Line } from "./line.ts";
 import type { ClientEnd, CodecNumbers, ConnectionFigures, PacketCount } from "./messages.ts";
 import {
   MediaFeedback,
@@ -16,6 +16,8 @@ import {
   type ReportBlock,
   type RtcpPacket,
 } from "./rtcp.ts";
+import { choosePictureSizes, shareLine } from "./line-shares.ts";
+import { Rate } from "./rate.ts";
 import { findExtension, readRtp, writeHeader, type HeaderFields } from "./rtp-packet.ts";
 import { SoundRepeats } from "./sound-repeats.ts";
 import { SecureTransport, type ConnectionCheck } from "./secure-transport.ts";
@@ -50,6 +52,12 @@ const ENOUGH_FOR_REPEATS = 300;
 const POOR_LINE = 400;
 const ENOUGH_AGAIN = 600;
 
+/** The rest is for headers, repairs and key frames. */
+const PART_FOR_PICTURES = 0.88;
+
+/** When a line gets narrow, pictures go on if it carries at least so much of them. */
+const LEAST_PART = 0.5;
+
 /** The report has five bits for their number. */
 const MAX_REPORT_BLOCKS = 31;
 
@@ -73,6 +81,11 @@ export class Connection {
   private readonly repairAllowance = new Allowance(MAX_REPAIRS_PER_SECOND, MAX_REPAIRS_AT_ONCE);
   private readonly soundRepeats = new SoundRepeats();
 
+  private readonly soundRate = new Rate();
+  /** Kilobits a second that the line has left after sound. */
+  private pictureRate = Infinity;
+  /** Whether the pictures have shares of a narrow line. */
+  private isSharing = false;
   private narrowTimer: NodeJS.Timeout | undefined;
   private way: Way | undefined;
   private hasBegun = false;
@@ -84,6 +97,8 @@ export class Connection {
   constructor(
     readonly client: ClientEnd,
     private readonly handleLost: () => void,
+    /** The line carries less than before. */
+    private readonly handleNarrower: () => void,
   ) {
     this.transport = new SecureTransport(client.fingerprint, (datagram) =>
       this.way?.send(datagram),
@@ -193,7 +208,7 @@ export class Connection {
     const feedbackExtension = isPicture ? pictureFeedbackExtension : soundFeedbackExtension;
     const transportSequence =
       feedbackExtension === 0 ? 0 : this.line.number(payload.length, performance.now());
-    if (!isPicture) this.waitingPictures.countSound(payload.length);
+    if (!isPicture) this.countSound(payload.length);
     const extensions = { soundLevelExtension, soundLevel, feedbackExtension, transportSequence };
     const datagram = this.transport.encryptRtp(writeHeader(fields, extensions), payload);
     if (!isPicture) this.repeatSound(fields.ssrc, datagram);
@@ -207,6 +222,35 @@ export class Connection {
 
   sendRtcp(packets: Buffer): void {
     if (this.isConnected) this.way?.send(this.transport.encryptRtcp(packets));
+  }
+
+  /** Several times a second: says how much of each picture the line carries. */
+  shareLine(now: number): void {
+    const soundRate = this.soundRate.read(now);
+    if (!this.isNarrow && !this.isSharing) return;
+
+    const hasJustNarrowed = !this.isSharing;
+    this.isSharing = this.isNarrow;
+    this.pictureRate = Math.max(0, this.line.limit - soundRate) * PART_FOR_PICTURES;
+    const pictures = this.shownPictures;
+    const offers = pictures.map((picture) => picture.offer(now));
+    const shares = this.isNarrow ? shareLine(this.pictureRate, offers) : [];
+    for (const [index, picture] of pictures.entries()) {
+      const share = shares[index] ?? Infinity;
+      picture.setShare(share);
+      const isFarTooLarge = offers[index].bigRate * LEAST_PART > share;
+      if (hasJustNarrowed && isFarTooLarge) picture.waitForLimit(now);
+    }
+  }
+
+  /** Follows when the publishers have their new limits. */
+  choosePictures(now: number): void {
+    const pictures = this.shownPictures;
+    if (!this.isSharing && pictures.every(({ isWhole }) => isWhole)) return;
+
+    const offers = pictures.map((picture) => picture.offer(now));
+    const sizes = choosePictureSizes(this.pictureRate, offers);
+    for (const [index, picture] of pictures.entries()) picture.setSize(sizes[index], now);
   }
 
   findUplink(ssrc: number): Uplink | undefined {
@@ -292,12 +336,17 @@ export class Connection {
     return this.isPoor;
   }
 
+  private countSound(bytes: number): void {
+    this.waitingPictures.countSound(bytes);
+    this.soundRate.add(bytes + ENVELOPE_BYTES);
+  }
+
   /** The piece before the one that leaves now. */
   private repeatSound(ssrc: number, datagram: Buffer): void {
     const earlier = this.soundRepeats.take(ssrc, datagram, performance.now());
     if (!earlier || this.line.limit < ENOUGH_FOR_REPEATS) return;
 
-    this.waitingPictures.countSound(earlier.length);
+    this.countSound(earlier.length);
     this.way?.send(earlier);
   }
 
@@ -306,7 +355,9 @@ export class Connection {
   }
 
   private handleArrivalReport(packet: RtcpPacket, now: number): void {
+    const { limit } = this.line;
     this.line.handleReport(packet, now);
+    if (this.line.limit < limit) this.handleNarrower();
     if (this.isNarrow) {
       this.narrowTimer ??= setInterval(() => this.useNarrowLine(), NARROW_TICK_MS);
     } else if (this.narrowTimer) {
@@ -314,6 +365,10 @@ export class Connection {
       this.narrowTimer = undefined;
       this.waitingPictures.release(now);
     }
+  }
+
+  private get shownPictures(): Downlink[] {
+    return [...this.downlinks.values()].filter(({ isShowing }) => isShowing);
   }
 
   private useNarrowLine(): void {

@@ -1,6 +1,7 @@
 import type { Connection } from "./connection.ts";
 import { middleOfTime, writeSenderReport, type ReportBlock } from "./rtcp.ts";
 import { unwrapSequence, type MediaPacket } from "./rtp-packet.ts";
+import type { OfferedPicture, PictureSize } from "./line-shares.ts";
 import type { Source } from "./source.ts";
 import type { PictureStream } from "./waiting-pictures.ts";
 
@@ -10,6 +11,18 @@ const PICTURE_TICKS_PER_MS = 90;
 /** Its length stands in its last byte. */
 const MAX_PADDING_BYTES = 255;
 
+/** Until a publisher's encoder keeps to a new limit. */
+const NEW_LIMIT_MS = 250;
+/**
+ * Lines and rates go up and down: a picture gets another size when that has been better for so long. One that waits for
+ * its turn takes nothing from the others, so there is no hurry to leave it out.
+ */
+const CHANGE_AFTER_MS: Readonly<Record<PictureSize, number>> = {
+  none: 2000,
+  small: 200,
+  big: 2000,
+};
+
 /** Receivers answer the last report or the one before. */
 const MAX_REMEMBERED_REPORTS = 5;
 
@@ -18,8 +31,14 @@ const MAX_REMEMBERED_REPORTS = 5;
  * with its next key frame.
  */
 export class Downlink implements PictureStream {
+  /** What it was given to show. A narrow line may carry the small picture alone, or none. */
+  private sources: Partial<Record<PictureSize, Source>> = {};
+  private size: PictureSize = "big";
+  private betterSize: { readonly size: PictureSize; readonly since: number } | undefined;
   private source: Source | undefined;
   private isWaiting = true;
+  /** A key frame that comes sooner isn't worth asking for. */
+  private keyFrameFrom = -Infinity;
   private codec = "";
   /** Nothing has left yet since the stream last waited. */
   private isBeginning = false;
@@ -48,21 +67,63 @@ export class Downlink implements PictureStream {
     private readonly isPicture: boolean,
   ) {}
 
-  show(source: Source | undefined): void {
-    if (source === this.source) return;
+  /** `small` shows the same as `big`. */
+  show(big: Source | undefined, small?: Source): void {
+    if (big === this.sources.big && small === this.sources.small) return;
 
-    this.source?.removeDownlink(this);
-    this.source = source;
-    this.restart();
-    source?.addDownlink(this);
-    // A key frame that comes before the connection would be lost, and the next one has to wait.
-    if (this.connection.isConnected) source?.askForKeyFrame();
+    for (const source of Object.values(this.sources)) source.removeShare(this);
+    this.sources = { ...(big && { big }), ...(big && small && { small }) };
+    big?.setShare(this, Infinity);
+    if (!small && this.size === "small") this.size = "big";
+    this.receive(this.sources[this.size]);
+  }
+
+  /** Sound isn't shown. */
+  get isShowing(): boolean {
+    return this.isPicture && this.sources.big !== undefined;
+  }
+
+  get isWhole(): boolean {
+    return this.size === "big";
+  }
+
+  /** What it could show at the moment. */
+  offer(now: number): OfferedPicture {
+    const { big, small } = this.sources;
+    return { size: this.size, bigRate: big?.rateAt(now) ?? 0, smallRate: small?.rateAt(now) };
+  }
+
+  /** What the line has left for this picture, in kilobits a second; Infinity when it carries everything. */
+  setShare(kilobits: number): void {
+    const { big, small } = this.sources;
+    big?.setShare(this, kilobits);
+    if (kilobits === Infinity) small?.removeShare(this);
+    else small?.setShare(this, kilobits);
+  }
+
+  setSize(size: PictureSize, now: number): void {
+    if (size === this.size) {
+      this.betterSize = undefined;
+      return;
+    }
+    if (this.betterSize?.size !== size) this.betterSize = { size, since: now };
+    if (now - this.betterSize.since < CHANGE_AFTER_MS[size]) return;
+
+    this.betterSize = undefined;
+    this.size = size;
+    this.receive(this.sources[size]);
   }
 
   /** The source goes on with other numbers. */
   restart(): void {
     this.isWaiting = true;
-    this.connection.waitingPictures.forget(this);
+    this.connection.waitingPictures.forget(this, performance.now());
+  }
+
+  /** Nothing of what is on its way fits. A key frame fits once the publisher knows what the line carries. */
+  waitForLimit(now: number): void {
+    this.restart();
+    this.keyFrameFrom = now + NEW_LIMIT_MS;
   }
 
   /** The line was too narrow for what waited. */
@@ -77,7 +138,7 @@ export class Downlink implements PictureStream {
     if (codec !== this.codec && sequence > this.newestSequence) this.restart();
     if (this.isWaiting) {
       if (!isStart) {
-        this.source?.askForKeyFrame();
+        if (performance.now() >= this.keyFrameFrom) this.source?.askForKeyFrame();
         return;
       }
       this.isWaiting = false;
@@ -138,11 +199,6 @@ export class Downlink implements PictureStream {
     return length;
   }
 
-  /** Sound isn't shown. */
-  get isShowing(): boolean {
-    return this.isPicture && this.source !== undefined;
-  }
-
   askForKeyFrame(): void {
     this.source?.askForKeyFrame();
   }
@@ -181,6 +237,17 @@ export class Downlink implements PictureStream {
     this.send(numbers.payload, this.ssrc, sequence, packet, packet.payload);
     this.packetCount += 1;
     this.byteCount += packet.payload.length;
+  }
+
+  private receive(source: Source | undefined): void {
+    if (source === this.source) return;
+
+    this.source?.removeDownlink(this);
+    this.source = source;
+    this.restart();
+    source?.addDownlink(this);
+    // A key frame that comes before the connection would be lost, and the next one has to wait.
+    if (this.connection.isConnected) source?.askForKeyFrame();
   }
 
   private begin(packet: MediaPacket): void {

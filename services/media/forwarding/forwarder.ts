@@ -12,6 +12,8 @@ import { setInterval } from "../../unattended.ts";
 
 const FEEDBACK_INTERVAL_MS = 50;
 const REPORT_INTERVAL_MS = 1000;
+/** Publishers change what their encoders do as often. */
+const SHARE_INTERVAL_MS = 250;
 
 export interface ForwarderSettings {
   readonly host: string;
@@ -50,6 +52,7 @@ export class Forwarder {
     this.timers = [
       setInterval(() => this.sendFeedback(), FEEDBACK_INTERVAL_MS),
       setInterval(() => this.sendReports(), REPORT_INTERVAL_MS),
+      setInterval(() => this.shareLines(), SHARE_INTERVAL_MS),
       setInterval(() => this.tellLoad(), REPORT_INTERVAL_MS),
     ];
   }
@@ -68,6 +71,7 @@ export class Forwarder {
       case "remove-source":
         this.sources.get(command.source)?.end();
         this.sources.delete(command.source);
+        this.neighbours.removeSource(command.source);
         return;
       case "expect":
         this.sources.get(command.source)?.expectPacket();
@@ -103,7 +107,11 @@ export class Forwarder {
       const addresses = await this.sockets.open();
       if (addresses.length === 0) throw new Error("The machine has no address for it");
       const fingerprint = await SecureTransport.fingerprint();
-      const connection = new Connection(client, () => this.lose(id));
+      const connection = new Connection(
+        client,
+        () => this.lose(id),
+        () => this.shareLines(),
+      );
       this.connections.set(id, connection);
       this.connectionsByName.set(connection.ufrag, connection);
       const { ufrag, password } = connection;
@@ -141,7 +149,7 @@ export class Forwarder {
     connection.addUplink(new Uplink(connection, ssrc, rtxSsrc, source));
   }
 
-  private show({ connection: id, ssrc, rtxSsrc, isPicture, source }: Showing): void {
+  private show({ connection: id, ssrc, rtxSsrc, isPicture, source, smallSource }: Showing): void {
     const connection = this.connections.get(id);
     if (!connection) return;
 
@@ -150,7 +158,10 @@ export class Forwarder {
       downlink = new Downlink(connection, ssrc, rtxSsrc, isPicture);
       connection.addDownlink(downlink);
     }
-    downlink.show(source === 0 ? undefined : this.sourceOf(source, isPicture));
+    const [shown, small] = [source, smallSource].map((sourceId) =>
+      sourceId === 0 ? undefined : this.sourceOf(sourceId, isPicture),
+    );
+    downlink.show(shown, small);
   }
 
   /** Somebody may be shown a source before anything carries it. */
@@ -158,7 +169,11 @@ export class Forwarder {
     let source = this.sources.get(id);
     if (!source) {
       const tellArrived = () => this.tell({ type: "arrived", source: id });
-      source = new Source(id, isPicture, this.neighbours, tellArrived);
+      const tellLimit = (limit: number) => {
+        const kilobits = limit === Infinity ? 0 : Math.round(limit);
+        this.tell({ type: "picture-limit", source: id, kilobits });
+      };
+      source = new Source(id, isPicture, this.neighbours, tellArrived, tellLimit);
       this.sources.set(id, source);
     }
     return source;
@@ -217,6 +232,13 @@ export class Forwarder {
       load: performance.eventLoopUtilization(use, this.lastUse).utilization,
     });
     this.lastUse = use;
+  }
+
+  private shareLines(): void {
+    const now = performance.now();
+    for (const connection of this.connections.values()) connection.shareLine(now);
+    for (const source of this.sources.values()) if (source.isPicture) source.tellLimit(now);
+    for (const connection of this.connections.values()) connection.choosePictures(now);
   }
 
   private sendReports(): void {

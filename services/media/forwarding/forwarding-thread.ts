@@ -39,6 +39,7 @@ interface Opening {
 export interface ThreadHandler {
   handleArrived(source: number): void;
   handleLost(connection: number): void;
+  handlePictureLimit(source: number, kilobits: number): void;
   /** The thread is gone, and these connections with it. */
   handleEnd(connections: readonly number[]): void;
 }
@@ -222,6 +223,9 @@ export class ForwardingThread implements EligibleThread {
       case "lost":
         this.connections.delete(news.connection);
         this.handler.handleLost(news.connection);
+        return;
+      case "picture-limit":
+        this.handler.handlePictureLimit(news.source, news.kilobits);
         return;
       case "load":
         this.handleLoad(news.load);

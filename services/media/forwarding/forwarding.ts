@@ -21,6 +21,8 @@ export interface ForwardingHandler {
   /** The first packet of a source that was expected. */
   handleArrived(source: number): void;
   handleLost(connection: number): void;
+  /** Kilobits a second that the lines of a picture's receivers carry; 0 without a limit. */
+  handlePictureLimit(source: number, kilobits: number): void;
   /** The service has lost them by a fault of its own, which clients wouldn't notice for a while. */
   handleDropped(connections: readonly number[]): void;
   handleFigures(figures: readonly ConnectionFigures[]): void;
@@ -50,6 +52,7 @@ export class Forwarding {
               this.threadOf.delete(connection);
               handler.handleLost(connection);
             },
+            handlePictureLimit: (source, kilobits) => handler.handlePictureLimit(source, kilobits),
             handleEnd: (connections) => {
               for (const connection of connections) this.threadOf.delete(connection);
               handler.handleDropped(connections);

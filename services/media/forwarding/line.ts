@@ -16,6 +16,8 @@ const FULL_SIGNS = [
   { waitMs: 100, forMs: 80 },
 ] as const;
 const LEAST_PACKETS_OF_FULL = 5;
+/** Behind a large packet others wait a little in any case, on a narrow line longer. */
+const LARGE_PACKET_BYTES = 1200;
 /** What arrives of a full line is measured so long. */
 const RATE_PERIOD_MS = 500;
 
@@ -174,7 +176,8 @@ export class Line {
 
   private handleArrival(arrivedAt: number, delay: number, bytes: number): void {
     this.lastArrivedAt = arrivedAt;
-    const wait = delay - this.quickest.find(delay, arrivedAt);
+    const ordinaryWait = (LARGE_PACKET_BYTES * 8) / this.limit;
+    const wait = delay - this.quickest.find(delay, arrivedAt) - ordinaryWait;
     for (const [index, { waitMs }] of FULL_SIGNS.entries()) {
       if (wait < waitMs) this.passedAt[index] = arrivedAt;
     }

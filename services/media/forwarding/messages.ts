@@ -58,6 +58,8 @@ export interface Showing {
   readonly isPicture: boolean;
   /** 0 shows nothing and keeps the stream. */
   readonly source: number;
+  /** The same picture in small, for lines that don't carry the other one; 0 without it. */
+  readonly smallSource: number;
 }
 
 export type ForwardingCommand =
@@ -80,6 +82,8 @@ export type ForwardingNews =
   | { readonly type: "not-opened"; readonly connection: number; readonly reason: string }
   | { readonly type: "arrived"; readonly source: number }
   | { readonly type: "lost"; readonly connection: number }
+  /** How much of a picture the lines carry, in kilobits a second; 0 when they carry all of it. */
+  | { readonly type: "picture-limit"; readonly source: number; readonly kilobits: number }
   /** Which part of the last second the thread had something to do, from 0 to 1. */
   | { readonly type: "load"; readonly load: number }
   | { readonly type: "figures"; readonly figures: readonly ConnectionFigures[] };

@@ -12,7 +12,11 @@ type Word =
   | { readonly type: "begun"; readonly source: number }
   | { readonly type: "packet"; readonly source: number; readonly packet: MediaPacket }
   | { readonly type: "report"; readonly source: number; readonly times: readonly number[] }
-  | { readonly type: "key-frame"; readonly source: number };
+  | { readonly type: "key-frame"; readonly source: number }
+  /** What the lines of those here carry who want the source, in kilobits a second; nothing when nobody does. */
+  | { readonly type: "share"; readonly source: number; readonly kilobits: number | undefined }
+  /** What the source takes, for those whose lines may not carry it. */
+  | { readonly type: "rate"; readonly source: number; readonly kilobits: number };
 
 /** The other threads that forward: a source's packets go once to each that has somebody who is shown it. */
 export class Neighbours {
@@ -21,6 +25,12 @@ export class Neighbours {
   /** Which threads want a source. */
   private readonly listeners = new Map<number, Set<Neighbour>>();
   private readonly relays = new Map<number, Relay>();
+  /** What lines carry of a source: here, as the others know it, and there. */
+  private readonly toldShares = new Map<number, number>();
+  private readonly shares = new Map<number, Map<Neighbour, number>>();
+  /** What a source takes: of those here, as the others know it, and of those there. */
+  private readonly toldRates = new Map<number, number>();
+  private readonly rates = new Map<number, number>();
 
   constructor(private readonly findSource: (id: number) => Source | undefined) {}
 
@@ -33,6 +43,9 @@ export class Neighbours {
     );
     port.on("close", () => this.remove(neighbour));
     for (const source of this.wanted) neighbour.tell({ type: "wanted", source });
+    for (const [source, kilobits] of this.toldShares) {
+      neighbour.tell({ type: "share", source, kilobits });
+    }
   }
 
   want(source: number): void {
@@ -60,6 +73,35 @@ export class Neighbours {
     this.tellListeners({ type: "report", source, times });
   }
 
+  tellShare(source: number, kilobits: number | undefined): void {
+    if (this.toldShares.get(source) === kilobits) return;
+    if (kilobits === undefined) this.toldShares.delete(source);
+    else this.toldShares.set(source, kilobits);
+    for (const neighbour of this.neighbours) neighbour.tell({ type: "share", source, kilobits });
+  }
+
+  sharesOf(source: number): readonly number[] {
+    return [...(this.shares.get(source)?.values() ?? [])];
+  }
+
+  tellRate(source: number, kilobits: number): void {
+    if (this.toldRates.get(source) === kilobits) return;
+    this.toldRates.set(source, kilobits);
+    for (const neighbour of this.neighbours) neighbour.tell({ type: "rate", source, kilobits });
+  }
+
+  /** Undefined as long as nobody there had a reason to tell it. */
+  rateOf(source: number): number | undefined {
+    return this.rates.get(source);
+  }
+
+  /** Nobody publishes it any more. */
+  removeSource(source: number): void {
+    for (const known of [this.toldShares, this.shares, this.toldRates, this.rates]) {
+      known.delete(source);
+    }
+  }
+
   close(): void {
     for (const neighbour of this.neighbours) neighbour.port.close();
   }
@@ -85,6 +127,12 @@ export class Neighbours {
       case "key-frame":
         source?.askForKeyFrame();
         return;
+      case "share":
+        this.setShare(word.source, neighbour, word.kilobits);
+        return;
+      case "rate":
+        this.rates.set(word.source, word.kilobits);
+        return;
       case "packet":
         if (relay?.neighbour === neighbour) relay.handlePacket(word.packet);
         return;
@@ -103,6 +151,14 @@ export class Neighbours {
     this.relays.set(id, relay);
   }
 
+  private setShare(source: number, neighbour: Neighbour, kilobits: number | undefined): void {
+    const shares = this.shares.get(source) ?? new Map<Neighbour, number>();
+    if (kilobits === undefined) shares.delete(neighbour);
+    else shares.set(neighbour, kilobits);
+    if (shares.size > 0) this.shares.set(source, shares);
+    else this.shares.delete(source);
+  }
+
   private addListener(source: number, neighbour: Neighbour): void {
     const listeners = this.listeners.get(source) ?? new Set();
     this.listeners.set(source, listeners.add(neighbour));
@@ -118,6 +174,7 @@ export class Neighbours {
   private remove(neighbour: Neighbour): void {
     this.neighbours.delete(neighbour);
     for (const source of [...this.listeners.keys()]) this.removeListener(source, neighbour);
+    for (const source of [...this.shares.keys()]) this.setShare(source, neighbour, undefined);
   }
 }
 

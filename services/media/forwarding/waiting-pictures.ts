@@ -2,10 +2,12 @@ import { ENVELOPE_BYTES, type Line } from "./line.ts";
 
 /** Older pictures are worth nothing in a call: a new one is nearer than the end of the queue. */
 const LONGEST_WAIT_MS = 800;
+/** A key frame is as large as many others. Dropped, it would only bring the next one. */
+const LONGEST_WAIT_OF_KEY_FRAME_MS = 2000;
 
-/** Pictures may come in a little faster than the limit for a while, as key frames do. */
+/** Pictures may leave a little faster than the limit for a while, as key frames do. */
 const PART_OF_LIMIT = 1.1;
-/** While packets wait in the line, so that it empties itself. */
+/** Of what sound leaves of the limit, while packets wait in the line: so it empties itself. */
 const PART_OF_FILLED = 0.5;
 
 /** After a pause nothing more than this leaves at once. */
@@ -40,6 +42,8 @@ export class WaitingPictures {
   /** Bytes that may leave. The debts of what has left stay while nothing waits. */
   private credit = 0;
   private countedAt = 0;
+  /** When a stream last had to begin anew, with a key frame. */
+  private begunAt = -Infinity;
 
   constructor(private readonly line: Line) {}
 
@@ -52,14 +56,16 @@ export class WaitingPictures {
 
   /** Sound waits for nothing, and takes from what pictures may send. */
   countSound(bytes: number): void {
-    this.credit -= bytes + ENVELOPE_BYTES;
+    this.credit -= (bytes + ENVELOPE_BYTES) * (this.line.isFilled ? PART_OF_FILLED : 1);
   }
 
   /** Every few milliseconds while there is a limit, and once after it. */
   release(now: number): void {
     this.earn(now);
     const oldest = this.repairs[0] ?? this.parts[0];
-    if (oldest && now - oldest.since > LONGEST_WAIT_MS) this.skipAll();
+    const isBeginning = now - this.begunAt < 2 * LONGEST_WAIT_OF_KEY_FRAME_MS;
+    const longestWait = isBeginning ? LONGEST_WAIT_OF_KEY_FRAME_MS : LONGEST_WAIT_MS;
+    if (oldest && now - oldest.since > longestWait) this.skipAll(now);
     while (!this.line.isLimited || this.credit > 0) {
       const next = this.repairs.shift() ?? this.parts.shift();
       if (!next) return;
@@ -69,14 +75,16 @@ export class WaitingPictures {
   }
 
   /** The stream goes on with something else. */
-  forget(stream: PictureStream): void {
+  forget(stream: PictureStream, now: number): void {
+    this.begunAt = now;
     for (const queue of [this.repairs, this.parts]) {
       const others = queue.filter(({ packet }) => packet.stream !== stream);
       if (others.length < queue.length) queue.splice(0, queue.length, ...others);
     }
   }
 
-  private skipAll(): void {
+  private skipAll(now: number): void {
+    this.begunAt = now;
     const streams = new Set([...this.repairs, ...this.parts].map(({ packet }) => packet.stream));
     this.repairs.length = 0;
     this.parts.length = 0;

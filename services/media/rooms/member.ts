@@ -9,6 +9,7 @@ import {
 } from "#media/protocol";
 
 export type MediaKind = keyof PublishState;
+export type PictureKind = Exclude<MediaKind, "audio">;
 export const MEDIA_KINDS: readonly MediaKind[] = ["audio", "bigVideo", "smallVideo", "auxVideo"];
 
 export const PICTURE_BITS = MutedFlag.VIDEO | MutedFlag.SMALL | MutedFlag.AUX;
@@ -72,6 +73,8 @@ export class Member {
   muteState = NOTHING_MUTED;
   /** What has arrived since the member says that it is published. */
   readonly arrived = new Set<MediaKind>();
+  /** Kilobits a second that the lines of those who watch carry, as last told; 0 without a limit. */
+  readonly pictureLimits = new Map<PictureKind, number>();
   readonly subscriptions = new Map<Member, Subscription>();
 
   constructor(

@@ -212,24 +212,29 @@ export class Room {
       const isShown = kind && state[kind] && (kind === "audio" || getsPictures);
       return isShown ? sources[kind] : 0;
     };
+    const picture = choosePicture(publisher, wanted);
+    const hasSmall = publisher.arrived.has("smallVideo");
     const streams = [
       {
         ssrc: ssrcs.audioSsrc,
         rtxSsrc: 0,
         isPicture: false,
         source: sourceOf(wanted.audio ? "audio" : undefined),
+        smallSource: 0,
       },
       {
         ssrc: ssrcs.bigVideoSsrc,
         rtxSsrc: ssrcs.bigVideoRtxSsrc,
         isPicture: true,
-        source: sourceOf(choosePicture(publisher, wanted)),
+        source: sourceOf(picture),
+        smallSource: hasSmall && picture === "bigVideo" ? sourceOf("smallVideo") : 0,
       },
       {
         ssrc: ssrcs.auxVideoSsrc,
         rtxSsrc: ssrcs.auxVideoRtxSsrc,
         isPicture: true,
         source: sourceOf(wanted.auxVideo ? "auxVideo" : undefined),
+        smallSource: 0,
       },
     ];
     for (const stream of streams) if (stream.ssrc) this.forwarding.show({ connection, ...stream });

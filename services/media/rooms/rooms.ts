@@ -5,6 +5,7 @@ import {
   SceneNumber,
   SignalCommandCode,
   type NetworkStatisticsPush,
+  type PictureLimitPush,
   type UserRoleNumber,
 } from "#media/protocol";
 import { Refusal } from "../../requests/refusal.ts";
@@ -20,6 +21,7 @@ import {
   NOTHING_PUBLISHED,
   type MediaKind,
   type MemberClient,
+  type PictureKind,
 } from "./member.ts";
 import { Room } from "./room.ts";
 import { setInterval, setTimeout } from "../../unattended.ts";
@@ -155,6 +157,15 @@ export class Rooms implements ForwardingHandler {
     publisher?.seat.room.handleArrived(publisher.seat.member, publisher.kind);
   }
 
+  handlePictureLimit(source: number, kilobits: number): void {
+    const publisher = this.publishers.get(source);
+    if (!publisher || publisher.kind === "audio") return;
+
+    const { seat, kind } = publisher;
+    seat.member.pictureLimits.set(kind, kilobits);
+    pushPictureLimit(seat.member, kind, kilobits);
+  }
+
   /** The client notices it, too, asks for a new connection and publishes again. */
   handleLost(connection: number): void {
     for (const { room, member } of this.seats.values()) {
@@ -208,6 +219,8 @@ export class Rooms implements ForwardingHandler {
     clearTimeout(this.lostMembers.get(member));
     this.lostMembers.delete(member);
     member.client = client;
+    // What was told while the socket was lost is missing there.
+    for (const [kind, kilobits] of member.pictureLimits) pushPictureLimit(member, kind, kilobits);
   }
 
   private createSources(): Record<MediaKind, number> {
@@ -249,6 +262,11 @@ export class Rooms implements ForwardingHandler {
 
 export function keyOf({ appId, roomId, isText }: RoomName): string {
   return `${appId} ${isText ? "text" : "number"} ${roomId}`;
+}
+
+function pushPictureLimit(member: Member, kind: PictureKind, kilobits: number): void {
+  const push: PictureLimitPush = { kind, kilobits };
+  member.client?.push(SignalCommandCode.PICTURE_LIMIT, push);
 }
 
 function pushRemoved(member: Member, reason: BannedReason): void {

@@ -6,6 +6,7 @@ import {
   type BannedPush,
   type CustomMessagePush,
   type FallbackCodecPush,
+  type PictureLimitPush,
   type IncomingSignalFrame,
   type JoinAnswer,
   type LeaveAnswer,
@@ -145,6 +146,7 @@ interface SignalFrameContents {
   "rebuild-pc-res": RebuildConnectionAnswer;
   "receive-custom-msg": CustomMessagePush;
   "fallback-codec": FallbackCodecPush;
+  "picture-limit": PictureLimitPush;
   "send-switch-room-subed-res": SwitchedSubscriptionsPush;
   update_network_time_result: NetworkTimeAnswer;
 }

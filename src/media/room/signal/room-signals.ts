@@ -18,6 +18,9 @@ export function connectSignals(room: Room, channel: SignalChannel): void {
   channel.on(SignalResponseEvent.FALLBACK_CODEC, ({ data }) =>
     room.singlePC?.switchVideoEncoder(data.data),
   );
+  channel.on(SignalResponseEvent.PICTURE_LIMIT, ({ data }) =>
+    room.uplinkConnection?.limitPicture(data.data),
+  );
   channel.on(SignalResponseEvent.SEND_SWITCH_ROOM_SUBED_REQ, ({ data }) =>
     room.roomSwitch.handleSubscriptions(data.data),
   );

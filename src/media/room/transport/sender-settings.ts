@@ -25,15 +25,22 @@ type SenderParameters = RTCRtpSendParameters & {
 /** By sender: its last change. */
 const changes = new WeakMap<RTCRtpSender, Promise<void>>();
 
-export function setSenderMaxBitrate(sender: RTCRtpSender, limit: BitrateLimit): Promise<void> {
-  return change(sender, ({ encodings: [encoding] }) => {
-    const maxBitrate = limit === "unlimited" ? undefined : limit * BITS_IN_KILOBIT;
-    if (encoding.maxBitrate === maxBitrate) return false;
+/** What the lines of those carry who watch. */
+export interface LineLimit {
+  /** In kbit/s. */
+  readonly bitrate: BitrateLimit;
+  /** How many times smaller the picture is to be for that. */
+  readonly scale: number;
+}
 
-    if (maxBitrate === undefined) delete encoding.maxBitrate;
-    else encoding.maxBitrate = maxBitrate;
-    return true;
-  });
+/** By sender: what was asked for, and what the lines leave of it, whichever is said first. */
+const wantedBitrates = new WeakMap<RTCRtpSender, BitrateLimit>();
+const wantedScales = new WeakMap<RTCRtpSender, number>();
+const lineLimits = new WeakMap<RTCRtpSender, LineLimit>();
+
+export function setSenderMaxBitrate(sender: RTCRtpSender, limit: BitrateLimit): Promise<void> {
+  wantedBitrates.set(sender, limit);
+  return change(sender, (parameters) => limitBitrate(sender, parameters));
 }
 
 export function setScaleResolutionDownBy(
@@ -42,15 +49,43 @@ export function setScaleResolutionDownBy(
   streamType: string,
   log: ScopedLogger,
 ): Promise<void> {
-  return change(sender, ({ encodings: [encoding] }) => {
-    const previous = encoding.scaleResolutionDownBy;
-    if ((previous ?? 1) === scale) return false;
-
+  wantedScales.set(sender, scale);
+  return change(sender, (parameters) => {
+    const previous = parameters.encodings[0].scaleResolutionDownBy;
+    const isChanged = scalePicture(sender, parameters);
     const past = previous === undefined ? "" : ` prevScale: ${previous}`;
-    log.warn(`setScaleResolutionDownBy ${streamType} ${scale}${past}`);
-    encoding.scaleResolutionDownBy = scale;
-    return true;
+    if (isChanged) log.warn(`setScaleResolutionDownBy ${streamType} ${scale}${past}`);
+    return isChanged;
   });
+}
+
+export function setLineLimit(sender: RTCRtpSender, limit: LineLimit): Promise<void> {
+  lineLimits.set(sender, limit);
+  return change(sender, (parameters) => {
+    const isLimited = limitBitrate(sender, parameters);
+    return scalePicture(sender, parameters) || isLimited;
+  });
+}
+
+/** Answers whether that is new. */
+function limitBitrate(sender: RTCRtpSender, { encodings: [encoding] }: SenderParameters): boolean {
+  const limits = [wantedBitrates.get(sender), lineLimits.get(sender)?.bitrate];
+  const limit = Math.min(...limits.map((each) => (typeof each === "number" ? each : Infinity)));
+  const maxBitrate = limit === Infinity ? undefined : limit * BITS_IN_KILOBIT;
+  if (encoding.maxBitrate === maxBitrate) return false;
+
+  if (maxBitrate === undefined) delete encoding.maxBitrate;
+  else encoding.maxBitrate = maxBitrate;
+  return true;
+}
+
+/** Answers whether that is new. */
+function scalePicture(sender: RTCRtpSender, { encodings: [encoding] }: SenderParameters): boolean {
+  const scale = (wantedScales.get(sender) ?? 1) * (lineLimits.get(sender)?.scale ?? 1);
+  if ((encoding.scaleResolutionDownBy ?? 1) === scale) return false;
+
+  encoding.scaleResolutionDownBy = scale;
+  return true;
 }
 
 /** What is given up first on a slow line. A browser that refuses decides for itself. */

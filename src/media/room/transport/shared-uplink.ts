@@ -118,6 +118,7 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
 
     if (localVideoTrack) await this.tuneSender(localVideoTrack, isAuxiliary);
     await this.limitBitrates(singlePC);
+    await this.applyLineLimits();
     this.sendMediaSettings();
     if (localVideoTrack) this.chooseEncoder(localVideoTrack, isAuxiliary, singlePC);
   }

@@ -4,7 +4,12 @@ import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { calculateScaleResolutionDownNumber } from "../../base/pictures.ts";
 import { MediaKVKey } from "../../base/reports/counter-keys.ts";
 import { countOutcome, kvStatManager } from "../../base/reports/counters.ts";
-import { AnswerCode, SignalCommand, type MediaSettings } from "../../protocol/index.ts";
+import {
+  AnswerCode,
+  SignalCommand,
+  type MediaSettings,
+  type PictureLimitPush,
+} from "../../protocol/index.ts";
 import type { LocalVideoTrack } from "../../track/camera-track.ts";
 import type { LocalTrack } from "../../track/local-track.ts";
 import type { LocalAudioTrack } from "../../track/microphone-track.ts";
@@ -13,11 +18,12 @@ import { mediaRequestRule } from "../connection-rules.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
 import { blackVideoDetector } from "./black-video.ts";
 import { isAbort } from "./connection-wait.ts";
+import { chooseLineScale } from "./line-scale.ts";
 import { MediaLink, type LinkOptions } from "./link.ts";
 import { describeSentMedia } from "./media-settings.ts";
 import { checkPublishResultCode } from "./publish-answers.ts";
 import { SendSection } from "./sdp.ts";
-import { setScaleResolutionDownBy } from "./sender-settings.ts";
+import { setLineLimit, setScaleResolutionDownBy, type LineLimit } from "./sender-settings.ts";
 
 export interface BandwidthOptions {
   /** In kbit/s. */
@@ -35,6 +41,12 @@ export interface PublishOptions {
 /** As reports count them. */
 const SmallVideoFailure = { NOT_SENT: 10_001, BLACK: 10_002 } as const;
 
+const PICTURE_SECTIONS: Readonly<Record<PictureLimitPush["kind"], number>> = {
+  bigVideo: SendSection.BIG_VIDEO,
+  smallVideo: SendSection.SMALL_VIDEO,
+  auxVideo: SendSection.AUX_VIDEO,
+};
+
 /**
  * What the local user sends, over either kind of connection: four senders that carry a track or none,
  * and a service that is told about every change.
@@ -45,6 +57,8 @@ export abstract class Uplink extends MediaLink {
   localAuxAudioTrack: LocalAudioTrack | undefined;
   localAuxVideoTrack: LocalVideoTrack | undefined;
   private blackVideoWatch: string | undefined;
+  /** By section. They hold for the next connection, too. */
+  private readonly lineLimits = new Map<number, LineLimit>();
 
   protected constructor(options: LinkOptions) {
     super(options, true);
@@ -130,6 +144,13 @@ export abstract class Uplink extends MediaLink {
     return true;
   }
 
+  /** The lines of those who watch carry only so much. */
+  async limitPicture({ kind, kilobits }: PictureLimitPush): Promise<void> {
+    const section = PICTURE_SECTIONS[kind];
+    this.lineLimits.set(section, this.describeLineLimit(section, kilobits));
+    await this.applyLineLimits();
+  }
+
   /** Nobody waits for it, and nothing depends on it. */
   sendMediaSettings(): void {
     this.requireSignalChannel()
@@ -190,6 +211,17 @@ export abstract class Uplink extends MediaLink {
 
   protected async putTrack(index: number, track: MediaStreamTrack | null): Promise<void> {
     await this.getSenders()[index]?.replaceTrack(track);
+  }
+
+  protected async applyLineLimits(): Promise<void> {
+    const senders = this.getSenders();
+    try {
+      for (const [index, limit] of this.lineLimits) {
+        if (senders[index]) await setLineLimit(senders[index], limit);
+      }
+    } catch (error) {
+      this.log.warn("the limit of the lines is not kept:", error);
+    }
   }
 
   protected watchTrack(track: LocalTrack | undefined): void {
@@ -270,6 +302,16 @@ export abstract class Uplink extends MediaLink {
     await this.setDirection("sendonly", [SendSection.SMALL_VIDEO]);
     await this.doPublishChange();
     this.watchSmallVideo(key);
+  }
+
+  private describeLineLimit(section: number, kilobits: number): LineLimit {
+    if (kilobits === 0) return { bitrate: "unlimited", scale: 1 };
+
+    // The small picture is small enough, and on a smaller screen nobody could read.
+    const profile = section === SendSection.BIG_VIDEO && this.localMainVideoTrack?.profile;
+    const present = this.lineLimits.get(section)?.scale ?? 1;
+    const scale = profile ? chooseLineScale(profile, kilobits, present) : 1;
+    return { bitrate: kilobits, scale };
   }
 
   private async withdrawTracks(tracks: Omit<PublishOptions, "isAuxiliary">): Promise<void> {

@@ -198,6 +198,7 @@ export class UplinkConnection extends Uplink {
     } catch (error) {
       this.log.error("failed to set bandwidth by setting maxBitrate:", error);
     }
+    await this.applyLineLimits();
   }
 
   private noteSsrcs({ media }: SessionDescription): void {
