@@ -5,12 +5,12 @@ import { FILE_HOST } from "../web/own-page.ts";
  * narrow as it can be: "blob:" beside the pictures, a "media-src" of its own, "'wasm-unsafe-eval'" in a "script-src" for
  * compiled modules. Files of people come from the host name of the files alone.
  */
-export function pagePolicy(host: string): string {
+export function pagePolicy(host: string, ownScripts: readonly string[] = []): string {
   const files = `http://${FILE_HOST}:*`;
   return [
     "default-src 'self'",
-    // Compiled modules, such as that for digests of files.
-    "script-src 'self' 'wasm-unsafe-eval'",
+    // Compiled modules, such as that for digests of files, and by their digests the scripts that stand in the page itself.
+    ["script-src 'self' 'wasm-unsafe-eval'", ...ownScripts].join(" "),
     // The build puts small pictures into scripts and styles. What people have just picked is a "blob:". Orders that
     // shops send into a chat have pictures from anywhere; the page itself keeps avatars to the own ones.
     "img-src 'self' data: blob: http: https:",

@@ -1,4 +1,5 @@
-import { stat } from "node:fs/promises";
+import { createHash } from "node:crypto";
+import { readFile, stat } from "node:fs/promises";
 import { extname, join, normalize, sep } from "node:path";
 import type { FilePart, WebReply, WebRequest } from "../web/web-request.ts";
 import { pagePolicy } from "./page-policy.ts";
@@ -60,11 +61,12 @@ export class PageFiles {
     if (!body) return undefined;
 
     const mediaType = MEDIA_TYPES.get(extname(file)) ?? "application/octet-stream";
+    const ownScripts = file === PAGE ? await readScriptDigests(body.file) : [];
     const reply = {
       headers: {
         "Content-Type": mediaType,
         "Cache-Control": cacheRule(file),
-        "Content-Security-Policy": pagePolicy(headers.host ?? ""),
+        "Content-Security-Policy": pagePolicy(headers.host ?? "", ownScripts),
         Vary: "Accept-Encoding",
       },
       body,
@@ -89,6 +91,13 @@ export class PageFiles {
     }
     return undefined;
   }
+}
+
+async function readScriptDigests(page: string): Promise<string[]> {
+  const scripts = (await readFile(page, "utf8")).matchAll(/<script>(.*?)<\/script>/gs);
+  return [...scripts].map(
+    ([, script]) => `'sha256-${createHash("sha256").update(script).digest("base64")}'`,
+  );
 }
 
 /** Nothing when there is no such file. */

@@ -1,3 +1,4 @@
+import { delay } from "es-toolkit";
 import {
   defineAsyncComponent,
   defineComponent,
@@ -30,21 +31,9 @@ export function loadWhenShown<Part extends Component>(
   loadingComponent?: Component,
 ): Part {
   const failureCount = ref(0);
-
-  async function loadUntilThere(): Promise<{ readonly default: Part }> {
-    try {
-      return await load();
-    } catch (error) {
-      console.warn("loadWhenShown: a part of the screen could not be loaded.", error);
-      failureCount.value += 1;
-      await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
-      return loadUntilThere();
-    }
-  }
-
   return defineAsyncComponent({
     loader: async () => {
-      const part = loadUntilThere();
+      const part = loadUntilThere(load, () => (failureCount.value += 1));
       partsOnTheirWay.add(part);
       const { default: component } = await part;
       partsOnTheirWay.delete(part);
@@ -53,6 +42,20 @@ export function loadWhenShown<Part extends Component>(
     loadingComponent: waitingPlace(failureCount, loadingComponent),
     delay: 0,
   });
+}
+
+export async function loadUntilThere<Part>(
+  load: () => Promise<Part>,
+  handleFailure: () => void = () => {},
+): Promise<Part> {
+  try {
+    return await load();
+  } catch (error) {
+    console.warn("A part of the screen could not be loaded.", error);
+    handleFailure();
+    await delay(RETRY_DELAY_MS);
+    return loadUntilThere(load, handleFailure);
+  }
 }
 
 /** Whoever measures a screen waits for this: a part that is still to come has no size yet. */

@@ -1,4 +1,5 @@
 import { LatestCall } from "#common";
+import { delay } from "es-toolkit";
 import { computed, shallowRef } from "vue";
 
 import {
@@ -9,6 +10,7 @@ import {
   type LoginText,
 } from "./app-texts.ts";
 
+const RETRY_PAUSE_MS = 2_000;
 const STORAGE_KEY = "zorvik_language";
 
 const languageTags: Readonly<Record<AppLanguage, string>> = {
@@ -36,7 +38,9 @@ export async function chooseLanguage(language: AppLanguage): Promise<void> {
     await loadAppTable(language);
     if (changeScreenTexts) await changeScreenTexts(language);
   } catch (error) {
-    console.warn(`The texts for "${language}" could not be loaded; the language stays.`, error);
+    console.warn(`The texts for "${language}" could not be loaded yet.`, error);
+    await delay(RETRY_PAUSE_MS);
+    if (isLatest()) await chooseLanguage(language);
     return;
   }
   if (!isLatest()) return;

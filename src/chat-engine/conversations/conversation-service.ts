@@ -139,7 +139,9 @@ export class QEPConversationService extends ClientAccess {
     if (listed) return listed;
 
     try {
-      const { data } = await this.client.getConversationProfile(conversationID);
+      const { data } = await this.untilAnswered(() =>
+        this.client.getConversationProfile(conversationID),
+      );
       // The answer may have brought it onto the list.
       const nowListed = this.findConversation(conversationID);
       return nowListed ?? (data.conversation && new ConversationModel(data.conversation));

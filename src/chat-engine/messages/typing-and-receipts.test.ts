@@ -1,4 +1,4 @@
-import { EVENT, TYPES, type ChatMessage } from "#messaging";
+import { ERROR_CODE, EVENT, TYPES, type ChatMessage } from "#messaging";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 
 import { QEPChatEngine, QEPStore } from "../index.ts";
@@ -97,6 +97,22 @@ test("received receipts refresh the messages that the client has counted", () =>
   fake.answer("findMessage", (id: string) => (id === message.ID ? counted : undefined));
   fake.emit(EVENT.MESSAGE_READ_RECEIPT_RECEIVED, [{ messageID: message.ID }, { messageID: "?" }]);
   expect(store.getMessageModel(message.ID)?.readReceiptInfo.readCount).toBe(2);
+});
+
+test("a receipt that the line has lost goes out again until it is taken, and a refused one doesn't", async () => {
+  chat.updateMessageList([sampleMessage()], "push");
+  const messages = store.getData("chat", "messageList");
+  fake.fail("sendMessageReadReceipt", { code: ERROR_CODE.NETWORK_ERROR });
+  const sending = chat.sendMessageReadReceipt(messages);
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(fake.callsOf("sendMessageReadReceipt")).toHaveLength(3);
+  fake.resume("sendMessageReadReceipt");
+  await vi.advanceTimersByTimeAsync(4_000);
+  await sending;
+
+  fake.fail("sendMessageReadReceipt", { code: 1 });
+  await expect(chat.sendMessageReadReceipt(messages)).rejects.toEqual({ code: 1 });
+  expect(fake.callsOf("sendMessageReadReceipt")).toHaveLength(5);
 });
 
 test.each([

@@ -6,6 +6,8 @@ import type { ChatMessage } from "../chat-message.ts";
 import { StreamElement } from "./stream-element.ts";
 import type { StreamMessageReceiver } from "./stream-receiver.ts";
 
+const RETRY_PAUSE_MS = 5_000;
+
 export function installStreams(core: PluginCore): void {
   const { helper, message, notificationCenter } = core;
   message.messageFactory.registerElementClass(TYPES.MSG_STREAM, StreamElement);
@@ -35,7 +37,7 @@ export function installStreams(core: PluginCore): void {
 /** The receiver comes with the first text that is still being written, and stays: it knows all of them. */
 function createFollowing(core: PluginCore): (message: ChatMessage) => void {
   let receiver: Promise<StreamMessageReceiver> | undefined;
-  return (message) => {
+  const follow = (message: ChatMessage): void => {
     receiver ??= import("./stream-receiver.ts").then(
       ({ StreamMessageReceiver: Receiver }) => new Receiver(core),
     );
@@ -43,9 +45,15 @@ function createFollowing(core: PluginCore): (message: ChatMessage) => void {
       .then((loaded) => loaded.follow(message))
       .catch((error: unknown) => {
         receiver = undefined;
-        core.ssoLog.error("followStream", `${message.ID} stays without text: ${String(error)}`);
+        core.ssoLog.error("followStream", `${message.ID} has no text yet: ${String(error)}`);
+        core.taskScheduler.addOnceTask({
+          id: `follow-${message.ID}`,
+          intervalMs: RETRY_PAUSE_MS,
+          callback: () => follow(message),
+        });
       });
   };
+  return follow;
 }
 
 function isStream({ type, payload }: ChatMessage): boolean {
