@@ -1,4 +1,9 @@
-import type { PublishedUsersPush, SessionAnswer } from "#media/protocol";
+import {
+  SignalCommandCode,
+  type PictureLimitPush,
+  type PublishedUsersPush,
+  type SessionAnswer,
+} from "#media/protocol";
 import { parse } from "sdp-transform";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { randomBytes, randomInt } from "node:crypto";
@@ -404,6 +409,64 @@ it("lets people in different threads hear and see each other, and come back when
   for (const client of [...clients, back]) client.close();
   await crowded.stop();
 });
+
+it("sends small pictures over a narrow line and spoils nothing for the others, whatever threads they are in", async () => {
+  const firstPort = randomInt(20_000, 60_000);
+  const spread = await TestService.start({ MEDIA_PORT: `${firstPort}-${firstPort + 1}` });
+  const clients: TestMediaClient[] = [];
+  const comeIn = async () => {
+    const { userID, userSig } = await spread.register(`member-${clients.length}`);
+    const client = await TestMediaClient.connect(spread.port, { userID, userSig });
+    clients.push(client);
+    const { ability } = await client.join("train");
+    client.reportArrivals();
+    return { client, userID, port: ability!.candidates[0].port };
+  };
+  const { client: speaker, port } = await comeIn();
+  await speaker.publish({ audio: true, bigVideo: true, smallVideo: true });
+  const { client: neighbour } = await comeIn();
+  let traveller = await comeIn();
+  while (traveller.port === port) traveller = await comeIn();
+
+  let frame = 0;
+  const film = () => {
+    const first = frame++ % 15 === 0 ? KEY_FRAME_START : PICTURE_PART;
+    const send = (ssrc: number, sequence: number, bytes: number) => {
+      const payload = Buffer.alloc(bytes, ssrc).fill(first, 0, 1);
+      const timestamp = frame * 6000;
+      speaker.sendPacket({ ssrc, payloadType: PICTURE_PAYLOAD, sequence, timestamp, payload });
+    };
+    for (let part = 0; part < 9; part += 1) send(20, frame * 9 + part, 1100);
+    send(30, frame, 800);
+  };
+  const filming = setInterval(film, 66);
+  for (const { client } of [{ client: neighbour }, traveller]) {
+    await client.subscribe(speaker.tinyId, SSRCS);
+  }
+  const sees = async (client: TestMediaClient, ssrc: number) => {
+    client.packets.length = 0;
+    const isSeen = () => client.packets.length > 20 && client.packets.at(-1)!.payload[1] === ssrc;
+    await expect.poll(isSeen, { timeout: 15_000 }).toBe(true);
+  };
+  await Promise.all([sees(neighbour, 20), sees(traveller.client, 20)]);
+
+  await spread.post("/test/disturb-media", { userID: traveller.userID, kilobits: 400 });
+  await sees(traveller.client, 30);
+  await sees(neighbour, 20);
+  const isLimited = ({ kind, kilobits }: PictureLimitPush) => kind === "bigVideo" && kilobits > 0;
+  const limits = speaker.pushes.filter(({ cmd }) => cmd === SignalCommandCode.PICTURE_LIMIT);
+  expect(limits.map(({ data }) => data as PictureLimitPush).filter(isLimited)).toEqual([]);
+
+  // Nobody is left whose line carries more.
+  neighbour.close();
+  await speaker.push(SignalCommandCode.PICTURE_LIMIT, isLimited);
+  await spread.post("/test/disturb-media", {});
+  await sees(traveller.client, 20);
+
+  clearInterval(filming);
+  for (const client of clients) if (client !== neighbour) client.close();
+  await spread.stop();
+}, 60_000);
 
 it("keeps pictures from nobody because of people elsewhere, and from a crowd only for a moment", async () => {
   const port = randomInt(20_000, 60_000);

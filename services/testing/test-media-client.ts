@@ -23,13 +23,17 @@ import {
 } from "werift";
 import { WebSocket } from "ws";
 import { MESSAGING_APP_ID } from "../settings.ts";
-import { readRtp, type RtpHead } from "../media/forwarding/rtp-packet.ts";
+import { ArrivalTimes } from "../media/forwarding/arrival-times.ts";
+import { findExtension, readRtp, type RtpHead } from "../media/forwarding/rtp-packet.ts";
 
 export const SOUND_PAYLOAD = 111;
 export const PICTURE_PAYLOAD = 108;
 export const REPAIR_PAYLOAD = 109;
 
 const CHECK_INTERVAL_MS = 2500;
+const ARRIVAL_REPORT_INTERVAL_MS = 100;
+/** The number of the header extension. */
+const ARRIVAL_EXTENSION = 3;
 const ARRIVAL_TIMES = "http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01";
 
 /** First bytes of H.264 units: the parameters before a key frame, and a part of another picture. */
@@ -69,6 +73,7 @@ export class TestMediaClient {
   private transport!: RTCDtlsTransport;
   private datagrams = new Event<[Buffer]>();
   private checks: NodeJS.Timeout | undefined;
+  private arrivalReports: NodeJS.Timeout | undefined;
   private service!: { address: string; port: number };
   private sequence = 0;
   private transportSequence = 0;
@@ -157,15 +162,15 @@ export class TestMediaClient {
     await connected;
   }
 
-  /** Sound under the SSRC 10, pictures under 20 with repairs under 21. */
+  /** Sound under the SSRC 10, pictures under 20 with repairs under 21, small ones under 30. */
   publish(state: Partial<PublishState> = { audio: true, bigVideo: true }, firstSsrc = 10) {
     return this.ask("publish/v2", {
       audioSsrc: firstSsrc,
       audioRtxSsrc: 0,
       bigVideoSsrc: firstSsrc + 10,
       bigVideoRtxSsrc: firstSsrc + 11,
-      smallVideoSsrc: 0,
-      smallVideoRtxSsrc: 0,
+      smallVideoSsrc: state.smallVideo ? firstSsrc + 20 : 0,
+      smallVideoRtxSsrc: state.smallVideo ? firstSsrc + 21 : 0,
       auxVideoSsrc: 0,
       auxVideoRtxSsrc: 0,
       state,
@@ -204,6 +209,23 @@ export class TestMediaClient {
     this.send(this.transport.srtp.encrypt(payload, written));
   }
 
+  /** Tells the service when each packet arrives, as browsers do. Headers aren't encrypted. */
+  reportArrivals(): void {
+    const times = new ArrivalTimes();
+    this.udp.on("message", (datagram) => {
+      const isMedia = datagram[0] >= 128 && !(datagram[1] >= 192 && datagram[1] <= 223);
+      const extensions = isMedia && readRtp(datagram)?.extensions;
+      const position = extensions ? findExtension(extensions, ARRIVAL_EXTENSION, 2) : -1;
+      if (extensions && position >= 0) {
+        times.add(extensions.readUInt16BE(position), performance.now());
+      }
+    });
+    this.arrivalReports = setInterval(() => {
+      const report = times.report(1);
+      if (report) this.sendControl(report);
+    }, ARRIVAL_REPORT_INTERVAL_MS);
+  }
+
   sendControl(packets: Buffer): void {
     this.send(this.transport.srtcp.encrypt(packets));
   }
@@ -214,6 +236,7 @@ export class TestMediaClient {
 
   close(): void {
     clearInterval(this.checks);
+    clearInterval(this.arrivalReports);
     this.socket.close(1000);
     this.udp.close();
   }
@@ -258,7 +281,7 @@ function decrypt(
 export async function createAbility(): Promise<ClientAbility> {
   const certificate = await RTCDtlsTransport.SetupCertificate();
   const [{ algorithm, value }] = certificate.getFingerprints();
-  const extensions = [{ id: 3, uri: ARRIVAL_TIMES }];
+  const extensions = [{ id: ARRIVAL_EXTENSION, uri: ARRIVAL_TIMES }];
   const h264 = {
     payload: PICTURE_PAYLOAD,
     codec: "H264",

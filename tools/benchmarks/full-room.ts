@@ -243,6 +243,7 @@ async function enter(port: number, caller: Caller): Promise<TestMediaClient> {
   client.onPacket = () => {};
   await client.join(caller.room);
   client.udp.setRecvBufferSize(CALLER_BUFFER_BYTES);
+  client.reportArrivals();
   await client.publish();
   const { userList } = await waitForAll(client, caller.roomSize);
   const others = userList.filter(({ srcTinyId }) => srcTinyId !== client.tinyId);

@@ -206,12 +206,12 @@ export class Connection {
 
     const { soundFeedbackExtension, pictureFeedbackExtension, soundLevelExtension } = this.client;
     const feedbackExtension = isPicture ? pictureFeedbackExtension : soundFeedbackExtension;
-    const transportSequence =
-      feedbackExtension === 0 ? 0 : this.line.number(payload.length, performance.now());
+    const now = performance.now();
+    const transportSequence = feedbackExtension === 0 ? 0 : this.line.number(payload.length, now);
     if (!isPicture) this.countSound(payload.length);
     const extensions = { soundLevelExtension, soundLevel, feedbackExtension, transportSequence };
     const datagram = this.transport.encryptRtp(writeHeader(fields, extensions), payload);
-    if (!isPicture) this.repeatSound(fields.ssrc, datagram);
+    if (!isPicture) this.repeatSound(fields.ssrc, datagram, now);
     this.way.send(datagram);
   }
 
@@ -342,8 +342,8 @@ export class Connection {
   }
 
   /** The piece before the one that leaves now. */
-  private repeatSound(ssrc: number, datagram: Buffer): void {
-    const earlier = this.soundRepeats.take(ssrc, datagram, performance.now());
+  private repeatSound(ssrc: number, datagram: Buffer, now: number): void {
+    const earlier = this.soundRepeats.take(ssrc, datagram, now);
     if (!earlier || this.line.limit < ENOUGH_FOR_REPEATS) return;
 
     this.countSound(earlier.length);

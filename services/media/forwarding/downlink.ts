@@ -135,7 +135,8 @@ export class Downlink implements PictureStream {
   handlePacket(packet: MediaPacket): void {
     if (!this.connection.isConnected) return;
     const { sequence, codec, payload, isStart } = packet;
-    if (codec !== this.codec && sequence > this.newestSequence) this.restart();
+    const isOtherCodec = codec !== this.codec && sequence > this.newestSequence;
+    if (isOtherCodec && !this.isWaiting) this.restart();
     if (this.isWaiting) {
       if (!isStart) {
         if (performance.now() >= this.keyFrameFrom) this.source?.askForKeyFrame();

@@ -43,7 +43,11 @@ class SimulatedCall {
   private now = 0;
   private freeAt = 0;
   private sentCount = 0;
-  private encoderKilobits = PICTURE_KILOBITS;
+  private encoderKilobits: number;
+
+  constructor(private readonly wantedKilobits = PICTURE_KILOBITS) {
+    this.encoderKilobits = wantedKilobits;
+  }
 
   /** Answers what arrived in each second. */
   pass(seconds: number, change: Partial<Network> = {}): Second[] {
@@ -108,7 +112,7 @@ class SimulatedCall {
       line.tick(now);
     }
     if (now % LIMIT_DELAY_MS === 0) {
-      this.encoderKilobits = Math.max(30, Math.min(PICTURE_KILOBITS, line.limit * 0.9 - 60));
+      this.encoderKilobits = Math.max(30, Math.min(this.wantedKilobits, line.limit * 0.9 - 60));
     }
   }
 }
@@ -136,6 +140,14 @@ it.each([
     }
   },
 );
+
+it("keeps the voice whole on a wide line, too, that pictures of many people fill", () => {
+  const call = new SimulatedCall(8000);
+  call.pass(3);
+  const seconds = call.pass(15, { kilobits: 5000 }).slice(3);
+  expect(seconds.every(({ lostVoice }) => lostVoice === 0)).toBe(true);
+  for (const { pictureKilobits } of seconds) expect(pictureKilobits).toBeGreaterThan(1500);
+});
 
 it.each([
   { name: "has become longer", change: { wayMs: 150 } },

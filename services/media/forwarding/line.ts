@@ -34,8 +34,9 @@ const TOLERATED_LOSS = 0.1;
 
 /** Kilobits a second. */
 const LEAST_LIMIT = 30;
-/** Whoever gets so much needs no limit any more. */
+/** A line that carries so much, and more than what last filled it by some, needs no limit any more. */
 const ENOUGH = 3000;
+const ENOUGH_PART = 1.5;
 
 /** After the line was last full. */
 const PROBE_PAUSE_MS = 1000;
@@ -98,6 +99,7 @@ export class Line {
   private cutAt = -Infinity;
   /** Before the line was full. */
   private limitBefore = Infinity;
+  private enough = ENOUGH;
 
   private readonly losses = new LossPeriod();
   /** What is lost however little is sent. */
@@ -178,13 +180,13 @@ export class Line {
     this.lastArrivedAt = arrivedAt;
     const ordinaryWait = (LARGE_PACKET_BYTES * 8) / this.limit;
     const wait = delay - this.quickest.find(delay, arrivedAt) - ordinaryWait;
-    for (const [index, { waitMs }] of FULL_SIGNS.entries()) {
-      if (wait < waitMs) this.passedAt[index] = arrivedAt;
-    }
+    // Each packet comes here, and nearly all of them in time.
     if (wait < FULL_SIGNS[0].waitMs) {
+      this.passedAt.fill(arrivedAt);
       if (this.waited.length > 0) this.waited = [];
       return;
     }
+    if (wait < FULL_SIGNS[1].waitMs) this.passedAt[1] = arrivedAt;
     this.waited.push({ arrivedAt, bytes });
     while (this.waited[0].arrivedAt < arrivedAt - RATE_PERIOD_MS) this.waited.shift();
   }
@@ -212,7 +214,9 @@ export class Line {
     }
     if (now - this.cutAt < CUT_PAUSE_MS) return;
     this.cutAt = now;
-    this.lower(this.measureWaited() * PART_OF_FULL);
+    const carried = this.measureWaited();
+    if (!this.isLimited) this.enough = Math.max(ENOUGH, carried * ENOUGH_PART);
+    this.lower(carried * PART_OF_FULL);
   }
 
   /** Kilobits a second. */
@@ -280,7 +284,7 @@ export class Line {
     const carried = ((probe.arrivedBytes * 8) / passed) * PART_OF_PROBED;
     const limit = Math.min(carried, this.limit * MOST_GROWTH);
     const hasGrown = limit > this.limit * LEAST_GROWTH;
-    if (hasGrown) this.limit = limit > ENOUGH ? Infinity : limit;
+    if (hasGrown) this.limit = limit > this.enough ? Infinity : limit;
     this.endProbe(hasGrown, now);
   }
 

@@ -30,6 +30,7 @@ export class Source {
   private readonly rate = new Rate();
   /** In kilobits a second, as its publisher knows it; Infinity without one. */
   private limit = Infinity;
+  private isLimitTold = false;
   private isExpected = false;
   private isKeyFrameWanted = false;
   private keyFrameAskedAt = -Infinity;
@@ -57,6 +58,7 @@ export class Source {
     this.carrier?.end();
     this.carrier = carrier;
     this.keyFrameAskedAt = -Infinity;
+    this.isLimitTold = false;
     for (const downlink of this.downlinks) downlink.restart();
     if (carrier.isHere) this.neighbours.begin(this.id);
   }
@@ -97,7 +99,10 @@ export class Source {
     }
     const sharesElsewhere = this.neighbours.sharesOf(this.id);
     const limit = limitPicture([...shares, ...sharesElsewhere]);
-    if (limit !== this.limit && !(Math.abs(limit - this.limit) < this.limit * LEAST_CHANGE)) {
+    const isSimilar =
+      limit === this.limit || Math.abs(limit - this.limit) < this.limit * LEAST_CHANGE;
+    if (!isSimilar || !this.isLimitTold) {
+      this.isLimitTold = true;
       this.limit = limit;
       this.handleLimit(limit);
     }

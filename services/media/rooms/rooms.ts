@@ -162,6 +162,9 @@ export class Rooms implements ForwardingHandler {
     if (!publisher || publisher.kind === "audio") return;
 
     const { seat, kind } = publisher;
+    const hadLimit = Boolean(seat.member.pictureLimits.get(kind));
+    if (!hadLimit && kilobits === 0) return;
+
     seat.member.pictureLimits.set(kind, kilobits);
     pushPictureLimit(seat.member, kind, kilobits);
   }
