@@ -132,6 +132,27 @@ test("when the last two of a group call hang up together, nobody is rung any lon
   await Promise.all([anna, ben, carl].map(expectToBeFree));
 });
 
+test("a group call goes on when the first one inside leaves it before the caller is there", async ({
+  ben,
+  carl,
+  distantAnna: anna,
+  service,
+}) => {
+  await openGroupOf(service, [anna, ben, carl]);
+  await press(anna, "语音通话");
+  await choose(anna.page.getByRole("dialog"), "Ben", "Carl");
+  await expect(button(carl, "接听")).toBeVisible(PATIENCE);
+  await press(ben, "接听");
+  await press(ben, "挂断");
+  await expectToBeFree(ben);
+
+  await press(carl, "接听");
+  await expectToHear(anna, carl);
+  await expectToHear(carl, anna);
+  await press(anna, "挂断");
+  await Promise.all([anna, carl].map(expectToBeFree));
+});
+
 test("whoever presses voice isn't seen before he wants to, though the other calls by video", async ({
   anna,
   ben,

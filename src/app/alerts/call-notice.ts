@@ -28,8 +28,9 @@ export function describeCall(message: ReceivedMessage, hasPreview: boolean): Cal
     return NOTHING_TO_SAY;
   }
 
+  // The message itself could name anybody.
   const tell = (text: AppTextKey): string =>
-    hasPreview ? `${call.inviter} ${translate(text)}` : translate(text);
+    hasPreview ? `${message.from} ${translate(text)}` : translate(text);
 
   switch (call.actionType) {
     case CallAction.INVITE:

@@ -52,7 +52,8 @@ function custom(data: object): Fields {
 }
 
 function call(actionType: number, description: object = {}): Fields {
-  return custom({ businessID: 1, actionType, inviter: "bob", data: JSON.stringify(description) });
+  const data = JSON.stringify(description);
+  return custom({ businessID: 1, actionType, inviter: "somebody else", data });
 }
 
 test.each<[string, Fields, boolean, boolean]>([

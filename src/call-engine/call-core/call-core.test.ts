@@ -528,6 +528,23 @@ test("an answer that comes along with the invitation isn't forgotten", async () 
   expect(describeEvents(carl)).toContain("REJECT ben");
 });
 
+test("an invitation names no more people than a room holds", async () => {
+  const world = new CallWorld(
+    () => 0,
+    () => 20,
+  );
+  const [anna, ben] = ["anna", "ben"].map((userID) => startDevice(world, userID));
+  await Promise.all([anna, ben].map((device) => device.logIn()));
+  const crowd = Array.from({ length: 800 }, (_, number) => `nobody ${number}`);
+  world.groups.set("team", ["anna", "ben"]);
+  act(anna, ["calls", "team", [...crowd, "ben"], VOICE, {}]);
+  await vi.advanceTimersByTimeAsync(STEP_MS);
+
+  const { calleeIdList } = ben.events[0].contents as { calleeIdList: string[] };
+  expect(calleeIdList.length).toBeLessThanOrEqual(51);
+  expect(calleeIdList).toContain("ben");
+});
+
 test("a group call goes on when the first one who is inside leaves it", async () => {
   const world = new CallWorld(
     () => 0,
