@@ -541,7 +541,7 @@ test("an invitation names no more people than a room holds", async () => {
   await vi.advanceTimersByTimeAsync(STEP_MS);
 
   const { calleeIdList } = ben.events[0].contents as { calleeIdList: string[] };
-  expect(calleeIdList.length).toBeLessThanOrEqual(51);
+  expect(calleeIdList.length).toBeLessThan(50);
   expect(calleeIdList).toContain("ben");
 });
 

@@ -151,7 +151,7 @@ export class Call {
       userData = "",
     } = content!;
     const others = new Set([...inviteeList, ...members].filter((id) => id !== inviter));
-    const callees = [...others].filter((id, place) => id === ownID || place < MOST_PEOPLE);
+    const callees = [...others].filter((id, place) => id === ownID || place < MOST_PEOPLE - 2);
     this.signals.add(signal);
     this.people.expect(inviter);
     for (const userID of callees) if (userID !== ownID) this.people.invite(userID, timeout);

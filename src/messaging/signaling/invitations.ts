@@ -27,11 +27,17 @@ const UNKNOWN_INVITATION = 8010;
 const INVITER_PATIENCE_SECONDS = 5;
 const ANSWER_UNDER_WAY_SECONDS = 1;
 
+/** Many strangers together could use up what the user may send in an hour. The inviters tell it as well. */
+const MOST_NOTICES_IN_A_MINUTE = 20;
+const MINUTE_MS = 60_000;
+
 /** Invites people to calls, answers invitations, and tells when one has run out. */
 export class SignalingApi {
   /** While an answer or a cancel is on its way. */
   private isProcessing = false;
   private isConnected = true;
+  /** When this client has told of late that somebody's invitation has run out. */
+  private noticeTimes: readonly number[] = [];
 
   constructor(
     private readonly core: PluginCore,
@@ -160,12 +166,21 @@ export class SignalingApi {
     else this.store.updateSignaling(signal.signalingData);
 
     // The notice of an invitee who has no network would come after that of the inviter.
-    const isHeard = isInviter || this.isConnected;
+    const isHeard = isInviter || (this.isConnected && this.countNotice());
     const message = isHeard ? await this.sendNotice(signal) : undefined;
     this.core.notificationCenter.emitOuterEvent(INVITATION_TIMEOUT, {
       name: INVITATION_TIMEOUT,
       data: { inviteID, inviter, groupID, data, inviteeList, isSelfTimeout: true, message },
     });
+  }
+
+  /** Answers whether there may be another one. */
+  private countNotice(): boolean {
+    const now = Date.now();
+    const recent = this.noticeTimes.filter((time) => now - time < MINUTE_MS);
+    const isAllowed = recent.length < MOST_NOTICES_IN_A_MINUTE;
+    this.noticeTimes = isAllowed ? [...recent, now] : recent;
+    return isAllowed;
   }
 
   /** Answers the message once it is sent. */

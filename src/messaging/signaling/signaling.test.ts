@@ -344,6 +344,15 @@ describe("when nobody answers in time", () => {
     await expect(ann.client.accept({ inviteID: "i" })).rejects.toMatchObject({ code: 8010 });
   });
 
+  test("a crowd that invites together gets few answers", async () => {
+    const inviters = Array.from({ length: 30 }, (_, number) => `stranger ${number}`);
+    const C2cMsgArray = inviters.map((inviter) => record(inviter, { inviter, inviteID: inviter }));
+    await ann.push({ C2cMsgArray });
+    await vi.advanceTimersByTimeAsync(31_100);
+    await vi.waitFor(() => expect(told).toHaveLength(60));
+    expect(sentSignals()).toHaveLength(20);
+  });
+
   test("an invitee without a network leaves it to the inviter", async () => {
     await receive("bob");
     ann.server.refuseConnections(true);
