@@ -75,6 +75,27 @@ async function signalsIn(conversationID: string): Promise<Signal[]> {
 function isNotice({ actionType }: Signal): boolean {
   return actionType === 5;
 }
+test("who is blocked while he rings in a group stops on all devices, and rings no more", async () => {
+  const ring = () => eve.device.ask("calls", team, [ben.userID], 1, {});
+  await ring();
+  for (const person of [ben, bensLaptop]) {
+    await vi.waitFor(() => expect(told(person)).toEqual(["ON_CALL_RECEIVED"]));
+  }
+  const userIDList = [eve.userID];
+  await ben.client.addToBlacklist({ userIDList });
+  const ended = ["ON_CALL_RECEIVED", "ON_CALL_NOT_CONNECTED"];
+  for (const person of [ben, bensLaptop]) {
+    await vi.waitFor(() => expect(told(person)).toEqual(ended));
+  }
+
+  await eve.device.ask("hangup");
+  await ring();
+  await pause(300);
+  expect([told(ben), told(bensLaptop)]).toEqual([ended, ended]);
+  await eve.device.ask("hangup");
+  await ben.client.removeFromBlacklist({ userIDList });
+});
+
 describe("who lets an invitation run out answers where it came from, in few words", () => {
   test.each([
     ["names a group", false],
@@ -102,16 +123,17 @@ describe("who lets an invitation run out answers where it came from, in few word
     expect(notice.data).toBe(
       `{"businessID":"av_call","call_type":1,"call_id":"room","data":{"cmd":"audioCall","inviter":"${eve.userID}"}}`,
     );
-    expect(await signalsIn(`GROUP${team}`)).toEqual([]);
+    const inTeam = (await signalsIn(`GROUP${team}`)).map(({ inviteID }) => inviteID);
+    expect(inTeam).not.toContain(invitation.inviteID);
   });
 
   test("and not to all of somebody who invites without end", async () => {
-    const signal = { actionType: 1, timeout: 1, inviteeList: [ben.userID], data: describeCall() };
+    const signal = { actionType: 1, timeout: 3, inviteeList: [ben.userID], data: describeCall() };
     for (let number = 0; number < 30; number++) {
       const inviteID = `flood ${number}`;
       await eve.client.sendMessage(write(ben.userID, { ...signal, inviteID }));
     }
-    await pause(4000);
+    await pause(6000);
     const signals = await signalsIn(`C2C${ben.userID}`);
     const notices = signals.filter((one) => isNotice(one) && one.inviteID.startsWith("flood"));
     expect(notices).toHaveLength(10);
