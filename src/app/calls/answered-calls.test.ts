@@ -29,7 +29,12 @@ test.each([
     payload: { data },
   });
   const setMessageRead = vi.fn(async () => ({ code: 0 as const, data: {} }));
-  readAnsweredCalls([{ unreadCount, lastMessage, setMessageRead }]);
-
+  const { CONV_C2C, CONV_GROUP } = engine.TYPES;
+  const conversation = { unreadCount, lastMessage, setMessageRead };
+  readAnsweredCalls([{ ...conversation, type: CONV_C2C }]);
   expect(setMessageRead).toHaveBeenCalledTimes(isRead ? 1 : 0);
+
+  setMessageRead.mockClear();
+  readAnsweredCalls([{ ...conversation, type: CONV_GROUP }]);
+  expect(setMessageRead).toHaveBeenCalledTimes(isRead && from === "anna" ? 1 : 0);
 });

@@ -6,7 +6,10 @@ import {
   type ConversationModel,
 } from "#chat-engine";
 
-type Conversation = Pick<ConversationModel, "unreadCount" | "lastMessage" | "setMessageRead">;
+type Conversation = Pick<
+  ConversationModel,
+  "type" | "unreadCount" | "lastMessage" | "setMessageRead"
+>;
 
 const engine = QEPChatEngine.getInstance();
 /** What people say only while they talk. */
@@ -20,8 +23,12 @@ export function readAnsweredCalls(conversations: readonly Conversation[]): void 
 }
 
 /** A single unread message is then the invitation that was answered, or the last message itself. */
-function isAnsweredCallAllThatIsNew({ unreadCount, lastMessage }: Conversation): boolean {
+function isAnsweredCallAllThatIsNew({ type, unreadCount, lastMessage }: Conversation): boolean {
   if (unreadCount !== 1 || !lastMessage) return false;
+
+  const isOwn = lastMessage.fromAccount === engine.getMyUserID();
+  // A member could cover what somebody else has written with a call that doesn't count as unread.
+  if (type === engine.TYPES.CONV_GROUP && !isOwn) return false;
 
   const call = readCallSignaling(payloadOf(lastMessage, engine.TYPES.MSG_CUSTOM)?.data);
   if (!call) return false;
@@ -33,9 +40,7 @@ function isAnsweredCallAllThatIsNew({ unreadCount, lastMessage }: Conversation):
       // Nobody is asked when the line is busy.
       return !call.isBusy;
     default:
-      return (
-        COMMANDS_OF_TALKS.includes(call.command) && lastMessage.fromAccount !== engine.getMyUserID()
-      );
+      return COMMANDS_OF_TALKS.includes(call.command) && !isOwn;
   }
 }
 
