@@ -28,6 +28,44 @@ test("a new name and picture are seen by the other person at once", async ({
   await expect(picture).toHaveJSProperty("naturalWidth", 240);
 });
 
+test("a photo that is confirmed on its way is saved, unless another picture is chosen or it fails", async ({
+  ben: { page },
+  service,
+}) => {
+  const photo = await (await fetch(`${service.address}/avatars/group.png`)).arrayBuffer();
+  const file = { name: "me.png", mimeType: "image/png", buffer: Buffer.from(photo) };
+  const picture = page.getByRole("button", { name: "头像" }).locator("img").first();
+  let answer = (): void => {};
+  await page.route("**/api/user/avatar", async (route) => {
+    await new Promise<void>((resolve) => (answer = resolve));
+    await route.continue();
+  });
+  const choosePhoto = async (): Promise<void> => {
+    await page.getByRole("button", { name: "头像" }).tap();
+    await Promise.all([
+      page.waitForRequest("**/api/user/avatar"),
+      page.locator("input[type=file]").setInputFiles(file),
+    ]);
+  };
+  await page.getByRole("button", { name: "个人中心" }).tap();
+  await page.getByText("编辑资料").tap();
+
+  await choosePhoto();
+  await page.getByRole("button", { name: "头像 2" }).tap();
+  await page.getByRole("button", { name: "确认" }).tap();
+  await expect(picture).toHaveAttribute("src", /2/);
+  answer();
+
+  await choosePhoto();
+  await page.getByRole("button", { name: "确认" }).tap();
+  answer();
+  await expect(picture).toHaveAttribute("src", /files/);
+
+  await choosePhoto();
+  await page.getByRole("button", { name: "确认" }).tap();
+  await page.unroute("**/api/user/avatar");
+});
+
 test("whoever cancels the account cannot log in any more", async ({ anna }) => {
   const { page, userID } = anna;
   await page.getByRole("button", { name: "设置" }).click();
