@@ -4,6 +4,7 @@ import { delay } from "es-toolkit";
 import { followStoredSession } from "./account/follow-session.ts";
 import { resumeSession } from "./account/sign-in.ts";
 import { app } from "./app.ts";
+import { ignoreStrayPresses } from "./double-presses.ts";
 import { loadAppTable } from "./languages/app-texts.ts";
 import { pageLanguage } from "./languages/page-language.ts";
 import { reloadForForgottenParts } from "./lost-line/forgotten-parts.ts";
@@ -21,6 +22,7 @@ installUpdateCheck();
 reloadForForgottenParts();
 fetchLostFiles();
 listenNativeOpenConversation();
+ignoreStrayPresses();
 
 app.use(router);
 try {

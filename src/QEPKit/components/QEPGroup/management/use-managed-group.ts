@@ -66,6 +66,17 @@ export function useManagedGroup(groupID: () => string) {
     }
   }
 
+  /** The second of two presses would be told that the group doesn't exist. */
+  let isLeaving = false;
+  async function leave(work: () => Promise<unknown>): Promise<boolean> {
+    if (isLeaving) return false;
+
+    isLeaving = true;
+    const isDone = await attempt(work);
+    isLeaving = false;
+    return isDone;
+  }
+
   async function updateProfile(change: GroupChange): Promise<boolean> {
     wantedChange.value = change;
     const isDone = await attempt(() =>
@@ -165,7 +176,7 @@ export function useManagedGroup(groupID: () => string) {
     loadMoreMembers: () => attempt(loadMoreMembers),
     loadAllMembers,
     findStrangers,
-    dismiss: () => attempt(() => groups.dismissGroup(groupID())),
-    quit: () => attempt(() => groups.quitGroup(groupID())),
+    dismiss: () => leave(() => groups.dismissGroup(groupID())),
+    quit: () => leave(() => groups.quitGroup(groupID())),
   };
 }

@@ -1,0 +1,72 @@
+import type { Locator } from "@playwright/test";
+
+import { expect, openChat, openGroup, test, write } from "./fixtures.ts";
+
+const PAUSE_MS = 150;
+
+/** As hands do it that mean one press: the second lands in the same place, whatever is there by then. */
+async function pressTwice(target: Locator): Promise<void> {
+  const page = target.page();
+  await target.hover();
+  for (const clickCount of [1, 2]) {
+    await page.mouse.down({ clickCount });
+    await page.mouse.up({ clickCount });
+    await page.waitForTimeout(PAUSE_MS);
+  }
+}
+
+test("the second press of two closes no menu, and goes to nothing that has just come there", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  const list = page.getByRole("log");
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  const field = await openChat(anna, "Ben");
+  for (const name of ["表情", "发起会话", "简体中文"]) {
+    const opener = page.getByRole("button", { name, exact: true });
+    await pressTwice(opener);
+    await expect(opener).toHaveAttribute("aria-expanded", "true");
+    await page.keyboard.press("Escape");
+  }
+
+  await write(anna, "周六去划船");
+  await list.getByText("周六去划船").click({ button: "right" });
+  await pressTwice(page.getByRole("menuitem", { name: "撤回" }));
+  await expect(list.getByText("重新编辑")).toBeVisible();
+  await expect(field).toHaveText("");
+});
+
+test("whoever stops a robot's answer with two presses sends nothing half-written", async ({
+  anna,
+}) => {
+  const { page } = anna;
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "添加好友/群聊" }).first().click();
+  await page.getByRole("searchbox").fill("guide");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Zorvik Guide" }).click();
+  await page.getByRole("button", { name: "发送申请" }).click();
+  await page.getByRole("button", { name: "发送消息" }).click();
+
+  await write(anna, "hello");
+  const stop = page.getByRole("button", { name: "停止回答" });
+  await expect(stop).toBeVisible();
+  await page.keyboard.type("half");
+  await pressTwice(stop);
+  await expect(page.getByRole("button", { name: "发送", exact: true })).toBeVisible();
+  await expect(page.getByRole("textbox", { name: "请输入消息" })).toHaveText("half");
+});
+
+test("a group that is dissolved with two presses is dissolved once", async ({ anna, service }) => {
+  const { page } = anna;
+  await expect(page.getByText("欢迎使用")).toBeVisible();
+  await service.post("/test/create-group", { name: "船社", userIDs: [anna.userID] });
+  await openGroup(page, "船社");
+  await page.getByRole("button", { name: "更多" }).click();
+  await pressTwice(page.getByRole("button", { name: "解散群聊" }));
+  await expect(page.getByText("群组解散成功")).toBeVisible();
+  await expect(page.locator(".toast")).toHaveCount(1);
+});
