@@ -1,5 +1,5 @@
 import { QEPChatEngine, QEPConversationService, QEPGroupService, QEPStore } from "#chat-engine";
-import { isRecord } from "#common";
+import { isPC, isRecord } from "#common";
 
 import { keepThroughReloads, takeKept } from "./kept-view.ts";
 
@@ -22,12 +22,12 @@ export async function reopenChat(): Promise<void> {
   if (!isRecord(kept) || !kept.conversationID) return;
   // Somebody else may have logged in since, or opened another chat from a notice.
   const isSameUser = kept.userID === QEPChatEngine.getInstance().getMyUserID();
-  if (!isSameUser || isChatOpen()) return;
+  if (!isSameUser || isTooLate()) return;
 
   const conversationID = String(kept.conversationID);
   try {
     const isThere = await enterGroup(conversationID, kept.groupType);
-    if (isThere && !isChatOpen()) {
+    if (isThere && !isTooLate()) {
       await QEPConversationService.getInstance().switchConversation(conversationID);
     }
   } catch (error) {
@@ -49,6 +49,8 @@ async function enterGroup(conversationID: string, groupType: unknown): Promise<b
   return groupList.some((group) => group.groupID === groupID);
 }
 
-function isChatOpen(): boolean {
-  return store.getData("conversation", "currentConversationID") !== "";
+/** On a phone it would cover what the user has pressed meanwhile, and come under a finger on its way. */
+function isTooLate(): boolean {
+  const isChatOpen = store.getData("conversation", "currentConversationID") !== "";
+  return isChatOpen || (!isPC && Boolean(navigator.userActivation?.hasBeenActive));
 }
