@@ -1,4 +1,4 @@
-import { expect, openPerson, test } from "./fixtures.ts";
+import { expect, logIn, openPerson, test } from "./fixtures.ts";
 
 test("browsers of iOS 16 show friends with a photo, and texts with an address", async ({
   anna,
@@ -67,4 +67,33 @@ test("too old a browser names those that will do", async ({ page }) => {
   await page.addInitScript(() => Reflect.deleteProperty(Array.prototype, "toSorted"));
   await page.goto("/");
   await expect(page.getByText("Please update your browser")).toBeVisible();
+});
+
+test("a browser that keeps nothing for websites says so, and a full one before the log-in", async ({
+  anna,
+  page,
+}) => {
+  const blocked = await anna.page.context().newPage();
+  await blocked.addInitScript(() => {
+    const get = () => {
+      throw new DOMException("The operation is insecure.", "SecurityError");
+    };
+    Object.defineProperty(globalThis, "localStorage", { get });
+  });
+  await blocked.goto("/");
+  await expect(blocked.getByText("Please allow cookies")).toBeVisible();
+
+  await page.goto("/");
+  await expect(page.getByRole("button", { name: "登录" })).toBeVisible();
+  await page.evaluate(() => {
+    for (let size = 2 ** 22; size >= 1; size /= 2) {
+      try {
+        for (let part = 0; ; part++) localStorage.setItem(`${size}-${part}`, "x".repeat(size));
+      } catch {
+        // The next part is smaller.
+      }
+    }
+  });
+  await logIn(page, anna.userID);
+  await expect(page.getByText("空间已满")).toBeVisible();
 });

@@ -2,7 +2,13 @@ import type { JsonRecord } from "#common";
 
 import { pageText } from "../languages/page-language.ts";
 import { AccountError, askAccountService } from "./account-client.ts";
-import { isStoredSession, readSession, saveSession, type AppSession } from "./session.ts";
+import {
+  canSaveSession,
+  isStoredSession,
+  readSession,
+  saveSession,
+  type AppSession,
+} from "./session.ts";
 
 /** The user's wish to delete the account, as long as nobody has answered it. */
 let cancellation: Promise<unknown> = Promise.resolve();
@@ -63,6 +69,9 @@ export async function cancelAccount(): Promise<void> {
 }
 
 async function startSession(path: string, body: JsonRecord): Promise<AppSession> {
+  // Nobody should get an account, or give the right password, and then hear of a failure.
+  if (!canSaveSession()) throw new AccountError(pageText("浏览器存储已满"), true);
+
   return storeSession(await askAccountService(path, { body }));
 }
 

@@ -20,7 +20,21 @@ export interface AppSession {
 /** Why a session has ended by itself: the services refuse it, or another device has taken its place. */
 export type SessionEndReason = "refused" | "replaced";
 
+const MAX_SESSION_LENGTH = 2048;
 const END_REASON_KEY = `${settings.sessionStorageKey}_end`;
+
+/** Whether the browser has room for another session. */
+export function canSaveSession(): boolean {
+  const probeKey = `${settings.sessionStorageKey}_probe`;
+  try {
+    localStorage.setItem(probeKey, "x".repeat(MAX_SESSION_LENGTH));
+    return true;
+  } catch {
+    return false;
+  } finally {
+    localStorage.removeItem(probeKey);
+  }
+}
 
 export function saveSession(session: AppSession): void {
   localStorage.removeItem(END_REASON_KEY);

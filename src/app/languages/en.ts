@@ -31,6 +31,8 @@ export const en: AppTable = {
     注册失败: "Registration failed",
     请求失败: "The request failed",
     "网络错误，请稍后重试": "Network error. Please try again later",
+    浏览器存储已满:
+      "Your browser has no room left for this website's data. Please clear some, then log in",
     未登录: "You are not logged in",
     "发现新版本，正在更新...": "Updating to a new version...",
     "正在恢复页面...": "Restoring the page...",
