@@ -1,7 +1,8 @@
+import type { ConversationModel } from "#chat-engine";
 import { expect, test } from "vitest";
 
 import { getContactID, toContacts } from "../../QEPContact/contact-record.ts";
-import { findContacts } from "./find-contacts.ts";
+import { findContacts, listStrangers } from "./find-contacts.ts";
 
 const people = toContacts("friend", [
   { userID: "u1", remark: "", profile: { nick: "Marie-Zoë" } },
@@ -23,4 +24,12 @@ test.each([
 
 test("groups are found by name or ID", () => {
   expect(findContacts(groups, "zo").map(getContactID)).toEqual(["g1", "zo2"]);
+});
+
+test("whoever has a chat and is no friend is found by the name of the chat", () => {
+  const chats = ["u3", "u9"].map((userID) => ({
+    ...{ conversationID: `C2C${userID}`, userProfile: { userID } },
+    getShowName: () => "Zoë",
+  })) as unknown as ConversationModel[];
+  expect(findContacts(listStrangers(chats, people), "zoe").map(getContactID)).toEqual(["u9"]);
 });
