@@ -15,16 +15,16 @@ let isListening = false;
 
 /** Tells once about the next press outside some elements. The page has one such listener: a second replaces the first. */
 export const OutsideClickListener = {
-  listen(options: OutsidePressOptions): void {
+  /** Answers how to end it, which leaves a later listener alone. */
+  listen(options: OutsidePressOptions): () => void {
     if (!isListening) {
       document.addEventListener("mousedown", handlePress);
       isListening = true;
     }
     armed = options;
-  },
-
-  remove(): void {
-    armed = undefined;
+    return () => {
+      if (armed === options) armed = undefined;
+    };
   },
 };
 
@@ -36,7 +36,7 @@ function handlePress(event: MouseEvent): void {
   if (isInside(event, domRefs) && event.button === button) return;
 
   // First, since the handler may wait for the next press.
-  OutsideClickListener.remove();
+  armed = undefined;
   handler(event);
 }
 

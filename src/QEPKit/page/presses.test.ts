@@ -44,6 +44,15 @@ test("the press outside is told once; inside, only another button counts", () =>
   expect(handler).toHaveBeenCalledTimes(1);
 });
 
+test("whoever ends an earlier listener leaves the present one alone", () => {
+  const [first, second] = [vi.fn(), vi.fn()];
+  const endFirst = OutsideClickListener.listen({ domRefs: null, handler: first });
+  OutsideClickListener.listen({ domRefs: null, handler: second });
+  endFirst();
+  document.body.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
+  expect([first, second].map(({ mock }) => mock.calls.length)).toEqual([0, 1]);
+});
+
 test("a long press ends with the slightest movement", () => {
   vi.useFakeTimers();
   const element = document.createElement("div");
