@@ -24,6 +24,7 @@ const LINES = readLines() ?? [
   { kilobits: 1000 },
   { kilobits: 300 },
   { kilobits: 100 },
+  { uplinkKilobits: 1000 },
   { lostPercent: 10 },
   { lostPercent: 20 },
 ];
@@ -43,8 +44,8 @@ const RATE_MS = 2000;
 type Line = Partial<Disturbance>;
 
 interface Call {
-  /** Whose line gets bad. */
-  readonly listener: Person;
+  /** The first one's line gets bad. */
+  readonly people: readonly Person[];
   disturb(line: Line): Promise<void>;
   end(): Promise<void>;
 }
@@ -68,8 +69,12 @@ try {
       const call = await (way === "service" ? callOverService(people) : callDirectly(people));
       await pause(SETTLE_MS);
       for (const line of LINES) {
-        const { kilobits, lostPercent } = line;
-        const name = [kilobits && `${kilobits} kbit/s`, lostPercent && `${lostPercent} % lost`];
+        const { kilobits, uplinkKilobits, lostPercent } = line;
+        const name = [
+          kilobits && `${kilobits} kbit/s`,
+          uplinkKilobits && `${uplinkKilobits} kbit/s on the way from there`,
+          lostPercent && `${lostPercent} % lost`,
+        ];
         const found = await measure(call, line);
         console.log(`${size} people, ${way}, ${name.filter(Boolean).join(" and ")}: ${found}`);
       }
@@ -105,7 +110,7 @@ async function callOverService(people: readonly Person[]): Promise<Call> {
   }
   const { userID } = listener;
   return {
-    listener,
+    people,
     disturb: (line) => service.post("/test/disturb-media", { ...line, userID }),
     end: async () => {
       for (const person of people.slice(1)) await press(person, "挂断");
@@ -114,17 +119,16 @@ async function callOverService(people: readonly Person[]): Promise<Call> {
 }
 
 async function callDirectly(people: readonly Person[]): Promise<Call> {
-  const [listener] = people;
   const call = await DirectCall.open(people.map(({ page }) => page));
   return {
-    listener,
+    people,
     disturb: async (line) => call.disturb(line),
     end: async () => call.close(),
   };
 }
 
-async function measure({ listener, disturb }: Call, line: Line): Promise<string> {
-  const { page } = listener;
+async function measure({ people, disturb }: Call, line: Line): Promise<string> {
+  const { page } = line.uplinkKilobits ? people[1] : people[0];
   const usual = await receive(page, RATE_MS);
   await disturb(line);
   const first = await receive(page, FIRST_MS);
