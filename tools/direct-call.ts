@@ -12,9 +12,8 @@ import {
 
 declare const directConnections: Map<number, RTCPeerConnection>;
 
-/** Sends as much as calls over the service do. */
-const PICTURE_BITS = 1_200_000;
-const SOUND_BITS = 40_000;
+/** In a second. As much as calls over the service send. */
+const MOST_BITS = { picture: 1_200_000, sound: 40_000 };
 
 /** A call without any service: each page is connected to each other one. The first one's line can be disturbed. */
 export class DirectCall {
@@ -47,10 +46,10 @@ export class DirectCall {
     const [callerDoor, calleeDoor] = [await this.openDoor(), await this.openDoor()];
     this.join(callerDoor, calleeDoor, callerIndex === 0 ? "to" : undefined);
     this.join(calleeDoor, callerDoor, callerIndex === 0 ? "from" : undefined);
-    const offer = await caller.evaluate(describeEnd, { other: calleeIndex, bits: RATES });
+    const offer = await caller.evaluate(describeEnd, { other: calleeIndex, bits: MOST_BITS });
     const answer = await callee.evaluate(describeEnd, {
       other: callerIndex,
-      bits: RATES,
+      bits: MOST_BITS,
       offer: leadTo(callerDoor, offer),
     });
     await caller.evaluate(
@@ -88,8 +87,6 @@ interface Door {
   page?: { readonly address: string; readonly port: number };
 }
 
-const RATES = { picture: PICTURE_BITS, sound: SOUND_BITS };
-
 async function openDevices(): Promise<void> {
   const video = { width: 640, height: 480, frameRate: 15 };
   const stream = await navigator.mediaDevices.getUserMedia({ audio: true, video });
@@ -104,7 +101,7 @@ async function describeEnd({
   offer,
 }: {
   other: number;
-  bits: typeof RATES;
+  bits: typeof MOST_BITS;
   offer?: string;
 }): Promise<string> {
   const connection = new RTCPeerConnection();
