@@ -45,8 +45,8 @@ const MAX_REPAIRS_AT_ONCE = 500;
 /** How often it is looked whether something may leave over a narrow line. */
 const NARROW_TICK_MS = 5;
 
-/** Kilobits a second. A narrower line loses more of the sound when it is sent twice. */
-const ENOUGH_FOR_REPEATS = 300;
+/** Kilobits a second. Of a narrower line, sound that is sent twice takes too much from the pictures. */
+const ENOUGH_FOR_REPEATS = 500;
 
 /** Kilobits a second: with less, pictures are small or stand still, and the receiver should know why. */
 const POOR_LINE = 400;
@@ -331,8 +331,8 @@ export class Connection {
 
   /** In between it stays as it was: what a line carries goes up and down. */
   private ratePoor(): boolean {
-    const isShowing = [...this.downlinks.values()].some((downlink) => downlink.isShowing);
-    this.isPoor = isShowing && this.line.limit < (this.isPoor ? ENOUGH_AGAIN : POOR_LINE);
+    const isWatching = this.shownPictures.length > 0;
+    this.isPoor = isWatching && this.line.limit < (this.isPoor ? ENOUGH_AGAIN : POOR_LINE);
     return this.isPoor;
   }
 
