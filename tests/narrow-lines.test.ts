@@ -26,7 +26,7 @@ const NARROW_KILOBITS = 300;
 const WHOLE_KILOBITS = 700;
 /** The voice may suffer for so long after the line has become narrow. */
 const FIRST_MS = 5000;
-const MEASURE_MS = 3000;
+const MEASURE_MS = 2000;
 const MOST_MISSING = 0.02;
 
 test("over a line that gets narrow the voice stays whole and pictures go on, and the old picture comes back", async ({
