@@ -76,8 +76,6 @@ test.concurrent.for(SEEDS)(
       memberList: [{ userID: anna.userID }, { userID: carl.userID }],
     });
     const { groupID } = founding.data.group;
-    // Without asking, its founder doesn't know how many are in it.
-    await bens.device.client.getGroupProfile({ groupID });
     const group = `GROUP${groupID}`;
     /** Comes and goes, always under the same ID. */
     const clubID = `club-${seed}`;
@@ -416,7 +414,8 @@ function groupsOf({ engine }: TestDevice): string[] {
     .filter(({ type }) => type !== "AVChatRoom")
     .map(({ name, ownerID, selfInfo, memberCount }) =>
       [name, ownerID, selfInfo.role, memberCount].join(" "),
-    );
+    )
+    .toSorted();
 }
 
 /** A message that failed is only where it was written, and a whisper where it was heard. */

@@ -218,7 +218,11 @@ export class GroupProfiles implements Topic {
       membership.add(group, userId, GroupRole.GRP_MBR_ROLE_MEMBER, AppMemberDefinedData);
       news.notify(userId, group, { ReportType: GroupNoticeType.INVITED }, call);
     }
-    return { GroupId: group.groupId, OverJoinedGroupLimit_Account: overLimit };
+    return {
+      GroupId: group.groupId,
+      OverJoinedGroupLimit_Account: overLimit,
+      MemberNum: groups.participantCountOf(group),
+    };
   }
 
   private checkNewId(groupId: string, type: GroupType): string {

@@ -116,20 +116,27 @@ export class MessageModification implements Topic {
     if (!message || message.revokedPosition !== null) {
       throw new Refusal(ErrorCode.MESSAGE_NOT_FOUND);
     }
-    if (message.version !== request.MsgVersion) {
-      throw new Refusal(ErrorCode.MODIFICATION_CONFLICT);
-    }
 
     const storedBody = JSON.parse(message.body) as MessageElement[];
     const { MsgBody = storedBody } = request;
     const isOwn = message.sender === userId;
+    const { CloudCustomData = message.cloudData, MsgVersion: knownVersion } = request;
+    // The answer to the first time was lost.
+    const isRepeated =
+      isOwn &&
+      message.version === knownVersion + 1 &&
+      message.cloudData === CloudCustomData &&
+      isEqual(MsgBody, storedBody);
+    if (message.version !== knownVersion && !isRepeated) {
+      throw new Refusal(ErrorCode.MODIFICATION_CONFLICT);
+    }
     if (!isOwn && !isSameContent(MsgBody, storedBody)) throw new Refusal(ErrorCode.NOT_ALLOWED);
 
     const answer: ModifyMessageAnswer = {
       MsgBody: isOwn ? MsgBody : storedBody,
-      MsgVersion: message.version + 1,
+      MsgVersion: knownVersion + 1,
       CloudCustomData: isOwn
-        ? (request.CloudCustomData ?? message.cloudData)
+        ? CloudCustomData
         : withReplies(message.cloudData, request.CloudCustomData),
     };
     this.messages.modify(

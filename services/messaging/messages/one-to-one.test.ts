@@ -220,6 +220,17 @@ describe("changing a message", () => {
     expect(historyOf("ben", "anna")).toMatchObject([{ MsgBody, MsgVersion: 2, CloudCustomData }]);
   });
 
+  it("takes effect once when it is repeated", () => {
+    messaging.say("anna", "ben", "Helo");
+    const MsgBody = [textElement("Hello")];
+    const { answer } = change("anna", { MsgBody });
+    expect(change("anna", { MsgBody }).answer).toEqual(answer);
+    const others = [textElement("Hi")];
+    expect(change("anna", { MsgBody: others }).answer.ErrorCode).toBe(
+      ErrorCode.MODIFICATION_CONFLICT,
+    );
+  });
+
   it("refuses new words from somebody who has been blocked since", () => {
     messaging.say("anna", "ben", "Hello");
     messaging.ask("ben", "sns.black_list_add", { From_Account: "ben", To_Account: ["anna"] });

@@ -82,7 +82,7 @@ export class GroupAdministration {
         data: request,
       });
       const { GroupId: groupID, OverJoinedGroupLimit_Account: overLimitIDs = [] } = answer;
-      const group = this.keepNewGroup(groupID, options);
+      const group = this.keepNewGroup(groupID, options, answer.MemberNum);
       return answerWithLog(
         { group },
         `createGroup ok, type:${options.type} groupID:${groupID} overLimitUserIDList:${overLimitIDs}`,
@@ -157,7 +157,11 @@ export class GroupAdministration {
   }
 
   /** A live group is no group of the user's before he has joined it. */
-  private keepNewGroup(groupID: string, options: CreateGroupOptions): GroupProfile {
+  private keepNewGroup(
+    groupID: string,
+    options: CreateGroupOptions,
+    memberCount: number | undefined,
+  ): GroupProfile {
     const { type, isSupportTopic = false } = options;
     const hasTopics = type === TYPES.GRP_COMMUNITY && isSupportTopic;
     const news = {
@@ -166,6 +170,7 @@ export class GroupAdministration {
       type,
       ownerID: this.core.common.getCurrentUserID(),
       isSupportTopic: hasTopics,
+      memberCount,
     };
     if (type === TYPES.GRP_AVCHATROOM) return createGroupProfile(news);
 

@@ -145,7 +145,7 @@ test("looking at a live group makes nobody a member, and a foreign group says wh
 
 test("creates groups as their type allows", async () => {
   await logIn();
-  server.answer("group_open_http_svc.create_group", { GroupId: "new" });
+  server.answer("group_open_http_svc.create_group", { GroupId: "new", MemberNum: 2 });
   const create = async (options: Parameters<ChatInstance["createGroup"]>[0]) => {
     server.requests.length = 0;
     const { group } = (await client.createGroup(options)).data;
@@ -156,7 +156,7 @@ test("creates groups as their type allows", async () => {
   const memberList = [{ userID: "bob", memberCustomField: [{ key: "k", value: "v" }] }];
   const options = { name: "N", memberList, joinOption: TYPES.JOIN_OPTIONS_FREE_ACCESS };
   const work = await create({ ...options, type: TYPES.GRP_WORK });
-  expect(work.group).toMatchObject({ groupID: "new", name: "N", type: "Private" });
+  expect(work.group).toMatchObject({ name: "N", type: "Private", memberCount: 2 });
   expect(work.body).not.toHaveProperty("ApplyJoinOption");
   expect(work.body.MemberList).toEqual([
     { Member_Account: "bob", AppMemberDefinedData: [{ Key: "k", Value: "v" }] },

@@ -124,6 +124,7 @@ export interface CreateGroupAnswer {
   GroupId: string;
   /** They are in too many groups already. */
   OverJoinedGroupLimit_Account?: string[];
+  MemberNum?: number;
 }
 
 export interface GroupPublicInfoRequest {
