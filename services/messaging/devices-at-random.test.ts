@@ -304,7 +304,9 @@ test.concurrent.for(SEEDS)(
     }
     await Promise.all(pending);
     // Where somebody has whispered last, the own list shows that.
-    for (const { device } of places) await device.say(group, "Bye").catch(() => {});
+    for (const { device } of places) {
+      for (const chat of [group, `GROUP${clubID}`]) await device.say(chat, "Bye").catch(() => {});
+    }
 
     for (const session of [anna, ben, carl]) {
       const fresh = await TestDevice.logIn(session, service.port);

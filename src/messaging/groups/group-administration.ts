@@ -175,6 +175,8 @@ export class GroupAdministration {
     if (type === TYPES.GRP_AVCHATROOM) return createGroupProfile(news);
 
     this.groups.updateLocalGroup([news]);
+    // There may be one from an earlier group of the same ID.
+    this.groups.updateConversationGroupProfile(groupID);
     if (!hasTopics) {
       this.announceCreation(groupID, type);
       this.groups.emitGroupListUpdate();
