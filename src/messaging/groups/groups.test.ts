@@ -210,6 +210,17 @@ test("joins, and knows the groups that it is in already", async () => {
   await expect(client.quitGroup("club")).rejects.toMatchObject({ code: 2623 });
 });
 
+test("a group that ends while somebody joins it is on no list", async () => {
+  await logIn();
+  server.answer("group_open_http_svc.apply_join_group", {
+    Type: "Public",
+    JoinedStatus: "JoinedSuccess",
+  });
+  answerProfile({ ErrorCode: 70116, ErrorInfo: "no such group" });
+  await expect(client.joinGroup({ groupID: "club" })).rejects.toMatchObject({ code: 70116 });
+  expect((await client.getGroupList()).data.groupList).toEqual([]);
+});
+
 test("a live group is joined with the key of what is set in it", async () => {
   await logIn();
   const answer = { Type: "AVChatRoom", JoinedStatus: "JoinedSuccess", HugeGroupFlag: 1 };

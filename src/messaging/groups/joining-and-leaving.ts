@@ -3,7 +3,7 @@ import { ChatError } from "../core/errors/chat-error.ts";
 import { isNetworkFailure } from "../core/errors/interruptions.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
-import { type JoinGroupAnswer, JoinStatus } from "../protocol/index.ts";
+import { ErrorCode, type JoinGroupAnswer, JoinStatus } from "../protocol/index.ts";
 import type { ChatResponse, GroupProfile } from "../records.ts";
 import { GROUP_ERROR_CODE } from "./error-codes.ts";
 import { createGroupProfile } from "./group-profile.ts";
@@ -165,6 +165,9 @@ export class GroupMembership {
       return (await this.plugin.groupProfiles.getGroupProfile({ groupID })).data.group;
     } catch (error) {
       const { code } = error as ChatError;
+      // It has ended meanwhile, or the user was taken out again.
+      if (code === ErrorCode.UNKNOWN_GROUP) throw error;
+
       this.core.ssoLog.warn("joinGroup", `getGroupProfile failed groupID:${groupID} code:${code}`);
       return undefined;
     }
