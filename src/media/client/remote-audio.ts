@@ -20,7 +20,7 @@ const DECODER_OPTIONS = {
 export class RemoteAudio {
   /** By user. Whoever leaves and comes back has another track, which isn't started. */
   private readonly startedTracks = new Map<string, RemoteAudioTrack>();
-  private readonly muteWishes = new Map<string, boolean>();
+  private readonly muteWishes = new Map<string, { readonly isMuted: boolean }>();
   private readonly volumes = new Map<string, number>();
   private readonly watchedTracks = new WeakSet<RemoteAudioTrack>();
   private readonly tracksWithDecoder = new WeakSet<RemoteAudioTrack>();
@@ -28,7 +28,10 @@ export class RemoteAudio {
   constructor(private readonly client: QVMR) {}
 
   async mute(userId: string, isMuted: boolean): Promise<void> {
-    this.muteWishes.set(userId, isMuted);
+    // Who was named before counts among all from now on.
+    if (userId === EVERYBODY) this.muteWishes.clear();
+    const wish = { isMuted };
+    this.muteWishes.set(userId, wish);
     try {
       if (isMuted) await this.client._stopRemoteAudio({ userId });
       else if (userId !== EVERYBODY) await this.startUnlessStarted(userId);
@@ -38,7 +41,8 @@ export class RemoteAudio {
         await Promise.all(speakers.map((speaker) => this.startUnlessStarted(speaker.userId)));
       }
     } catch (error) {
-      if (!isRefused(error)) this.muteWishes.delete(userId);
+      const isNewest = this.muteWishes.get(userId) === wish;
+      if (isNewest && !isRefused(error)) this.muteWishes.delete(userId);
       throw error;
     }
   }
@@ -111,9 +115,7 @@ export class RemoteAudio {
 
   /** A user who can be heard is heard, unless that was declined. */
   handleAvailable(userId: string): void {
-    const isMuted = this.muteWishes.get(userId) ?? this.muteWishes.get(EVERYBODY);
-    const isWanted = isMuted === false || (this.client.room.autoReceiveAudio && !isMuted);
-    if (!isWanted) return;
+    if (!(this.isWanted(userId) ?? this.client.room.autoReceiveAudio)) return;
 
     this.start(userId).catch((error: unknown) =>
       this.client._log.warn(`${userId} isn't heard:`, error),
@@ -145,9 +147,16 @@ export class RemoteAudio {
       await this.client._startRemoteAudio({ userId });
     } catch (error) {
       if (!isRefused(error)) throw error;
+      if (!this.isWanted(userId)) return;
       // The turns don't know that somebody was gone for a while.
       if (this.startedTracks.get(userId) !== this.findTrack(userId)) await this.start(userId);
     }
+  }
+
+  /** As it was said last. Nothing when nobody has said anything. */
+  private isWanted(userId: string): boolean | undefined {
+    const wish = this.muteWishes.get(userId) ?? this.muteWishes.get(EVERYBODY);
+    return wish && !wish.isMuted;
   }
 
   private findTrack(userId: string): RemoteAudioTrack | undefined {
