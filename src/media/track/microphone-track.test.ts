@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 
 import type { AudioManager } from "./audio/audio-manager.ts";
-import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import { AudioMixDestination } from "./audio/audio-chains.ts";
 import { stubAudioNodes } from "./audio/testing/fake-audio-nodes.ts";
 import { LocalAudioTrack } from "./microphone-track.ts";
@@ -11,7 +10,12 @@ beforeEach(stubAudioNodes);
 function createMicrophone() {
   const mix = new AudioMixDestination(() => {});
   vi.spyOn(mix, "isMixing", "get").mockReturnValue(true);
-  const manager = { mix, changeInput: () => {}, muteMix: () => {} } as unknown as AudioManager;
+  const manager = {
+    mix,
+    changeInput: () => {},
+    muteMix: () => {},
+    chooseOutputs: () => {},
+  } as unknown as AudioManager;
   return new LocalAudioTrack(manager);
 }
 
@@ -23,15 +27,6 @@ function createSound(): MediaStreamTrack {
     getConstraints: () => ({}),
   }) as unknown as MediaStreamTrack;
 }
-
-test("sends what the caller gave while the audio context is suspended, and never the room", async () => {
-  const microphone = createMicrophone();
-  const song = createSound();
-  microphone.sourceTrack = createSound();
-  await microphone.setInputMediaStreamTrack(song);
-  innerEmitter.emit(INNER_EVENT.AUDIO_CONTEXT_LONG_SUSPENDED, { isSuspended: true });
-  expect(microphone.outMediaTrack).toBe(song);
-});
 
 test("leaves a caller's own sound alone when the platform's noise suppression is switched", async () => {
   const microphone = createMicrophone();

@@ -7,7 +7,7 @@ import { AudioKVKey } from "../base/reports/counter-keys.ts";
 import { kvStatManager } from "../base/reports/counters.ts";
 import type { EncodedFrame } from "../room/transport/encoded-frames.ts";
 import { type EffectPlace, LocalAudioPipeline } from "./audio/audio-chains.ts";
-import { isAudioContextLongSuspended, requireAudioContext } from "./audio/audio-context.ts";
+import { requireAudioContext } from "./audio/audio-context.ts";
 import type { AudioManager } from "./audio/audio-manager.ts";
 import { AudioPipeNode } from "./audio/audio-slot.ts";
 import { createAudioNode, type AudioSource } from "./audio/audio-source.ts";
@@ -60,11 +60,6 @@ export class LocalAudioTrack extends LocalTrack {
     source.pipeTo(volumeMeter);
     gain.pipeTo(this.earMonitorGain).pipeTo(this.earMonitorOutput);
     gain.pipeTo(volumeMeterAfter3A);
-    innerEmitter.on(
-      INNER_EVENT.AUDIO_CONTEXT_LONG_SUSPENDED,
-      this.handleAudioContextLongSuspended,
-      this,
-    );
   }
 
   /** 1 leaves the captured sound as it is. */
@@ -134,9 +129,8 @@ export class LocalAudioTrack extends LocalTrack {
     this.updatePlayingState(track !== null);
   }
 
-  /** A suspended context mixes only silence: the bare input takes its place. */
   override setOutputMediaStreamTrack(track: MediaStreamTrack | null): void {
-    super.setOutputMediaStreamTrack(isAudioContextLongSuspended() ? this.mediaTrack : track);
+    super.setOutputMediaStreamTrack(track);
     this.manager.muteMix();
   }
 
@@ -171,6 +165,7 @@ export class LocalAudioTrack extends LocalTrack {
   /** 0 upwards, 100 leaves the sound as it is. */
   setCaptureVolume(volume: number): void {
     this.pipeline.setVolume(volume / 100);
+    void this.manager.chooseOutputs();
     if (this.pipeline.gain.node) countChainUse(ChainUse.CAPTURE_VOLUME);
   }
 
@@ -275,11 +270,6 @@ export class LocalAudioTrack extends LocalTrack {
     this.pipeline.remove();
     this.earMonitorGain.deleteNode();
     this.earMonitorOutput.deleteNode();
-    innerEmitter.off(
-      INNER_EVENT.AUDIO_CONTEXT_LONG_SUSPENDED,
-      this.handleAudioContextLongSuspended,
-      this,
-    );
     super.close();
   }
 
@@ -296,19 +286,6 @@ export class LocalAudioTrack extends LocalTrack {
 
     this.log.warn("denoiser only support sampleRate 48000 before chrome 93");
     return false;
-  }
-
-  private handleAudioContextLongSuspended({ isSuspended }: { isSuspended: boolean }): void {
-    if (!this.manager.mix.isMixing) return;
-
-    if (isSuspended) {
-      const place = environment.IS_SAFARI ? "" : ", non-Safari";
-      this.log.warn(`context has suspended for 1.5 seconds, change to source audio${place}`);
-      this.setOutputMediaStreamTrack(this.mediaTrack);
-    } else {
-      this.log.warn("context has resumed, change to processed audio");
-      if (this.pipeline.track) this.setOutputMediaStreamTrack(this.pipeline.track);
-    }
   }
 
   private getCapturedTrack(): MediaStreamTrack | null {

@@ -51,6 +51,8 @@ export function initAudioContext(): void {
       handleAudioContextStateChange();
     });
     audioContext = context;
+    // Until the user touches the page, it may not begin.
+    isLongSuspended = context.state === "suspended";
   } catch (error) {
     loggerManager.error("initAudioContext failed: ", error, typeof ContextClass);
     setTimeout(initAudioContext, CREATION_RETRY_MS);

@@ -5,7 +5,7 @@ import { FramePipelines } from "../frame-pipelines.ts";
 import { LocalAudioTrack } from "../microphone-track.ts";
 import type { Track } from "../track.ts";
 import { AudioMixDestination, type EffectPlace } from "./audio-chains.ts";
-import { requireAudioContext } from "./audio-context.ts";
+import { isAudioContextLongSuspended, requireAudioContext } from "./audio-context.ts";
 import { PcmFrameWriter, startGetPCM, TappedSound, type PcmFrame } from "./pcm-tap.ts";
 import { dumpSound, type SoundDump } from "./sound-dump.ts";
 
@@ -45,7 +45,7 @@ const ALL_REMOTE_USERS = "*";
  * while the tracks come and go.
  */
 export class AudioManager extends FramePipelines {
-  readonly mix = new AudioMixDestination(() => this.mixOnChange());
+  readonly mix = new AudioMixDestination(() => this.chooseOutputs());
   /** By user ID, the empty text for the local user. */
   readonly audioFrameEventConfigMap = new Map<string, AudioFrameConfig>();
   readonly getPCMAbortCtrlMap = new Map<string, AbortController>();
@@ -70,6 +70,7 @@ export class AudioManager extends FramePipelines {
     innerEmitter.on(INNER_EVENT.LOCAL_AUDIO_STOPPED, this.handleLocalTrackStopped, this);
     innerEmitter.on(INNER_EVENT.REMOTE_AUDIO_STARTED, this.handleRemoteTrackStarted, this);
     innerEmitter.on(INNER_EVENT.REMOTE_AUDIO_STOPPED, this.handleRemoteTrackStopped, this);
+    innerEmitter.on(INNER_EVENT.AUDIO_CONTEXT_LONG_SUSPENDED, this.handleLongSuspended, this);
   }
 
   get localAudioTrack(): LocalAudioTrack | undefined {
@@ -101,7 +102,7 @@ export class AudioManager extends FramePipelines {
     track.on("stateChanged", this.chooseMixInputs, this);
     if (this.sentTracks.length === 0) track.pipeline.connect();
     else this.chooseMixInputs();
-    await this.mixOnChange();
+    await this.chooseOutputs();
   }
 
   removeInput(track: Track): void {
@@ -178,11 +179,27 @@ export class AudioManager extends FramePipelines {
 
   /** The mix falls silent with the last of those who speak into it: one who is muted doesn't silence the other. */
   muteMix(): void {
-    const { mix } = this;
+    const { mix, mixedTracks, microphoneTrack } = this;
     if (!mix.isMixing) return;
 
-    const mixedTracks = this.tracks.filter((track) => mix.inputs.has(track.pipeline));
     mix.mixTrack.enabled = mixedTracks.some((track) => !track.muted);
+    // It may go out for the shared screen's sound, too, which mutes nobody's voice and lets nobody be heard.
+    const { mediaTrack: voice, muted = false } = microphoneTrack ?? {};
+    if (voice) voice.enabled = !muted;
+  }
+
+  /** Several changes in one go make one switch of what is published. */
+  chooseOutputs(): Promise<void> {
+    this.outputSwitch ??= Promise.resolve().then(() => {
+      this.outputSwitch = undefined;
+      const { mix, mixedTracks } = this;
+      const sharedOutput = mix.isMixing ? this.findSharedOutput() : undefined;
+      for (const track of this.tracks) {
+        const isMixed = sharedOutput && mixedTracks.includes(track);
+        track.setOutputMediaStreamTrack(isMixed ? sharedOutput : track.mediaTrack);
+      }
+    });
+    return this.outputSwitch;
   }
 
   /** Brings a user's sound in frames of 40 ms, if that is wanted of the user; the empty text is the own one. */
@@ -247,10 +264,15 @@ export class AudioManager extends FramePipelines {
     innerEmitter.off(INNER_EVENT.LOCAL_AUDIO_STOPPED, this.handleLocalTrackStopped, this);
     innerEmitter.off(INNER_EVENT.REMOTE_AUDIO_STARTED, this.handleRemoteTrackStarted, this);
     innerEmitter.off(INNER_EVENT.REMOTE_AUDIO_STOPPED, this.handleRemoteTrackStopped, this);
+    innerEmitter.off(INNER_EVENT.AUDIO_CONTEXT_LONG_SUSPENDED, this.handleLongSuspended, this);
   }
 
   private get tracks(): LocalAudioTrack[] {
     return [this.microphoneTrack, this.screenAudioTrack].filter((track) => track !== undefined);
+  }
+
+  private get mixedTracks(): LocalAudioTrack[] {
+    return this.tracks.filter((track) => this.mix.inputs.has(track.pipeline));
   }
 
   private get sentTracks(): LocalAudioTrack[] {
@@ -290,20 +312,14 @@ export class AudioManager extends FramePipelines {
       if (sentTracks.includes(track)) track.pipeline.connect();
       else track.pipeline.disconnect();
     }
-    void this.mixOnChange();
+    void this.chooseOutputs();
   }
 
-  /** Several changes in one go make one switch of what is published. */
-  private mixOnChange(): Promise<void> {
-    this.outputSwitch ??= Promise.resolve().then(() => {
-      this.outputSwitch = undefined;
-      const { mix } = this;
-      for (const track of this.tracks) {
-        const isMixed = mix.isMixing && mix.inputs.has(track.pipeline);
-        track.setOutputMediaStreamTrack(isMixed ? mix.mixTrack : track.mediaTrack);
-      }
-    });
-    return this.outputSwitch;
+  /** What goes out for all who are mixed. A context that stands still mixes only silence: the bare voice takes its place. */
+  private findSharedOutput(): MediaStreamTrack {
+    const [first] = this.mixedTracks;
+    const isBareWanted = isAudioContextLongSuspended() && first?.captureVolume > 0;
+    return (isBareWanted && first.mediaTrack) || this.mix.mixTrack;
   }
 
   private findFrameConfig(userId: string): Partial<AudioFrameConfig> {
@@ -337,6 +353,12 @@ export class AudioManager extends FramePipelines {
       this.audioReferences.set(id, track);
       for (const processed of this.processedTracks) processed.mixAudioReference(track, id);
     }
+  }
+
+  private handleLongSuspended({ isSuspended }: { isSuspended: boolean }): void {
+    const state = isSuspended ? "has been suspended for a while" : "has resumed";
+    if (this.mix.isMixing) this.log.warn(`the audio context ${state}`);
+    void this.chooseOutputs();
   }
 
   private handleLocalTrackStopped({ room, userId }: UserAudioEvent): void {
