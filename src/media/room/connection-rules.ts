@@ -67,6 +67,8 @@ export const signalSocketRule = {
   pause: 2000,
   /** Browsers tell of a new network when it has yet to learn its ways: so long the pause is a shorter one. */
   newNetwork: { settling: 5000, pause: 300 },
+  /** Browsers take so long to notice that media don't come any more. */
+  newWay: 10_000,
   /** After so many in vain the addresses may have changed, and are asked for. */
   attemptsPerAddress: 3,
   /** Then an open socket counts as lost: the service speaks every 2 s. */

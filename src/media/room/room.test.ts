@@ -98,6 +98,18 @@ it("keeps its place after a lost connection, and enters anew when the place is g
   await room.leave();
 });
 
+it("builds media anew that stand still while there is another line to the service", async () => {
+  const room = createRoom();
+  await join(room);
+  const startReconnection = vi.fn<() => Promise<void>>(async () => {});
+  const getPeerConnection = () => ({ connectionState: "disconnected" });
+  const connection = { getPeerConnection, startReconnection, close: () => {} };
+  room.singlePC = connection as unknown as SinglePeerConnection;
+  service.dropConnections();
+  await expect.poll(() => startReconnection.mock.calls.length).toBe(1);
+  await room.leave();
+});
+
 it("gives up with an error when nobody lets it in again", async () => {
   const room = createRoom();
   await join(room);

@@ -396,18 +396,18 @@ export class Room extends RoomBase {
     return this.uplinkConnection ? [...downlinks, this.uplinkConnection] : downlinks;
   }
 
-  /** Browsers close connections of sleeping pages without a word. */
+  /** Browsers close connections of sleeping pages without a word, and wait long for one whose network is gone. */
   checkConnectionsToReconnect(): void {
     const { singlePC } = this;
     if (singlePC) {
-      if (singlePC.isReconnecting || !isClosed(singlePC.getPeerConnection())) return;
-      this.log.warn("spc pc is closed but not reconnect");
+      if (singlePC.isReconnecting || !isLost(singlePC.getPeerConnection())) return;
+      this.log.warn("spc pc is lost but not reconnect");
       void singlePC.startReconnection();
       return;
     }
     for (const link of this.getAllConnections()) {
-      if (link.getIsReconnecting() || !isClosed(link.getPeerConnection())) continue;
-      this.log.warn(`[${link.userId}] pc is closed but not reconnect`);
+      if (link.getIsReconnecting() || !isLost(link.getPeerConnection())) continue;
+      this.log.warn(`[${link.userId}] pc is lost but not reconnect`);
       void link.startReconnection();
     }
   }
@@ -608,8 +608,8 @@ export class Room extends RoomBase {
   }
 }
 
-function isClosed(connection: RTCPeerConnection | undefined): boolean {
-  return connection?.connectionState === "closed";
+function isLost(connection: RTCPeerConnection | undefined): boolean {
+  return connection?.connectionState === "closed" || connection?.connectionState === "disconnected";
 }
 
 function getCause(error: unknown): unknown {

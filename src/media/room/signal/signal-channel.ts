@@ -162,6 +162,12 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
     return this.isConnected && Date.now() - this.lastMessageTime < signalSocketRule.longestSilence;
   }
 
+  /** The way to the service has just changed: what else hangs on the old one is lost with it. */
+  get hasNewWay(): boolean {
+    const changeTime = Math.max(this.openTime, this.newNetworkTime);
+    return this.isConnected && Date.now() - changeTime < signalSocketRule.newWay;
+  }
+
   getCurrentState(): ConnectionStateChange["state"] {
     return this.state;
   }

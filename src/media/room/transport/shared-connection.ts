@@ -447,6 +447,9 @@ export class SinglePeerConnection extends Emitter<SharedConnectionEvents> {
       void logSelectedCandidate(connection, this.log);
       this.setState(ConnectionState.CONNECTED);
     }
+    if (connectionState === "disconnected" && this.signalChannel.hasNewWay) {
+      void this.startReconnection();
+    }
     if (connectionState === "failed" || connectionState === "closed") this.handleLoss();
   }
 

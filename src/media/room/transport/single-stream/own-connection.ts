@@ -129,6 +129,9 @@ export class OwnConnection implements LinkTransport {
       this.countConnection();
       this.setState(ConnectionState.CONNECTED);
     }
+    if (connectionState === "disconnected" && this.options.signalChannel.hasNewWay) {
+      void this.startReconnection();
+    }
     if (connectionState === "failed" || connectionState === "closed") {
       this.handleLoss(`connection ${connectionState}. ICE Transport state: ${iceConnectionState}`);
     }
