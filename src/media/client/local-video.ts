@@ -96,11 +96,12 @@ export class LocalVideo {
     const { capture: isCapturing, option: known = {} } = this.config;
     if (!isCapturing) {
       if (!capture) return false;
-      const { cameraId, useFrontCamera, videoTrack } = { ...known, ...option };
+      const { cameraId, useFrontCamera, videoTrack, qosPreference } = { ...known, ...option };
       await track.capture({
         deviceId: cameraId,
         facingMode: useFrontCamera ? FacingMode.user : FacingMode.environment,
         customSource: videoTrack,
+        contentHint: qosPreference && qosPreferenceToContentHint(qosPreference),
       });
       return false;
     }

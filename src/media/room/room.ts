@@ -24,6 +24,7 @@ import type { HeartbeatReport } from "../quality/heartbeat-record.ts";
 import type { NetworkQualityMonitor } from "../quality/network-quality.ts";
 import type { StatsCollector } from "../quality/statistics-collector.ts";
 import type { AudioManager } from "../track/audio/audio-manager.ts";
+import type { LocalVideoTrack } from "../track/camera-track.ts";
 import type { LocalTrack } from "../track/local-track.ts";
 import type { RemoteTrack } from "../track/remote-track.ts";
 import type { RoomUser, UserManager } from "../track/user-manager.ts";
@@ -440,6 +441,11 @@ export class Room extends RoomBase {
 
   setBandWidth(options: BandwidthOptions): Promise<void> {
     return this.publishing.setBandWidth(options);
+  }
+
+  /** Lets what was said of a picture hold also for the one that is being sent. */
+  tuneSender(track: LocalVideoTrack): Promise<void> {
+    return this.publishing.tuneSender(track);
   }
 
   enableSmall(isOn: boolean): Promise<void> {

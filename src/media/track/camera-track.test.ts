@@ -29,7 +29,7 @@ const manager = {
   setWatermark: vi.fn(() => Promise.resolve()),
   deleteWatermark: vi.fn(() => Promise.resolve()),
 };
-const room = { setBandWidth: vi.fn(), enableSmall: vi.fn() };
+const room = { setBandWidth: vi.fn(), enableSmall: vi.fn(), tuneSender: async () => {} };
 
 beforeEach(async () => {
   vi.stubGlobal(

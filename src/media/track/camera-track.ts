@@ -147,6 +147,7 @@ export class LocalVideoTrack extends LocalTrack {
         await track.applyConstraints({ width, height, frameRate });
         await this.manager.changeInput(this);
       }
+      this.tuneSender();
       this.tellLargePicture();
     }
     if (this.isNeedToSetBandwidth && this.room) {
@@ -221,6 +222,7 @@ export class LocalVideoTrack extends LocalTrack {
       mediaTrack.contentHint = hint;
     }
     if (outMediaTrack && outMediaTrack.contentHint !== hint) outMediaTrack.contentHint = hint;
+    this.tuneSender();
   }
 
   setRotation(degrees: number): void {
@@ -259,6 +261,12 @@ export class LocalVideoTrack extends LocalTrack {
 
     const cameraId = await this.findBestBackCamera();
     return super.openDevice({ ...options, cameraId });
+  }
+
+  private tuneSender(): void {
+    this.room
+      ?.tuneSender(this)
+      .catch((error: unknown) => this.log.warn("the sender stays as it is:", error));
   }
 
   private async applyBitrate(sizeBefore: PictureSettings | undefined): Promise<void> {

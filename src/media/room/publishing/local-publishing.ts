@@ -101,6 +101,10 @@ export class LocalPublishing {
     uplink?.sendMediaSettings();
   }
 
+  async tuneSender(track: LocalVideoTrack): Promise<void> {
+    await this.room.uplinkConnection?.tuneSender(track);
+  }
+
   async enableSmall(isOn: boolean): Promise<void> {
     const uplink = this.room.uplinkConnection;
     const track = uplink?.localMainVideoTrack;

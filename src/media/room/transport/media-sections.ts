@@ -21,6 +21,7 @@ import {
   rewriteLocalOffer,
   SEND_SECTION_COUNT,
   SendSection,
+  chooseStereo,
   setCodecs,
 } from "./sdp.ts";
 import { setSenderMaxBitrate } from "./sender-settings.ts";
@@ -284,6 +285,16 @@ export class MediaSections {
     } catch (error) {
       this.owner.log.error("failed to set bandwidth:", error);
     }
+  }
+
+  /** Whether each side of the sound is sent, or both as one. */
+  async setStereo(isStereo: boolean): Promise<void> {
+    const sound = this.getAnswer()?.media[SendSection.AUDIO];
+    if (!sound || !chooseStereo(sound, isStereo)) return;
+
+    await this.updateSDP().catch((error: unknown) =>
+      this.owner.log.error("the sides of the sound stay as they are:", error),
+    );
   }
 
   /** A connection that negotiates is not to be changed meanwhile. */

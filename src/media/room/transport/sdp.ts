@@ -11,6 +11,9 @@ import type {
 export const SendSection = { AUDIO: 0, BIG_VIDEO: 1, SMALL_VIDEO: 2, AUX_VIDEO: 3 } as const;
 export const SEND_SECTION_COUNT = 4;
 
+/** Both sides of a sound are sent, and wanted. */
+const STEREO = ";sprop-stereo=1;stereo=1";
+
 /** Media are told apart by their SSRC: with these, browsers would look for section names. */
 const UNUSED_EXTENSIONS = new Set([
   "urn:ietf:params:rtp-hdrext:sdes:mid",
@@ -103,6 +106,17 @@ export function setCodecs(section: MediaDescription, codecs: readonly CodecEntry
   for (const codec of codecs) addCodecToMediaSection(section, codec);
 }
 
+/** Says in the service's answer whether the browser is to send both sides of its sound. Answers whether that is new. */
+export function chooseStereo({ fmtp }: MediaDescription, isStereo: boolean): boolean {
+  let isNew = false;
+  for (const entry of fmtp) {
+    const config = entry.config.replace(STEREO, "") + (isStereo ? STEREO : "");
+    isNew ||= config !== entry.config;
+    entry.config = config;
+  }
+  return isNew;
+}
+
 /** The browser's offer with only what client and service agreed on. */
 export function rewriteLocalOffer(
   offerText: string,
@@ -137,7 +151,7 @@ export function rewriteReceivingOffer(offerText: string, canDecodeH264: boolean)
 function askForDetails(section: MediaDescription): void {
   addReferenceTimes(section);
   for (const entry of section.fmtp) {
-    if (section.type === "audio") entry.config += ";sprop-stereo=1;stereo=1";
+    if (section.type === "audio") entry.config += STEREO;
     else if (!entry.config.includes("apt")) entry.config += ";sps-pps-idr-in-keyframe=1";
   }
   section.ext = section.ext?.filter(({ uri }) => !UNUSED_EXTENSIONS.has(uri));

@@ -27,7 +27,12 @@ function createUplink() {
       getPeerConnection: () => connection,
       waitForPeerConnectionConnected: async () => {},
       encodedFrames: { setChange: vi.fn() },
-      sections: { uplinkSSRC: {}, setTransceiverDirection: vi.fn(), setBandwidth: vi.fn() },
+      sections: {
+        uplinkSSRC: {},
+        setTransceiverDirection: vi.fn(),
+        setBandwidth: vi.fn(),
+        setStereo: vi.fn(),
+      },
     },
     signalChannel: {
       sendWaitForResponseWithRetry,

@@ -21,7 +21,6 @@ import type { EncodedFrame } from "./encoded-frames.ts";
 import type { LinkOptions } from "./link.ts";
 import { checkPublishResultCode, createH264Error } from "./publish-answers.ts";
 import { SendSection } from "./sdp.ts";
-import { setDegradationPreference, setScaleResolutionDownBy } from "./sender-settings.ts";
 import type { SinglePeerConnection } from "./shared-connection.ts";
 import { Uplink, type BandwidthOptions, type PublishOptions } from "./uplink.ts";
 
@@ -116,7 +115,7 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
       innerEmitter.emit(INNER_EVENT.SEND_FIRST_VIDEO_FRAME, { room: this.room });
     }
 
-    if (localVideoTrack) await this.tuneSender(localVideoTrack, isAuxiliary);
+    if (localVideoTrack) await this.tuneSender(localVideoTrack);
     await this.limitBitrates(singlePC);
     await this.applyLineLimits();
     this.sendMediaSettings();
@@ -282,15 +281,6 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
     await this.setDirection("sendonly", [...places.keys()]);
   }
 
-  private async tuneSender(track: LocalVideoTrack, isAuxiliary: boolean): Promise<void> {
-    const sender = this.getSenders()[isAuxiliary ? SendSection.AUX_VIDEO : SendSection.BIG_VIDEO];
-    if (!sender) return;
-
-    const { contentHint, streamType, scaleResolutionDownBy } = track;
-    await setDegradationPreference(sender, contentHint, streamType, this.log);
-    await setScaleResolutionDownBy(sender, scaleResolutionDownBy, streamType, this.log);
-  }
-
   private async limitBitrates({ sections }: SinglePeerConnection): Promise<void> {
     const audio = this.localMainAudioTrack ?? this.localAuxAudioTrack;
     await sections.setBandwidth({
@@ -299,6 +289,7 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
       smallVideo: this.localMainVideoTrack?.small?.bitrate,
       auxVideo: this.localAuxVideoTrack?.profile.bitrate,
     });
+    if (audio) await sections.setStereo(audio.profile.channelCount === 2);
   }
 
   private chooseEncoder(

@@ -1,4 +1,10 @@
-import { ConnectionState, MediaType, SMALL_MODE, type SmallMode } from "../../base/enums.ts";
+import {
+  ConnectionState,
+  MediaType,
+  SMALL_MODE,
+  type SmallMode,
+  VideoContentHint,
+} from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
 import { calculateScaleResolutionDownNumber } from "../../base/pictures.ts";
@@ -23,7 +29,12 @@ import { MediaLink, type LinkOptions } from "./link.ts";
 import { describeSentMedia } from "./media-settings.ts";
 import { checkPublishResultCode } from "./publish-answers.ts";
 import { SendSection } from "./sdp.ts";
-import { setLineLimit, setScaleResolutionDownBy, type LineLimit } from "./sender-settings.ts";
+import {
+  setDegradationPreference,
+  setLineLimit,
+  setScaleResolutionDownBy,
+  type LineLimit,
+} from "./sender-settings.ts";
 
 export interface BandwidthOptions {
   /** In kbit/s. */
@@ -148,6 +159,22 @@ export abstract class Uplink extends MediaLink {
   async limitPicture({ kind, kilobits }: PictureLimitPush): Promise<void> {
     const section = PICTURE_SECTIONS[kind];
     this.lineLimits.set(section, this.describeLineLimit(section, kilobits));
+    await this.applyLineLimits();
+  }
+
+  /** Says what is given up first on a slow line, and how much smaller than captured the picture is sent. */
+  async tuneSender(track: LocalVideoTrack): Promise<void> {
+    if (track !== this.localMainVideoTrack && track !== this.localAuxVideoTrack) return;
+    const section = this.findSender(track);
+    const sender = this.getSenders()[section];
+    if (!sender) return;
+
+    const { contentHint, streamType, scaleResolutionDownBy } = track;
+    await setDegradationPreference(sender, contentHint, streamType, this.log);
+    await setScaleResolutionDownBy(sender, scaleResolutionDownBy, streamType, this.log);
+    const limit = this.lineLimits.get(section)?.bitrate;
+    if (typeof limit !== "number") return;
+    this.lineLimits.set(section, this.describeLineLimit(section, limit));
     await this.applyLineLimits();
   }
 
@@ -307,10 +334,11 @@ export abstract class Uplink extends MediaLink {
   private describeLineLimit(section: number, kilobits: number): LineLimit {
     if (kilobits === 0) return { bitrate: "unlimited", scale: 1 };
 
-    // The small picture is small enough, and on a smaller screen nobody could read.
-    const profile = section === SendSection.BIG_VIDEO && this.localMainVideoTrack?.profile;
+    // The small picture is small enough, and on a smaller screen nobody could read. Who wants it clear gives up frames.
+    const track = section === SendSection.BIG_VIDEO ? this.localMainVideoTrack : undefined;
+    const canShrink = track && track.contentHint !== VideoContentHint.DETAIL;
     const present = this.lineLimits.get(section)?.scale ?? 1;
-    const scale = profile ? chooseLineScale(profile, kilobits, present) : 1;
+    const scale = canShrink ? chooseLineScale(track.profile, kilobits, present) : 1;
     return { bitrate: kilobits, scale };
   }
 
@@ -321,7 +349,8 @@ export abstract class Uplink extends MediaLink {
     await Promise.allSettled(idleSenders.map((index) => this.putTrack(index, null)));
 
     if (this.isAnythingPublished()) {
-      await this.setDirection("inactive", idleSenders);
+      // Another track may have taken a place meanwhile.
+      await this.setDirection("inactive", this.findIdleSenders());
       await this.doPublishChange(false);
     } else {
       await this.doUnpublish();

@@ -13,7 +13,7 @@ import { SignalResponseEvent } from "../../signal/commands.ts";
 import type { SignalChannel } from "../../signal/signal-channel.ts";
 import type { LinkOptions } from "../link.ts";
 import { checkPublishResultCode } from "../publish-answers.ts";
-import { SendSection } from "../sdp.ts";
+import { chooseStereo, SendSection } from "../sdp.ts";
 import { setSenderMaxBitrate } from "../sender-settings.ts";
 import { Uplink, type BandwidthOptions, type PublishOptions } from "../uplink.ts";
 import { OwnConnection } from "./own-connection.ts";
@@ -27,6 +27,7 @@ export class UplinkConnection extends Uplink {
   flag = 0;
   protected readonly transport: OwnConnection;
   private ssrc = { audio: 0, video: 0, small: 0, auxiliary: 0 };
+  private lastNegotiation: Promise<unknown> = Promise.resolve();
 
   constructor(options: LinkOptions & { signalChannel: SignalChannel }) {
     super(options);
@@ -86,17 +87,43 @@ export class UplinkConnection extends Uplink {
     direction: "sendonly" | "inactive",
     sections: readonly number[],
   ): Promise<void> {
-    const connection = this.getPeerConnection();
-    if (!environment.IS_FIREFOX || !connection?.remoteDescription) return;
+    if (!environment.IS_FIREFOX) return;
 
-    const answer = parse(connection.remoteDescription.sdp);
-    const transceivers = connection.getTransceivers();
-    for (const index of sections) {
-      transceivers[index].direction = direction;
-      answer.media[index].direction = direction === "inactive" ? "inactive" : "recvonly";
+    await this.renegotiate(({ media }, transceivers) => {
+      for (const index of sections) {
+        transceivers[index].direction = direction;
+        media[index].direction = direction === "inactive" ? "inactive" : "recvonly";
+      }
+      return true;
+    });
+  }
+
+  private async tuneSenders(): Promise<void> {
+    for (const track of [this.localMainVideoTrack, this.localAuxVideoTrack]) {
+      if (track) await this.tuneSender(track);
     }
-    await connection.setLocalDescription(await connection.createOffer());
-    await connection.setRemoteDescription({ type: "answer", sdp: write(answer) });
+    const audio = this.localMainAudioTrack ?? this.localAuxAudioTrack;
+    if (!audio) return;
+
+    const isStereo = audio.profile.channelCount === 2;
+    await this.renegotiate(({ media }) => chooseStereo(media[SendSection.AUDIO], isStereo));
+  }
+
+  /** Applies the service's answer once more if the change is one. Each waits for the one before, and goes on from there. */
+  private renegotiate(
+    change: (answer: SessionDescription, transceivers: RTCRtpTransceiver[]) => boolean,
+  ): Promise<void> {
+    const negotiation = this.lastNegotiation.then(async () => {
+      const connection = this.getPeerConnection();
+      if (!connection?.remoteDescription) return;
+
+      const answer = parse(connection.remoteDescription.sdp);
+      if (!change(answer, connection.getTransceivers())) return;
+      await connection.setLocalDescription(await connection.createOffer());
+      await connection.setRemoteDescription({ type: "answer", sdp: write(answer) });
+    });
+    this.lastNegotiation = negotiation.catch(() => {});
+    return negotiation;
   }
 
   private async rebuild(): Promise<void> {
@@ -123,6 +150,7 @@ export class UplinkConnection extends Uplink {
       await this.exchange(connection, offer);
       await this.limitBitrates();
       await this.transport.waitForPeerConnectionConnected();
+      await this.tuneSenders();
     } catch (error) {
       this.transport.drop();
       this.emitConnectionStateChangedEvent(ConnectionState.DISCONNECTED);
@@ -169,6 +197,7 @@ export class UplinkConnection extends Uplink {
     await Promise.all(sections.map((index) => this.putTrack(index, tracks[index] ?? null)));
     await this.limitBitrates();
     await this.setDirection("sendonly", sections);
+    await this.tuneSenders();
     await this.doPublishChange();
   }
 
