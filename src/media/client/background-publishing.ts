@@ -7,7 +7,8 @@ export function publishInBackground(room: Room, ...tracks: (LocalTrack | undefin
   if (!room.isJoined || room.role !== UserRole.ANCHOR) return;
 
   for (const track of tracks) {
-    if (!track || track.isPublished || track.isPublishing) continue;
+    // A camera that isn't on yet is sent when there is a picture.
+    if (!track?.outMediaTrack || track.isPublished || track.isPublishing) continue;
     room.publish(track).catch(() => undefined);
   }
 }

@@ -1,6 +1,8 @@
 import { Emitter } from "#common";
 import { expect, test, vi } from "vitest";
 
+import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
+import { CoreErrorCode, ErrorCode } from "../base/errors/error-codes.ts";
 import { getMuteStateFromFlag } from "../base/mute-state.ts";
 import { loggerManager } from "../base/reports/logger.ts";
 import type { Plugin, PluginClass, PluginCore } from "../plugins/plugin.ts";
@@ -258,3 +260,11 @@ test.each([
     });
   },
 );
+
+test("fails with a public error when a client can't be created", () => {
+  const createRoom = () => {
+    throw new CoreRtcError({ code: CoreErrorCode.INVALID_PARAMETER, message: "no such mode" });
+  };
+  const refusal = { functionName: "create", code: ErrorCode.INVALID_PARAMETER };
+  expect(() => QVMR._create(createRoom)).toThrow(expect.objectContaining(refusal));
+});

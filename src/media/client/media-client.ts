@@ -94,9 +94,13 @@ export class QVMR extends Emitter<ClientEvents> {
   }
 
   static _create(createRoomOfClient: CreateRoom, options: CreateOptions = {}): QVMR {
-    const client = new QVMR(createRoomOfClient, options);
-    this.liveClients.add(client);
-    return client;
+    try {
+      const client = new QVMR(createRoomOfClient, options);
+      this.liveClients.add(client);
+      return client;
+    } catch (error) {
+      throw RtcError.convertFrom(error, "create", options);
+    }
   }
 
   /** From 0, which tells most, to 5, which tells nothing. */

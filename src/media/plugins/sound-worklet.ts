@@ -16,7 +16,7 @@ interface SoundWorkletOptions {
   handleDump?(samples: Float32Array): void;
 }
 
-/** By the module's name. What failed once stays so until the page is loaded again. */
+/** By the module's name. One that fails is forgotten, and asked for again by whoever needs it next. */
 const loads = new Map<string, Promise<void>>();
 
 /** Loads a processor of sound, once for the page. */
@@ -31,7 +31,13 @@ export function loadSoundModule(
     await fileDownloader.download(address);
     await loadAudioWorkletModule(requireAudioContext(), address);
   };
-  const running = loads.get(name) ?? load();
+  const known = loads.get(name);
+  if (known) return known;
+
+  const running = load().catch((error: unknown) => {
+    loads.delete(name);
+    throw error;
+  });
   loads.set(name, running);
   return running;
 }

@@ -7,6 +7,7 @@ import type {
   StopRemoteVideoOptions,
 } from "../call-options.ts";
 import { checkSmallStreamProfile } from "../picture-options.ts";
+import { VideoCodec } from "../../base/enums.ts";
 import { ErrorCode, ErrorCodeDictionary } from "../../base/errors/error-codes.ts";
 import { RtcError, type RtcErrorOptions } from "../../base/errors/public-error.ts";
 import { IS_SEI_SUPPORTED, isScreenCaptureApiAvailable } from "../../base/platform/features.ts";
@@ -276,6 +277,9 @@ export const ApiRules = {
         if (!room.enableSEI) throw createOperationError("INVALID_NOT_ENABLE_SEI", fnName);
         checkMessageSize(buffer, "buffer", fnName);
         checkJoined(room.isJoined, fnName);
+        // Nothing travels in VP8, nor over a connection for each stream.
+        const canTravel = room.enableSPC && room.videoCodec !== VideoCodec.VP8;
+        if (!canTravel) throw createSupportError("NOT_SUPPORTED_SEI", fnName);
       },
     },
     {
