@@ -76,7 +76,8 @@ export class Camera {
       await this.update();
       await this.updateTest();
     } catch (error) {
-      this.deviceID = previousID;
+      // Another one may have been chosen meanwhile.
+      if (this.deviceID === deviceID) this.deviceID = previousID;
       throw error;
     }
   }

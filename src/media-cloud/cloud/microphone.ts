@@ -55,7 +55,8 @@ export class Microphone {
       await this.update();
       await ignoreAbort(this.testClient.updateLocalAudio(this.getTestOptions()));
     } catch (error) {
-      this.deviceID = previousID;
+      // Another one may have been chosen meanwhile.
+      if (this.deviceID === deviceID) this.deviceID = previousID;
       throw error;
     }
   }

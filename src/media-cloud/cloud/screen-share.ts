@@ -13,6 +13,7 @@ const PROFILE: PictureProfile = { width: 1920, height: 1080, frameRate: 5, bitra
 
 /** The screen that the user shows to the room. */
 export class ScreenShare {
+  /** Also while the browser still asks the user for a screen. */
   isRunning = false;
   qosPreference: "smooth" | "clear" | undefined;
   private profile = PROFILE;
@@ -27,8 +28,14 @@ export class ScreenShare {
     this.hasSound = params.screenAudio ?? false;
     this.videoTrack = params.videoTrack ?? this.videoTrack;
     this.profile = changeProfile(this.profile, params);
-    await this.client.startScreenShare(this.getOptions());
+    const wasRunning = this.isRunning;
     this.isRunning = true;
+    try {
+      await this.client.startScreenShare(this.getOptions());
+    } catch (error) {
+      this.isRunning = wasRunning;
+      throw error;
+    }
   }
 
   async update(): Promise<void> {

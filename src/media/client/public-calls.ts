@@ -7,7 +7,11 @@ import { asStartOperation, asStopOperation, asUpdateOperation } from "./calls/op
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { ErrorCode } from "../base/errors/error-codes.ts";
 import { RtcError } from "../base/errors/public-error.ts";
-import type { EnterRoomOptions, StopRemoteVideoOptions } from "./call-options.ts";
+import type {
+  EnterRoomOptions,
+  LocalAudioOptions,
+  StopRemoteVideoOptions,
+} from "./call-options.ts";
 import type { QVMR } from "./media-client.ts";
 
 const VOLUME_PAUSE_MS = 200;
@@ -45,7 +49,9 @@ export const publicCalls: WrapperTable<QVMR> = {
     asUpdateOperation("audio", {
       debounce: {
         delay: VOLUME_PAUSE_MS,
-        isNeedToDebounce: ([{ option }]) => option?.captureVolume !== undefined,
+        // What else is said must not outlive a newer word, nor be lost to a newer volume.
+        isNeedToDebounce: ([options]) => hasVolume([options]) && isVolumeAlone(options),
+        isReplacing: hasVolume,
       },
     }),
     apiCallLog(),
@@ -144,6 +150,15 @@ function nameUserInLog(
 function isSameEntrance(running: EnterRoomOptions, next: EnterRoomOptions): boolean {
   const keys = ["roomId", "strRoomId", "userId", "sdkAppId"] as const;
   return keys.every((key) => running[key] === next[key]);
+}
+
+function hasVolume([{ option }]: [LocalAudioOptions]): boolean {
+  return option?.captureVolume !== undefined;
+}
+
+function isVolumeAlone({ publish, mute, option }: LocalAudioOptions): boolean {
+  const { microphoneId, audioTrack } = option ?? {};
+  return [publish, mute, microphoneId, audioTrack].every((wish) => wish === undefined);
 }
 
 /** The parts are kept apart, so that no user ID can look like another group. */

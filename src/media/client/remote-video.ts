@@ -37,12 +37,23 @@ const DECODER_OPTIONS = {
 /** Which pictures of the others are seen, and where. */
 export class RemoteVideo {
   private readonly watchedVideos = new Map<string, WatchedVideo>();
+  /** What is on its way. */
+  private readonly startingVideos = new Set<RemoteVideoId>();
   private readonly knownTracks = new WeakSet<RemoteVideoTrack>();
   private readonly tracksWithDecoder = new WeakSet<RemoteVideoTrack>();
 
   constructor(private readonly client: QVMR) {}
 
   async start(options: RemoteVideoOptions): Promise<void> {
+    this.startingVideos.add(options);
+    try {
+      await this.show(options);
+    } finally {
+      this.startingVideos.delete(options);
+    }
+  }
+
+  private async show(options: RemoteVideoOptions): Promise<void> {
     const { client, watchedVideos } = this;
     const { room } = client;
     const { userId, streamType, view, option = {} } = options;
@@ -147,7 +158,8 @@ export class RemoteVideo {
   }
 
   private listWatched(): RemoteVideoId[] {
-    return [...this.watchedVideos.values()].map(({ config: { userId, streamType } }) => ({
+    const shownVideos = [...this.watchedVideos.values()].map(({ config }) => config);
+    return [...shownVideos, ...this.startingVideos].map(({ userId, streamType }) => ({
       userId,
       streamType,
     }));

@@ -37,7 +37,11 @@ const calls: WrapperTable<Camera> = {
   start: [asStartOperation("camera", ([running], [next]) => running?.lens === next?.lens)],
   update: [
     asUpdateOperation("camera", {
-      debounce: { delay: 200, isNeedToDebounce: ([{ zoom }]) => zoom !== undefined },
+      debounce: {
+        delay: 200,
+        isNeedToDebounce: ([{ zoom }]) => zoom !== undefined,
+        isReplacing: ([{ light }]) => light !== undefined,
+      },
     }),
   ],
   stop: [asStopOperation("camera")],
@@ -141,6 +145,11 @@ test("of updates that follow each other closely only the last one runs, unless i
   await vi.runAllTimersAsync();
   await zooming;
   expect(camera.deeds).toEqual(["start wide", "update zoom 3"]);
+
+  const replaced = camera.update({ zoom: 5 });
+  await call(camera, "update light");
+  await replaced;
+  expect(camera.deeds.at(-1)).toBe("update light true");
 
   const late = camera.update({ zoom: 4 });
   await call(camera, "stop");

@@ -9,7 +9,12 @@ type Group<Arguments> = string | ((args: Arguments) => string);
 interface UpdateOptions<Arguments> {
   merge?: (waitingArgs: Arguments, args: Arguments) => Arguments;
   /** Of calls that come close together only the last one runs; the others are done without it. */
-  debounce?: { delay: number; isNeedToDebounce: (args: Arguments) => boolean };
+  debounce?: {
+    delay: number;
+    isNeedToDebounce: (args: Arguments) => boolean;
+    /** Whether a call that runs at once leaves nothing to do for the one that waits. */
+    isReplacing: (args: Arguments) => boolean;
+  };
 }
 
 interface DebouncedCall {
@@ -41,12 +46,17 @@ export function asUpdateOperation<Owner extends object, Arguments extends unknow
       const machine = findMachine(this, group, args);
       if (machine && merge) machine.mergeUpdate = merge as unknown as typeof machine.mergeUpdate;
       const update = () => operate(machine, OperationType.UPDATE, name, method, this, args);
-      if (!machine || !debounce?.isNeedToDebounce(args)) return update();
+      if (!machine || !debounce) return update();
 
-      return new Promise((resolve) => {
+      const canWait = debounce.isNeedToDebounce(args);
+      if (canWait || debounce.isReplacing(args)) {
         const replaced = waitingCalls.get(this);
         clearTimeout(replaced?.timer);
         replaced?.resolve(undefined);
+      }
+      if (!canWait) return update();
+
+      return new Promise((resolve) => {
         const timer = setTimeout(() => {
           waitingCalls.delete(this);
           resolve(machine.isStoppingOrStopped ? undefined : update());
