@@ -1,5 +1,4 @@
-import { existsSync } from "node:fs";
-import { launch, type Page } from "puppeteer-core";
+import type { Page } from "puppeteer-core";
 
 import {
   expectLine,
@@ -12,50 +11,25 @@ import {
   test as base,
   watchMedia,
 } from "./callers.ts";
-import {
-  expect,
-  openChat,
-  register,
-  type Session,
-  SESSION_STORAGE_KEY,
-  write,
-} from "./fixtures.ts";
+import { FIREFOX_TONE, hasFirefox, launchFirefox, openInFirefox } from "./firefox-browser.ts";
+import { expect, openChat, register, type Session, write } from "./fixtures.ts";
 import { measureTones, MIDDLE, readColors } from "./senses.ts";
 
-const PROGRAM = "/usr/bin/firefox-esr";
-const TONES = { anna: 500, fay: 2000 };
+const TONES = { anna: 500, fay: FIREFOX_TONE };
 const LOST_MS = 3_000;
-const PREFERENCES = {
-  "intl.accept_languages": "zh-CN",
-  "media.navigator.permission.disabled": true,
-  // A camera that shows changing colours, a microphone that hears a tone, and loudspeakers that need no sound card.
-  "media.navigator.streams.fake": true,
-  "media.navigator.audio.fake_frequency": TONES.fay,
-  "media.cubeb.force_mock_context": true,
-  "media.autoplay.default": 0,
-  "media.autoplay.blocking_policy": 0,
-};
 
 /** Fay, in Firefox. */
 const test = base.extend<{ fay: Session & { readonly page: Page } }>({
   fay: async ({ line, service }, use) => {
     const session = await register(service, "Fay");
-    const firefox = await launch({
-      browser: "firefox",
-      executablePath: PROGRAM,
-      extraPrefsFirefox: PREFERENCES,
-    });
-    const page = await firefox.newPage();
-    await page.evaluateOnNewDocument(watchMedia);
-    await page.goto(`${line.address}/favicon.png`);
-    const entry = [SESSION_STORAGE_KEY, JSON.stringify(session)] as const;
-    await page.evaluate((...stored) => localStorage.setItem(...stored), ...entry);
+    const firefox = await launchFirefox();
+    const page = await openInFirefox(firefox, line.address, session, watchMedia);
     await use({ ...session, page });
     await firefox.close();
   },
 });
 test.describe.configure({ timeout: 120_000 });
-test.skip(!existsSync(PROGRAM), "Only Debian's packages bring a Firefox");
+test.skip(!hasFirefox, "Only Debian's packages bring a Firefox");
 
 test("Firefox and Chromium write to each other, and talk with picture and sound", async ({
   anna,

@@ -27,3 +27,26 @@ export async function expectPictures(listener: Person, speaker: Person): Promise
   const countPictures = async () => (await getReceived(listener, speaker))?.pictures ?? 0;
   await expect.poll(countPictures, { timeout: 30_000 }).toBeGreaterThan(before + 5);
 }
+
+/** The made-up microphones beep every second. */
+const BEEP_MS = 1500;
+
+export async function expectSound(listener: Person, speaker: Person): Promise<void> {
+  const before = (await getReceived(listener, speaker))?.soundEnergy ?? 0;
+  const getEnergy = async () => (await getReceived(listener, speaker))?.soundEnergy ?? 0;
+  await expect.poll(getEnergy).toBeGreaterThan(before);
+}
+
+export async function expectSilence(listener: Person, speaker: Person): Promise<void> {
+  let before: number | undefined;
+  await expect
+    .poll(
+      async () => {
+        const earlier = before;
+        before = (await getReceived(listener, speaker))?.soundEnergy;
+        return before !== undefined && before === earlier;
+      },
+      { intervals: [BEEP_MS] },
+    )
+    .toBe(true);
+}

@@ -3,7 +3,7 @@ import { MutedFlag } from "../src/media/protocol/index.ts";
 import type { CallPage, Received } from "./call-page/call-page.ts";
 import { CuttableLine } from "./cuttable-line.ts";
 import { expect, openPerson, type Person, withoutNetwork } from "./fixtures.ts";
-import { enterAndPublish, getReceived, test } from "./room-callers.ts";
+import { enterAndPublish, expectSilence, getReceived, test } from "./room-callers.ts";
 import type { LocalService } from "./service.ts";
 
 declare const callPage: CallPage;
@@ -18,21 +18,6 @@ async function expectToReceive(listener: Person, speaker: Person): Promise<void>
       if (!earlier || !before) return false;
       return before.soundEnergy > earlier.soundEnergy && before.pictures > earlier.pictures;
     })
-    .toBe(true);
-}
-
-/** The made-up microphones beep every second. */
-async function expectSilence(listener: Person, speaker: Person): Promise<void> {
-  let before: number | undefined;
-  await expect
-    .poll(
-      async () => {
-        const earlier = before;
-        before = (await getReceived(listener, speaker))?.soundEnergy;
-        return before !== undefined && before === earlier;
-      },
-      { intervals: [1500] },
-    )
     .toBe(true);
 }
 
