@@ -57,6 +57,8 @@ const PART_FOR_PICTURES = 0.88;
 
 /** When a line gets narrow, pictures go on if it carries at least so much of them. */
 const LEAST_PART = 0.5;
+/** Kilobits a second. */
+const LEAST_RATE = 10;
 
 /** The report has five bits for their number. */
 const MAX_REPORT_BLOCKS = 31;
@@ -238,8 +240,10 @@ export class Connection {
     for (const [index, picture] of pictures.entries()) {
       const share = shares[index] ?? Infinity;
       picture.setShare(share);
-      const isFarTooLarge = offers[index].bigRate * LEAST_PART > share;
-      if (hasJustNarrowed && isFarTooLarge) picture.waitForLimit(now);
+      const { bigRate } = offers[index];
+      // What has only begun has no rate yet, and its publisher has begun with all that it likes to send.
+      const fits = bigRate > LEAST_RATE && bigRate * LEAST_PART <= share;
+      if (hasJustNarrowed && !fits) picture.waitForLimit(now);
     }
   }
 

@@ -182,7 +182,7 @@ export class Line {
     const wait = delay - this.quickest.find(delay, arrivedAt) - ordinaryWait;
     // Each packet comes here, and nearly all of them in time.
     if (wait < FULL_SIGNS[0].waitMs) {
-      this.passedAt.fill(arrivedAt);
+      this.passedAt[0] = this.passedAt[1] = arrivedAt;
       if (this.waited.length > 0) this.waited = [];
       return;
     }
