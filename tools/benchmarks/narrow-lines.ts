@@ -89,9 +89,12 @@ try {
 }
 
 function openPeople(browser: Browser, size: number): Promise<Person[]> {
-  const names = NAMES.slice(0, size);
   return Promise.all(
-    names.map((name) => openPerson(browser, service, name, { initScript: watchConnections })),
+    NAMES.slice(0, size).map(async (name) => {
+      const person = await openPerson(browser, service, name, { initScript: watchConnections });
+      await person.page.getByText("欢迎使用").waitFor();
+      return person;
+    }),
   );
 }
 
