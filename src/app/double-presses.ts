@@ -2,6 +2,8 @@
 const LONGEST_DOUBLE_TAP_MS = 300;
 const FARTHEST_DOUBLE_TAP_PX = 24;
 
+/** A second press would take back the first. */
+const SWITCHES = "[aria-expanded], [role=switch]";
 const CONTROLS = "button, a, input, textarea, select, [contenteditable=true]";
 
 interface Press {
@@ -11,7 +13,7 @@ interface Press {
 
 /**
  * Whoever presses twice means one press on what stood there at first. The second goes to nothing that has just come there,
- * such as "Send" in the place of "Stop answering", and doesn't close the menu that the first has opened.
+ * such as "Send" in the place of "Stop answering", and closes no menu that the first has opened.
  */
 export function ignoreStrayPresses(): void {
   let last: Press | undefined;
@@ -22,7 +24,7 @@ export function ignoreStrayPresses(): void {
       if (!event.isTrusted || event.detail === 0) return;
 
       const control = findControl(event.target as Element);
-      const isUnmeant = last?.control !== control || control.hasAttribute("aria-expanded");
+      const isUnmeant = last?.control !== control || control.matches(SWITCHES);
       if (last && isUnmeant && isSecondPress(event, last.event)) {
         event.preventDefault();
         event.stopImmediatePropagation();

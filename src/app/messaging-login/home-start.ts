@@ -1,7 +1,7 @@
 import { QEPFriendService, QEPGroupService } from "#chat-engine";
 
 import type { AppSession } from "../account/session.ts";
-import { reopenChat } from "../updates/open-chat.ts";
+import { reopenChat, watchForPress } from "../updates/open-chat.ts";
 import { LIMITS } from "./limits.ts";
 import { loginImShared, loginImWithRetry } from "./login.ts";
 import { logInPersistently } from "./persistent-login.ts";
@@ -28,9 +28,10 @@ export async function logInNewUserForHome(session: AppSession): Promise<void> {
 
 /** What the home screen does when it opens: logs in if need be, then has the client fetch people and groups. */
 export async function startHome(): Promise<void> {
+  const hasPressed = watchForPress();
   if (!(await logInPersistently(ensureImReady))) return;
 
-  void reopenChat();
+  void reopenChat(hasPressed);
 
   const friends = QEPFriendService.getInstance();
   await Promise.allSettled([

@@ -17,7 +17,19 @@ export function keepOpenChat(): void {
   }));
 }
 
-export async function reopenChat(): Promise<void> {
+/** Begins to look whether the user presses anything, and answers how to ask. */
+export function watchForPress(): () => boolean {
+  let isPressed = false;
+  const options = { capture: true, once: true };
+  globalThis.addEventListener?.("pointerdown", () => (isPressed = true), options);
+  return () => isPressed;
+}
+
+/** On a phone it would cover what the user has pressed meanwhile, and come under a finger on its way. */
+export async function reopenChat(hasPressed: () => boolean): Promise<void> {
+  const isTooLate = (): boolean =>
+    store.getData("conversation", "currentConversationID") !== "" || (!isPC && hasPressed());
+
   const kept = takeKept(KEPT_NAME);
   if (!isRecord(kept) || !kept.conversationID) return;
   // Somebody else may have logged in since, or opened another chat from a notice.
@@ -47,10 +59,4 @@ async function enterGroup(conversationID: string, groupType: unknown): Promise<b
   }
   const { groupList } = (await groups.getGroupList()).data;
   return groupList.some((group) => group.groupID === groupID);
-}
-
-/** On a phone it would cover what the user has pressed meanwhile, and come under a finger on its way. */
-function isTooLate(): boolean {
-  const isChatOpen = store.getData("conversation", "currentConversationID") !== "";
-  return isChatOpen || (!isPC && Boolean(navigator.userActivation?.hasBeenActive));
 }
