@@ -33,6 +33,7 @@ import { MessageModification } from "./messages/modification.ts";
 import { NamedMessages } from "./messages/named-messages.ts";
 import { OfflineMessages } from "./messages/offline.ts";
 import { OneToOneMessages } from "./messages/one-to-one.ts";
+import { Quotes } from "./messages/quotes.ts";
 import { PinnedMessages } from "./messages/pinned-messages.ts";
 import { Reactions } from "./messages/reactions.ts";
 import { ReadReceipts } from "./messages/read-receipts.ts";
@@ -165,6 +166,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
   const repeated = new RepeatedMessages(conversations, messages, deletion);
 
   const invitations = new Invitations(database);
+  const quotes = new Quotes(database, profiles, messages);
   const oneToOneMessages = new OneToOneMessages({
     positions,
     profiles,
@@ -173,6 +175,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     messages,
     invitations,
     repeated,
+    quotes,
   });
   const groupMessages = new GroupMessages({
     positions,
@@ -183,6 +186,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     liveGroups,
     invitations,
     repeated,
+    quotes,
   });
 
   const commands = new CommandTable(database, [
@@ -201,7 +205,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     }),
     new MessageHistory(positions, profiles, groups, conversations, messages),
     new OfflineMessages({ database, positions, deliveries, profiles, conversations, mentions }),
-    new MessageModification(permissions, groups, conversations, messages),
+    new MessageModification(permissions, groups, conversations, messages, quotes),
     deletion,
     new MessageRevocation({
       positions,

@@ -34,6 +34,7 @@ import type { Invitations } from "./invitations.ts";
 import type { Mentions } from "./mentions.ts";
 import { groupRecord, type GroupSender } from "./message-records.ts";
 import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
+import type { Quotes } from "./quotes.ts";
 import type { RepeatedMessages } from "./repeated-messages.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
@@ -77,6 +78,7 @@ export class GroupMessages implements Topic {
       readonly liveGroups: LiveGroups;
       readonly invitations: Invitations;
       readonly repeated: RepeatedMessages;
+      readonly quotes: Quotes;
     },
   ) {}
 
@@ -122,7 +124,9 @@ export class GroupMessages implements Topic {
 
   /** Whoever is there fetches it; it is kept nowhere. */
   private sayLive(request: SendRequest, group: Group, member: GroupMember): SendMessageAnswer {
-    const message = this.newMessage(request, member.userId, group.chat, 0);
+    // What was said there before isn't known any more.
+    const attached = request.CloudCustomData ?? "";
+    const message = this.newMessage(request, member.userId, group.chat, 0, attached);
     const record = groupRecord(message, this.senderOf(member), group, member.userId);
     return { MsgTime: record.MsgTimeStamp, MsgSeq: this.services.liveGroups.say(group, record) };
   }
@@ -132,6 +136,7 @@ export class GroupMessages implements Topic {
     sender: string,
     chat: number,
     sequence: number,
+    cloudData = this.services.quotes.check(request.CloudCustomData ?? "", sender, chat),
   ): StoredMessage {
     return {
       position: this.services.positions.next(),
@@ -145,6 +150,7 @@ export class GroupMessages implements Topic {
       priority: MessagePriority[request.MsgPriority ?? "Normal"],
       mentions: request.GroupAtInfo?.length ? JSON.stringify(request.GroupAtInfo) : null,
       visibleTo: request.To_Account?.length ? JSON.stringify(request.To_Account) : null,
+      cloudData,
       ...sentContent(request),
     };
   }

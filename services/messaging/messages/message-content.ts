@@ -59,13 +59,12 @@ interface SendFields {
   readonly SupportMessageExtension?: number;
 }
 
-/** What a new message of either kind takes from its request. */
+/** What a new message of either kind takes from its request, but for the attached data. */
 export function sentContent(request: SendFields) {
   const { SendMsgControl: control = [] } = request;
   return {
     clientTime: request.MsgClientTime,
     body: bodyText(request.MsgBody),
-    cloudData: request.CloudCustomData ?? "",
     quoteData: request.InnerSdkCustomData ?? "",
     version: 0,
     countsAsUnread: flag(!control.includes("NoUnread")),

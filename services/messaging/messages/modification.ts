@@ -20,6 +20,7 @@ import { firstPositionAt, timeOf } from "../positions.ts";
 import { Refusal } from "../../requests/refusal.ts";
 import { isId, isOptional, isWholeNumber } from "../../requests/request-checks.ts";
 import { bodyText, isAttachedData, isMessageBody } from "./message-content.ts";
+import type { Quotes } from "./quotes.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
 const CHANGE_CHECKS = {
@@ -63,6 +64,7 @@ export class MessageModification implements Topic {
     private readonly groups: Groups,
     private readonly conversations: Conversations,
     private readonly messages: StoredMessages,
+    private readonly quotes: Quotes,
   ) {}
 
   private modifyOneToOne(request: OneToOneRequest, call: Call): ModifyMessageAnswer {
@@ -121,11 +123,14 @@ export class MessageModification implements Topic {
     const { MsgBody = storedBody } = request;
     const isOwn = message.sender === userId;
     const { CloudCustomData = message.cloudData, MsgVersion: knownVersion } = request;
+    const attached = isOwn
+      ? this.quotes.check(CloudCustomData, userId, message.chat)
+      : withReplies(message.cloudData, CloudCustomData);
     // The answer to the first time was lost.
     const isRepeated =
       isOwn &&
       message.version === knownVersion + 1 &&
-      message.cloudData === CloudCustomData &&
+      message.cloudData === attached &&
       isEqual(MsgBody, storedBody);
     if (message.version !== knownVersion && !isRepeated) {
       throw new Refusal(ErrorCode.MODIFICATION_CONFLICT);
@@ -135,9 +140,7 @@ export class MessageModification implements Topic {
     const answer: ModifyMessageAnswer = {
       MsgBody: isOwn ? MsgBody : storedBody,
       MsgVersion: knownVersion + 1,
-      CloudCustomData: isOwn
-        ? CloudCustomData
-        : withReplies(message.cloudData, request.CloudCustomData),
+      CloudCustomData: attached,
     };
     this.messages.modify(
       message,

@@ -189,7 +189,7 @@ describe("sending", () => {
 
 describe("changing a message", () => {
   function change(userId: string, details: object) {
-    const [message] = historyOf("anna", "ben");
+    const message = historyOf("anna", "ben").at(-1)!;
     return messaging.ask(userId, "openim.modify_c2c_msg", {
       From_Account: "anna",
       To_Account: "ben",
@@ -202,9 +202,13 @@ describe("changing a message", () => {
   }
 
   it("lets the sender change all of it, and the other count replies", () => {
+    messaging.say("ben", "anna", "Lunch at one?");
     messaging.say("anna", "ben", "Helo");
     const MsgBody = [textElement("Yes, I agree.")];
-    const quote = { messageReply: { messageAbstract: "Lunch at one?" } };
+    const [{ TinyId, MsgClientTime, MsgRandom }] = historyOf("anna", "ben");
+    const messageID = `${TinyId}-${MsgClientTime}-${MsgRandom}`;
+    const messageSender = "Nick of ben";
+    const quote = { messageReply: { messageID, messageSender, messageAbstract: "Lunch at one?" } };
     const changed = change("anna", { MsgBody, CloudCustomData: JSON.stringify(quote) });
     expect(changed.answer).toMatchObject({ MsgBody, MsgVersion: 1 });
     expect(changed.pushes.map(({ to }) => to)).toEqual(["anna", "ben"]);
@@ -217,7 +221,8 @@ describe("changing a message", () => {
     );
     const CloudCustomData = JSON.stringify({ ...quote, messageReplies });
     expect(change("ben", reply).answer).toMatchObject({ MsgBody, MsgVersion: 2, CloudCustomData });
-    expect(historyOf("ben", "anna")).toMatchObject([{ MsgBody, MsgVersion: 2, CloudCustomData }]);
+    const changedMessage = historyOf("ben", "anna").at(-1);
+    expect(changedMessage).toMatchObject({ MsgBody, MsgVersion: 2, CloudCustomData });
   });
 
   it("takes effect once when it is repeated", () => {

@@ -16,6 +16,7 @@ import { isFlag, isId, isOneOf, isOptional, isWholeNumber } from "../../requests
 import type { Invitations } from "./invitations.ts";
 import { oneToOneRecord, syncRecord } from "./message-records.ts";
 import { flag, SEND_CHECKS, sentContent } from "./message-content.ts";
+import type { Quotes } from "./quotes.ts";
 import type { RepeatedMessages } from "./repeated-messages.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
@@ -47,11 +48,12 @@ export class OneToOneMessages implements Topic {
       readonly messages: StoredMessages;
       readonly invitations: Invitations;
       readonly repeated: RepeatedMessages;
+      readonly quotes: Quotes;
     },
   ) {}
 
   send(request: SendRequest, call: Call): SendMessageAnswer {
-    const { positions, conversations, messages } = this.services;
+    const { positions, conversations, messages, quotes } = this.services;
     const earlier = this.findEarlier(request, call);
     if (earlier) return answerOf(earlier);
 
@@ -59,8 +61,10 @@ export class OneToOneMessages implements Topic {
     const content = sentContent(request);
     // Nothing is refused from here on: what begins a chat stays.
     const receiving = conversations.withPeer(request.To_Account, call.userId);
+    const attached = request.CloudCustomData ?? "";
+    const cloudData = quotes.check(attached, call.userId, receiving.chat);
     const position = positions.next();
-    const message = newMessage(request, content, position, call.userId, receiving.chat);
+    const message = newMessage(request, content, cloudData, position, call.userId, receiving.chat);
     if (request.MsgLifeTime === 0) {
       return this.deliverOnly(this.recordOf(message, request), receiving, call);
     }
@@ -124,6 +128,7 @@ function answerOf({ position, sequence }: StoredMessage): SendMessageAnswer {
 function newMessage(
   request: SendRequest,
   content: ReturnType<typeof sentContent>,
+  cloudData: string,
   position: number,
   sender: string,
   chat: number,
@@ -140,6 +145,7 @@ function newMessage(
     priority: null,
     mentions: null,
     visibleTo: null,
+    cloudData,
     // Spread last: fields that are added to a spread record cost the engine a hundred times as much.
     ...content,
   };
