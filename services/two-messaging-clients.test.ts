@@ -153,6 +153,24 @@ test("a device that was away shows the same as one that stayed and one that is n
   line.close();
 }, 20_000);
 
+test("what somebody quotes arrives as it was said, and by whom", async () => {
+  const lastBetween = async (one: Person, other: Person) => {
+    const conversationID = `C2C${other.userID}`;
+    return (await one.client.getMessageList({ conversationID })).data.messageList.at(-1)!;
+  };
+  for (const writer of [annika, robert]) {
+    await writer.say("Lunch at one?", writer === annika ? robert : annika);
+    const { ID: messageID } = await lastBetween(robert, annika);
+    const messageReply = { messageID, messageSender: "Somebody", messageType: 1 };
+    await robert.say("Fine", annika, JSON.stringify({ messageReply }));
+    const { cloudCustomData } = await lastBetween(annika, robert);
+    const messageSender = writer === annika ? "annika" : "robert";
+    expect(JSON.parse(cloudCustomData)).toEqual({
+      messageReply: { ...messageReply, messageSender, messageAbstract: "Lunch at one?" },
+    });
+  }
+});
+
 async function findFreePort(): Promise<number> {
   const server = createServer().listen(0, "127.0.0.1");
   await once(server, "listening");
