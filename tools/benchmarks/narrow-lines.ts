@@ -67,6 +67,7 @@ try {
     for (const way of WAYS) {
       const people = await openPeople(browser, size);
       const call = await (way === "service" ? callOverService(people) : callDirectly(people));
+      await waitForPictures(people[0], size - 1);
       await pause(SETTLE_MS);
       for (const line of LINES) {
         const { kilobits, uplinkKilobits, lostPercent } = line;
@@ -150,6 +151,15 @@ async function measure({ people, disturb }: Call, line: Line): Promise<string> {
     `${later.pictures} pictures a second with ${later.kilobits} kbit/s; ` +
     `the old rate of ${usual.kilobits} kbit/s ${recovered}`
   );
+}
+
+/** On a busy machine a call begins late, and nothing is missing of what was never sent. */
+async function waitForPictures({ page }: Person, count: number): Promise<void> {
+  for (;;) {
+    const { pictures } = await readReceivedMedia(page);
+    if (Object.values(pictures).filter(Boolean).length >= count) return;
+    await pause(500);
+  }
 }
 
 /** What arrives during a time. */
