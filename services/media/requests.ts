@@ -7,7 +7,7 @@ const JSON_HEADERS = { "Content-Type": "application/json", "Cache-Control": "no-
 
 const MAX_BODY_BYTES = 1024 * 1024;
 
-/** Attempts until the client gives a lost connection up. */
+/** Attempts until a client that has a connection for each stream gives a lost one up. */
 const RETRY_COUNT = 30;
 
 /** Answers what the media client asks outside of its socket. */

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import type { CodecName } from "#media/protocol";
 import { Allowance } from "./allowance.ts";
 import { ArrivalTimes } from "./arrival-times.ts";
 import type { Downlink } from "./downlink.ts";
@@ -74,7 +75,7 @@ export class Connection {
 
   private readonly transport: SecureTransport;
   private readonly incoming = new Map<number, CodecNumbers>();
-  private readonly outgoing: ReadonlyMap<string, CodecNumbers>;
+  private readonly outgoing: ReadonlyMap<CodecName, CodecNumbers>;
   private readonly uplinks = new Map<number, Uplink>();
   private readonly uplinksByRtx = new Map<number, Uplink>();
   private readonly downlinks = new Map<number, Downlink>();
@@ -126,8 +127,8 @@ export class Connection {
     return this.line.isLimited;
   }
 
-  outgoingCodec(name: string): CodecNumbers | undefined {
-    return this.outgoing.get(name);
+  outgoingCodec(name: CodecName | undefined): CodecNumbers | undefined {
+    return name && this.outgoing.get(name);
   }
 
   /** Answers whether the browser knows the password; only then anything else is taken from there. */

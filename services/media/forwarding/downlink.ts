@@ -1,3 +1,4 @@
+import type { CodecName } from "#media/protocol";
 import type { Connection } from "./connection.ts";
 import { middleOfTime, writeSenderReport, type ReportBlock } from "./rtcp.ts";
 import { unwrapSequence, type MediaPacket } from "./rtp-packet.ts";
@@ -39,7 +40,7 @@ export class Downlink implements PictureStream {
   private isWaiting = true;
   /** A key frame that comes sooner isn't worth asking for. */
   private keyFrameFrom = -Infinity;
-  private codec = "";
+  private codec: CodecName | undefined;
   /** Nothing has left yet since the stream last waited. */
   private isBeginning = false;
 

@@ -1,8 +1,10 @@
+import type { CodecName } from "#media/protocol";
+
 const H264_SEQUENCE_PARAMETERS = 7;
 const H264_COMBINED = 24;
 
 /** Tells whether a receiver can begin to decode with this packet. */
-export function startsKeyFrame(codec: string, payload: Buffer): boolean {
+export function startsKeyFrame(codec: CodecName, payload: Buffer): boolean {
   if (codec === "h264") return startsH264(payload);
   if (codec === "vp8") return startsVp8(payload);
   return false;

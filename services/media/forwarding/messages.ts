@@ -1,12 +1,12 @@
 /** What rooms and forwarding say to each other. Everything can travel between threads. */
 
 import type { MessagePort } from "node:worker_threads";
+import type { CodecName } from "#media/protocol";
 import type { Disturbance } from "./bad-network.ts";
 
 /** One codec as a client numbers it. */
 export interface CodecNumbers {
-  /** In small letters. */
-  readonly name: string;
+  readonly name: CodecName;
   readonly payload: number;
   /** Payload type of its retransmissions, 0 without them. */
   readonly rtx: number;

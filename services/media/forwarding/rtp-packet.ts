@@ -1,11 +1,12 @@
+import type { CodecName } from "#media/protocol";
+
 /** Sound and pictures as they come from a publisher, apart from all that is written anew for each receiver. */
 export interface MediaPacket {
   /** Counts on when the 16 bits of the wire begin anew. */
   readonly sequence: number;
   readonly timestamp: number;
   readonly isMarked: boolean;
-  /** In small letters. */
-  readonly codec: string;
+  readonly codec: CodecName;
   readonly payload: Buffer;
   /** As it travels: the loudness below the maximum, and a bit for speech. */
   readonly soundLevel: number | undefined;

@@ -1,3 +1,4 @@
+import type { CodecName } from "#media/protocol";
 import type { Connection } from "./connection.ts";
 import { startsKeyFrame } from "./key-frames.ts";
 import type { PacketCount } from "./messages.ts";
@@ -49,7 +50,7 @@ export class Uplink implements Carrier {
     readonly source: Source,
   ) {}
 
-  handlePacket(head: RtpHead, codec: string, soundLevel: number | undefined, now: number): void {
+  handlePacket(head: RtpHead, codec: CodecName, soundLevel: number | undefined, now: number): void {
     if (this.receivedCount === 0) {
       // One round ahead, so that earlier packets have numbers, too.
       this.first = head.sequence + 0x10000;

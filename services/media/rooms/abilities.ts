@@ -1,10 +1,12 @@
-import type {
-  ClientAbility,
-  CodecEntry,
-  HeaderExtension,
-  ServerAbility,
-  ServerCandidate,
-  VideoAbility,
+import {
+  VideoCodec,
+  type ClientAbility,
+  type CodecEntry,
+  type CodecName,
+  type HeaderExtension,
+  type ServerAbility,
+  type ServerCandidate,
+  type VideoAbility,
 } from "#media/protocol";
 import type { Address, ClientEnd, CodecNumbers, ServiceEnd } from "../forwarding/messages.ts";
 
@@ -14,7 +16,7 @@ const ARRIVAL_TIMES = "http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-
 /** The first candidate is the one that the client likes best. */
 const HIGHEST_PRIORITY = 2130706431;
 
-export type RoomCodec = "h264" | "vp8";
+export type RoomCodec = typeof VideoCodec.H264 | typeof VideoCodec.VP8;
 
 /** What both ends can do, with the client's own numbers: all its media share one connection. */
 export interface ChosenMedia {
@@ -55,7 +57,9 @@ function chooseEncoders(codecs: readonly CodecEntry[]): CodecEntry[] {
 /** Whatever profile a picture has, it goes out under the number of the first. */
 function chooseDecoders(codecs: readonly CodecEntry[]): CodecEntry[] {
   const encoders = chooseEncoders(codecs);
-  return ["h264", "vp8"].flatMap((name) => encoders.find((codec) => isNamed(codec, name)) ?? []);
+  return [VideoCodec.H264, VideoCodec.VP8].flatMap(
+    (name) => encoders.find((codec) => isNamed(codec, name)) ?? [],
+  );
 }
 
 function isCommonProfile({ fmtp }: CodecEntry): boolean {
@@ -71,7 +75,7 @@ export function chooseSentCodec({ video }: ChosenMedia, roomCodec: RoomCodec): R
   return canUseH264(video.codecs) ? roomCodec : "vp8";
 }
 
-function isNamed({ codec }: CodecEntry, name: string): boolean {
+function isNamed({ codec }: CodecEntry, name: CodecName): boolean {
   return codec.toLowerCase() === name;
 }
 
@@ -96,7 +100,7 @@ export function toClientEnd(userId: string, { dtls }: ClientMedia, media: Chosen
 }
 
 function toNumbers({ codec, payload, rtx }: CodecEntry): CodecNumbers {
-  return { name: codec.toLowerCase(), payload, rtx };
+  return { name: codec.toLowerCase() as CodecName, payload, rtx };
 }
 
 export function toServerAbility(

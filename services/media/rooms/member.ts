@@ -1,24 +1,18 @@
 import {
+  MEDIA_KINDS,
   MutedFlag,
+  PUBLISH_BITS,
   UserRoleNumber,
   type DownlinkSsrcs,
+  type MediaKind,
   type MuteState,
+  type PictureKind,
   type PublishState,
   type SignalCommandCode,
   type WantedMedia,
 } from "#media/protocol";
 
-export type MediaKind = keyof PublishState;
-export type PictureKind = Exclude<MediaKind, "audio">;
-export const MEDIA_KINDS: readonly MediaKind[] = ["audio", "bigVideo", "smallVideo", "auxVideo"];
-
 export const PICTURE_BITS = MutedFlag.VIDEO | MutedFlag.SMALL | MutedFlag.AUX;
-const PUBLISH_BITS: Readonly<Record<MediaKind, number>> = {
-  audio: MutedFlag.AUDIO,
-  bigVideo: MutedFlag.VIDEO,
-  smallVideo: MutedFlag.SMALL,
-  auxVideo: MutedFlag.AUX,
-};
 
 export const NOTHING_PUBLISHED: PublishState = {
   audio: false,

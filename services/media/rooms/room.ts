@@ -1,6 +1,8 @@
 import {
+  MEDIA_KINDS,
   PeerLeaveReason,
   SignalCommandCode,
+  type MediaKind,
   type MuteState,
   type PublishedUserRecord,
   type PublishedUsersPush,
@@ -10,13 +12,7 @@ import {
 } from "#media/protocol";
 import type { Forwarding } from "../forwarding/forwarding.ts";
 import type { RoomCodec } from "./abilities.ts";
-import {
-  MEDIA_KINDS,
-  PICTURE_BITS,
-  type MediaKind,
-  type Member,
-  type Subscription,
-} from "./member.ts";
+import { PICTURE_BITS, type Member, type Subscription } from "./member.ts";
 
 /** How busy a thread of the room is when packets begin to wait: who comes then, or starts a camera, sends sound alone. */
 const FULL_LOAD = 0.75;

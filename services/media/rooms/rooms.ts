@@ -1,10 +1,13 @@
 import {
   AnswerCode,
   BannedReason,
+  MEDIA_KINDS,
   PeerLeaveReason,
   SceneNumber,
   SignalCommandCode,
+  type MediaKind,
   type NetworkStatisticsPush,
+  type PictureKind,
   type PictureLimitPush,
   type UserRoleNumber,
 } from "#media/protocol";
@@ -15,14 +18,7 @@ import {
   type ForwardingSettings,
 } from "../forwarding/forwarding.ts";
 import type { ConnectionFigures } from "../forwarding/messages.ts";
-import {
-  MEDIA_KINDS,
-  Member,
-  NOTHING_PUBLISHED,
-  type MediaKind,
-  type MemberClient,
-  type PictureKind,
-} from "./member.ts";
+import { Member, NOTHING_PUBLISHED, type MemberClient } from "./member.ts";
 import { Room } from "./room.ts";
 import { setInterval, setTimeout } from "../../unattended.ts";
 

@@ -1,6 +1,7 @@
 import type { JsonRecord } from "#common";
 import {
   AnswerCode,
+  MEDIA_KINDS,
   SignalCommand,
   SignalCommandCode,
   UserRoleNumber,
@@ -10,7 +11,7 @@ import {
 } from "#media/protocol";
 import { Refusal } from "../../requests/refusal.ts";
 import type { Check } from "../../requests/request-checks.ts";
-import { MEDIA_KINDS, NOTHING_PUBLISHED, type Member } from "../rooms/member.ts";
+import { NOTHING_PUBLISHED, type Member } from "../rooms/member.ts";
 import type { Seat } from "../rooms/rooms.ts";
 import type { Entrances } from "./entrances.ts";
 import { OwnConnections } from "./own-connections.ts";

@@ -1,6 +1,7 @@
 import { randomInt } from "node:crypto";
 import {
   AnswerCode,
+  MEDIA_KINDS,
   type DownlinkSsrcs,
   type PublishRequest,
   type SessionAnswer,
@@ -9,7 +10,6 @@ import {
 } from "#media/protocol";
 import { Refusal } from "../../requests/refusal.ts";
 import { canUseH264, chooseMedia, toClientEnd, type ChosenMedia } from "../rooms/abilities.ts";
-import { MEDIA_KINDS } from "../rooms/member.ts";
 import type { Rooms, Seat } from "../rooms/rooms.ts";
 import { readOffer, writeAnswer, type Offer } from "./session-descriptions.ts";
 

@@ -2,7 +2,13 @@
 
 import type { ValueOf } from "../protocol/index.ts";
 
-export { BannedReason, MutedFlag, SceneNumber, UserRoleNumber } from "../protocol/index.ts";
+export {
+  BannedReason,
+  MutedFlag,
+  SceneNumber,
+  UserRoleNumber,
+  VideoCodec,
+} from "../protocol/index.ts";
 export { SubscribeMediaType } from "./subscribe-media-type.ts";
 
 export const RoomEvent = {
@@ -171,15 +177,6 @@ export const MULTI_VIDEO_DATA_TYPE = {
 export const AudioType = { opus: 111 } as const;
 
 export const VideoType = { h264: 100, vp8: 101 } as const;
-
-export const VideoCodec = {
-  H264: "h264",
-  H265: "h265",
-  VP8: "vp8",
-  VP9: "vp9",
-  AV1: "av1",
-} as const;
-export type VideoCodec = ValueOf<typeof VideoCodec>;
 
 export const CodecType = {
   WebRTC: "webrtc",

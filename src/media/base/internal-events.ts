@@ -12,7 +12,7 @@ import type { RemoteTrack } from "../track/remote-track.ts";
 import type { RemoteVideoTrack } from "../track/remote-video-track.ts";
 import type { Track } from "../track/track.ts";
 import type { PublishStateChange, PublishedUser } from "../track/user-manager.ts";
-import type { ConnectionState, RemoteStreamType } from "./enums.ts";
+import type { ConnectionState, RemoteStreamType, VideoCodec } from "./enums.ts";
 import type { LogRecord } from "./reports/logger.ts";
 
 export interface ConnectionStateChange {
@@ -115,7 +115,7 @@ export interface CodecImplementationChange {
   userId: string;
   prevImplementation: string;
   implementation: string;
-  codec: string;
+  codec: VideoCodec;
   isHWCodec: boolean;
   streamType?: number;
   remoteUserId?: string;

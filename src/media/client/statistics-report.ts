@@ -1,4 +1,4 @@
-import { AUDIO_LEVEL_SCALE, MULTI_VIDEO_DATA_TYPE } from "../base/enums.ts";
+import { AUDIO_LEVEL_SCALE, MULTI_VIDEO_DATA_TYPE, type VideoCodec } from "../base/enums.ts";
 import type { HeartbeatReportWithTraffic } from "../quality/heartbeat-record.ts";
 import type { NetworkQualityEvent } from "../quality/network-quality.ts";
 
@@ -40,7 +40,7 @@ interface PlaybackDelay {
 interface RemoteStatistics {
   userId: string;
   audio: AudioStatistics & PlaybackDelay;
-  video: (PictureStatistics & PlaybackDelay & { videoType?: VideoType; codec: string })[];
+  video: (PictureStatistics & PlaybackDelay & { videoType?: VideoType; codec: VideoCodec })[];
 }
 
 export const LONGEST_RTT_MS = 10_000;

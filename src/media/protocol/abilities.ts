@@ -1,6 +1,7 @@
 /** One codec as client or service announces it. */
 export interface CodecEntry {
   payload: number;
+  /** The name as browsers write it, such as "H264" and "opus". */
   codec: string;
   fmtp: string;
   rate: number;

@@ -1,3 +1,5 @@
+import { MutedFlag, type VideoCodec } from "./shared-values.ts";
+
 /** What a member publishes. */
 export interface PublishState {
   audio: boolean;
@@ -5,6 +7,20 @@ export interface PublishState {
   smallVideo: boolean;
   auxVideo: boolean;
 }
+
+export type MediaKind = keyof PublishState;
+export type PictureKind = Exclude<MediaKind, "audio">;
+
+/** In the order of the sections that carry them in session descriptions. */
+export const MEDIA_KINDS: readonly MediaKind[] = ["audio", "bigVideo", "smallVideo", "auxVideo"];
+
+/** The `MutedFlag` bit that says that something is published. */
+export const PUBLISH_BITS: Readonly<Record<MediaKind, number>> = {
+  audio: MutedFlag.AUDIO,
+  bigVideo: MutedFlag.VIDEO,
+  smallVideo: MutedFlag.SMALL,
+  auxVideo: MutedFlag.AUX,
+};
 
 export interface MuteState {
   audio: boolean;
@@ -14,14 +30,14 @@ export interface MuteState {
 
 /** Codecs, sizes and rates of what is sent, in bit/s and frames a second. */
 export interface MediaSettings {
-  videoCodec: string;
+  videoCodec: VideoCodec;
   videoWidth: number;
   videoHeight: number;
   videoBps: number;
   videoFps: number;
   /** Over the shared connection only. */
-  videoDecCodec?: string;
-  audioCodec: string;
+  videoDecCodec?: VideoCodec;
+  audioCodec: "opus";
   audioFs: number;
   audioChannel: number;
   audioBps: number;

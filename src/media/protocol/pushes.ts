@@ -1,5 +1,5 @@
-import type { PublishState } from "./publishing.ts";
-import type { BannedReason, PeerLeaveReason, UserRoleNumber } from "./shared-values.ts";
+import type { PictureKind } from "./publishing.ts";
+import type { BannedReason, PeerLeaveReason, UserRoleNumber, VideoCodec } from "./shared-values.ts";
 
 /** First frame on every socket. */
 export interface SetupPush {
@@ -47,7 +47,7 @@ export interface PublishedUsersPush {
  * Clients that don't know it send what they like, and the service leaves out what doesn't fit.
  */
 export interface PictureLimitPush {
-  kind: Exclude<keyof PublishState, "audio">;
+  kind: PictureKind;
   /** 0 is no limit. */
   kilobits: number;
 }
@@ -94,5 +94,5 @@ export interface SwitchedSubscriptionsPush {
 
 /** The room turns to another codec, and the client switches its video encoder. */
 export interface FallbackCodecPush {
-  codec: string;
+  codec: VideoCodec;
 }

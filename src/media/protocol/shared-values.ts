@@ -14,6 +14,16 @@ export const MutedFlag = {
 /** The flag of a list entry that speaks for another room; no entry of our own service has it. */
 export const CROSS_ROOM_BIT = 128;
 
+export const VideoCodec = {
+  H264: "h264",
+  H265: "h265",
+  VP8: "vp8",
+  VP9: "vp9",
+  AV1: "av1",
+} as const;
+export type VideoCodec = ValueOf<typeof VideoCodec>;
+export type CodecName = VideoCodec | "opus";
+
 export const UserRoleNumber = { ANCHOR: 20, AUDIENCE: 21 } as const;
 export type UserRoleNumber = ValueOf<typeof UserRoleNumber>;
 

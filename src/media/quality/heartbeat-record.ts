@@ -1,3 +1,5 @@
+import type { VideoCodec } from "../base/enums.ts";
+
 /**
  * The quality record that the room makes every 2 s, written as it travels. `uint` fields hold plain
  * numbers, and a field without a value is left out.
@@ -123,5 +125,5 @@ export interface DownStreamVideo {
   uint32_video_codec_fps: number;
   uint32_video_cache_ms: number;
   uint32_video_p2p_delay: number;
-  uint32_video_codec: string;
+  uint32_video_codec: VideoCodec;
 }

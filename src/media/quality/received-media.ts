@@ -1,3 +1,4 @@
+import { VideoCodec } from "../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../base/internal-events.ts";
 import type { ScopedLogger } from "../base/reports/logger.ts";
 import type { Downlink } from "../room/transport/downlink.ts";
@@ -20,7 +21,7 @@ export interface ReceivedPicture extends ReceivedStream {
   framesDecoded: number;
   frameWidth: number;
   frameHeight: number;
-  codec: string;
+  codec: VideoCodec;
   /** Frames a second that the player shows. */
   fpsRender: number;
 }
@@ -44,8 +45,7 @@ export interface ReceivedMedia {
   auxiliary: ReceivedPicture | undefined;
 }
 
-const DEFAULT_CODEC = "h264";
-const MAIN_CODECS = new Set(["h264", "h265", "vp8", "vp9", "av1"]);
+const VIDEO_CODECS = Object.values(VideoCodec);
 
 /** Reads what comes from one user, notes it in the user's tracks, and tells when a decoder changes. */
 export class ReceivedMediaReader {
@@ -86,9 +86,9 @@ export class ReceivedMediaReader {
     };
   }
 
-  private noteCodec(downlink: Downlink, report: WebRtcReport, codec: string): void {
+  private noteCodec(downlink: Downlink, report: WebRtcReport, codec: VideoCodec): void {
     const { userId: remoteUserId } = downlink;
-    downlink.videoCodec = MAIN_CODECS.has(codec) ? codec : DEFAULT_CODEC;
+    downlink.videoCodec = codec;
 
     const { decoderImplementation: implementation, powerEfficientDecoder } = report;
     const previous = this.decoders.get(remoteUserId);
@@ -109,9 +109,10 @@ export class ReceivedMediaReader {
   }
 }
 
-function findCodec({ codecId }: WebRtcReport, reports: readonly WebRtcReport[]): string {
-  const codec = reports.find(({ type, id }) => type === "codec" && id === codecId);
-  return codec?.mimeType?.split("/")[1]?.toLowerCase() ?? DEFAULT_CODEC;
+function findCodec({ codecId }: WebRtcReport, reports: readonly WebRtcReport[]): VideoCodec {
+  const report = reports.find(({ type, id }) => type === "codec" && id === codecId);
+  const name = report?.mimeType?.split("/")[1]?.toLowerCase();
+  return VIDEO_CODECS.find((codec) => codec === name) ?? VideoCodec.H264;
 }
 
 function readSound(downlink: Downlink, report: WebRtcReport): ReceivedSound {
@@ -131,7 +132,7 @@ function readSound(downlink: Downlink, report: WebRtcReport): ReceivedSound {
 function readPicture(
   track: RemoteVideoTrack,
   report: WebRtcReport,
-  codec: string,
+  codec: VideoCodec,
 ): ReceivedPicture {
   const { framesReceived = 0, framesDecoded = 0, frameWidth = 0, frameHeight = 0 } = report;
   const { jitterBufferDelay = 0, jitterBufferEmittedCount = 0 } = report;

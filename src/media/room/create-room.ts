@@ -25,8 +25,8 @@ import type { ReceivedTracks } from "./transport/received-tracks.ts";
 import { SinglePeerConnection } from "./transport/shared-connection.ts";
 import { SinglePcDownlinkConnection } from "./transport/shared-downlink.ts";
 import { SinglePcUplinkConnection } from "./transport/shared-uplink.ts";
-import { DownlinkConnection } from "./transport/single-stream/own-downlink.ts";
-import { UplinkConnection } from "./transport/single-stream/own-uplink.ts";
+import { DownlinkConnection } from "./transport/connection-per-stream/own-downlink.ts";
+import { UplinkConnection } from "./transport/connection-per-stream/own-uplink.ts";
 import { generateUniqueSsrc } from "./transport/unique-ssrc.ts";
 
 /** A room with all that belongs to it. */

@@ -115,11 +115,11 @@ export class Room extends RoomBase {
     return this.singlePC?.scriptTransformWorker;
   }
 
-  get videoCodec(): string {
+  get videoCodec(): VideoCodec {
     return this.singlePC?.videoCodec ?? VideoCodec.H264;
   }
 
-  get downlinkVideoCodec(): string {
+  get downlinkVideoCodec(): VideoCodec {
     return this.singlePC?.downlinkVideoCodec ?? VideoCodec.H264;
   }
 

@@ -1,3 +1,4 @@
+import type { VideoCodec } from "../base/enums.ts";
 import { getDeviceModel, getOsNumber, getPlatformName } from "../base/platform/system.ts";
 import { AudioKVKey, DecoderKVKey } from "../base/reports/counter-keys.ts";
 import { countResult, kvStatManager } from "../base/reports/counters.ts";
@@ -6,7 +7,7 @@ import type { RemoteTrack } from "./remote-track.ts";
 
 const DECODE_CHECK_DELAY_MS = 5000;
 
-const CODEC_KEYS: ReadonlyMap<string, number> = new Map([
+const CODEC_KEYS: ReadonlyMap<VideoCodec, number> = new Map([
   ["h264", DecoderKVKey.DECODE_H264_RESULT],
   ["h265", DecoderKVKey.DECODE_H265_RESULT],
   ["vp8", DecoderKVKey.DECODE_VP8_RESULT],

@@ -1,4 +1,4 @@
-import { LocalTrackEvent, NetworkQualityValue } from "../base/enums.ts";
+import { LocalTrackEvent, NetworkQualityValue, type VideoCodec } from "../base/enums.ts";
 import { CoreRtcError } from "../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { getDeviceModel, getOsNumber, getPlatformName } from "../base/platform/system.ts";
@@ -15,7 +15,7 @@ const ENCODE_CHECK_DELAY_MS = 10_000;
 const NEEDED_HEARTBEATS = 3;
 const SECOND_CHANCE_MS = 5000;
 
-const CODEC_KEYS: ReadonlyMap<string, number> = new Map([
+const CODEC_KEYS: ReadonlyMap<VideoCodec, number> = new Map([
   ["h264", VideoKVKey.ENCODE_H264_RESULT],
   ["h265", VideoKVKey.ENCODE_H265_RESULT],
   ["vp8", VideoKVKey.ENCODE_VP8_RESULT],

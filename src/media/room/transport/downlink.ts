@@ -5,7 +5,7 @@ import { composeErrorMessage } from "../../base/errors/error-message.ts";
 import { MediaKVKey } from "../../base/reports/counter-keys.ts";
 import { countOutcome } from "../../base/reports/counters.ts";
 import { getMuteStateFromFlag, type RemoteMuteState } from "../../base/mute-state.ts";
-import { AnswerCode, SignalCommand } from "../../protocol/index.ts";
+import { AnswerCode, SignalCommand, type VideoCodec } from "../../protocol/index.ts";
 import type { RemoteAudioTrack } from "../../track/remote-audio-track.ts";
 import type { RemoteTrack } from "../../track/remote-track.ts";
 import type { RemoteVideoTrack } from "../../track/remote-video-track.ts";
@@ -52,7 +52,7 @@ export abstract class Downlink extends MediaLink {
     this.jitterBuffer = new JitterBuffer(this, this.log, () => this.getReceivers());
   }
 
-  abstract videoCodec: string;
+  abstract videoCodec: VideoCodec;
   abstract get ssrc(): { audio: number; video: number; auxiliary: number };
   protected abstract getReceivers(): RTCRtpReceiver[];
   protected abstract applyWanted(wanted: SubscribeState): Promise<void>;

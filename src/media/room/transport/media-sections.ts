@@ -5,6 +5,7 @@ import {
   LateCall,
   pendingPromiseTimeout,
 } from "../../base/call-limits.ts";
+import { MULTI_VIDEO_DATA_TYPE } from "../../base/enums.ts";
 import { environment } from "../../base/platform/environment.ts";
 import { ConnectionKVKey } from "../../base/reports/counter-keys.ts";
 import { countOutcome } from "../../base/reports/counters.ts";
@@ -14,6 +15,7 @@ import type {
   CodecEntry,
   ServerAbility,
   SharedPublishRequest,
+  VideoCodec,
 } from "../../protocol/index.ts";
 import {
   buildVideoMediaSection,
@@ -36,11 +38,10 @@ const START_BITRATE = /^x-google-start-bitrate=/;
 const RECEIVED_KINDS = ["audio", "video", "video"] as const;
 const SECTIONS_OF_USER = RECEIVED_KINDS.length;
 
-/** Of the kinds that the heartbeat report names by the same numbers. */
 const SECTION_OF_STREAM_TYPE: ReadonlyMap<number, number> = new Map([
-  [2, SendSection.BIG_VIDEO],
-  [3, SendSection.SMALL_VIDEO],
-  [7, SendSection.AUX_VIDEO],
+  [MULTI_VIDEO_DATA_TYPE.MULTI_DATA_BIG_IMG, SendSection.BIG_VIDEO],
+  [MULTI_VIDEO_DATA_TYPE.MULTI_DATA_SMALL_IMG, SendSection.SMALL_VIDEO],
+  [MULTI_VIDEO_DATA_TYPE.MULTI_DATA_AUX_IMG, SendSection.AUX_VIDEO],
 ]);
 const SENT_PICTURES = [...SECTION_OF_STREAM_TYPE.values()];
 
@@ -126,7 +127,7 @@ export class MediaSections {
   constructor(private readonly owner: SectionsOwner) {}
 
   /** The codec that the pictures are sent with. */
-  get sentVideoCodec(): string | undefined {
+  get sentVideoCodec(): VideoCodec | undefined {
     return this.answer?.media[SendSection.BIG_VIDEO]?.rtp
       .map(({ codec }) => codec.toLowerCase())
       .find((codec) => codec === "h264" || codec === "vp8" || codec === "h265");
@@ -245,7 +246,7 @@ export class MediaSections {
     await this.updateSDP();
   }
 
-  async switchVideoEncoder(codec: string): Promise<void> {
+  async switchVideoEncoder(codec: VideoCodec): Promise<void> {
     const { serverAbility } = this.owner;
     const sections = this.getAnswer()?.media.filter(({ type }) => type === "video") ?? [];
     const entry = serverAbility && findCodec(serverAbility.video.codecs, codec);

@@ -5,6 +5,7 @@ import type {
   CodecEntry,
   ServerAbility,
   VideoAbility,
+  VideoCodec,
 } from "../../protocol/index.ts";
 
 /** What the first sections of a shared connection send; those of other people follow. */
@@ -232,8 +233,8 @@ function getSentCodec(
   return findCodec(video.codecs, wanted) ?? clientAbility.video.codecs[0];
 }
 
-export function findCodec(codecs: readonly CodecEntry[], name: string): CodecEntry | undefined {
-  return codecs.find(({ codec }) => codec.toLowerCase() === name.toLowerCase());
+export function findCodec(codecs: readonly CodecEntry[], name: VideoCodec): CodecEntry | undefined {
+  return codecs.find(({ codec }) => codec.toLowerCase() === name);
 }
 
 function describeFeedback({ payload, rtcpfb }: CodecEntry) {

@@ -124,15 +124,15 @@ export class SinglePeerConnection extends Emitter<SharedConnectionEvents> {
     return this.frameWorker?.worker;
   }
 
-  get videoCodec(): string {
+  get videoCodec(): VideoCodec {
     const { useH265, useVp8 } = this.serverAbility ?? {};
     const agreedCodec = useH265 ? VideoCodec.H265 : useVp8 ? VideoCodec.VP8 : VideoCodec.H264;
     return this.sections.sentVideoCodec ?? agreedCodec;
   }
 
-  get downlinkVideoCodec(): string {
+  get downlinkVideoCodec(): VideoCodec {
     const { useH265, video } = this.serverAbility ?? {};
-    const canReceive = (codec: string) => findCodec(video?.decoders ?? [], codec) !== undefined;
+    const canReceive = (codec: VideoCodec) => findCodec(video?.decoders ?? [], codec) !== undefined;
     if (useH265 && canReceive(VideoCodec.H265) && !this.hasH265DecodeFailed) return VideoCodec.H265;
     return canReceive(VideoCodec.H264) ? VideoCodec.H264 : VideoCodec.VP8;
   }
@@ -357,7 +357,7 @@ export class SinglePeerConnection extends Emitter<SharedConnectionEvents> {
     if (notice.type === "dump") this.emit("dump", notice);
   }
 
-  private isAccepted(codec: string): boolean {
+  private isAccepted(codec: VideoCodec): boolean {
     return !this.serverAbility || findCodec(this.serverAbility.video.codecs, codec) !== undefined;
   }
 

@@ -1,7 +1,7 @@
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { MediaKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
-import { AnswerCode, SignalCommand } from "../../protocol/index.ts";
+import { AnswerCode, SignalCommand, type VideoCodec } from "../../protocol/index.ts";
 import { mediaRequestRule } from "../connection-rules.ts";
 import type { SharedLink } from "../shared-links.ts";
 import { SignalResponseEvent } from "../signal/commands.ts";
@@ -20,7 +20,7 @@ const NO_SSRC: DownlinkSsrc = { audio: 0, video: 0, videoRtx: 0, auxiliary: 0, a
  */
 export class SinglePcDownlinkConnection extends Downlink implements SharedLink {
   ssrc: DownlinkSsrc = NO_SSRC;
-  private receivedVideoCodec = "";
+  private receivedVideoCodec: VideoCodec | undefined;
   private blackVideoWatch: string | undefined;
 
   constructor(options: DownlinkOptions) {
@@ -32,11 +32,11 @@ export class SinglePcDownlinkConnection extends Downlink implements SharedLink {
     return this.room.singlePC;
   }
 
-  get videoCodec(): string {
-    return this.receivedVideoCodec || this.singlePC?.downlinkVideoCodec || "h264";
+  get videoCodec(): VideoCodec {
+    return this.receivedVideoCodec ?? this.singlePC?.downlinkVideoCodec ?? "h264";
   }
 
-  set videoCodec(codec: string) {
+  set videoCodec(codec: VideoCodec) {
     this.receivedVideoCodec = codec;
   }
 

@@ -1,3 +1,4 @@
+import { MULTI_VIDEO_DATA_TYPE } from "../../base/enums.ts";
 import { INNER_EVENT, innerEmitter } from "../../base/internal-events.ts";
 import { environment } from "../../base/platform/environment.ts";
 import { getDeviceModel, getPlatformName } from "../../base/platform/system.ts";
@@ -7,10 +8,12 @@ import { MediaKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import { TaskTimer } from "../../base/task-timer.ts";
 import {
-  MutedFlag,
+  MEDIA_KINDS,
+  PUBLISH_BITS,
   SignalCommand,
+  type MediaKind,
   type MediaSettings,
-  type PublishState,
+  type VideoCodec,
 } from "../../protocol/index.ts";
 import type { LocalVideoTrack } from "../../track/camera-track.ts";
 import type { LocalTrack } from "../../track/local-track.ts";
@@ -31,25 +34,15 @@ const HARDWARE_PICTURE_SIZE = 1280 * 720;
 /** Android's Chrome 115 sends nothing for pictures up to this size. */
 const BROKEN_PICTURE_SIZE = 640 * 360;
 
-/** The numbers that name a picture's encoder. */
-const StreamTypeNumber = { BIG: 2, AUXILIARY: 7 } as const;
-
 /** As reports count what gets lost on the way. */
-const KIND_NUMBERS: Readonly<Record<keyof PublishState, number>> = {
+const KIND_NUMBERS: Readonly<Record<MediaKind, number>> = {
   audio: 1,
   bigVideo: 2,
   smallVideo: 3,
   auxVideo: 4,
 };
 
-const STAT_BITS: Readonly<Record<keyof PublishState, number>> = {
-  audio: MutedFlag.AUDIO,
-  bigVideo: MutedFlag.VIDEO,
-  smallVideo: MutedFlag.SMALL,
-  auxVideo: MutedFlag.AUX,
-};
-
-const NEXT_CODEC: ReadonlyMap<string, string> = new Map([
+const NEXT_CODEC: ReadonlyMap<VideoCodec, VideoCodec> = new Map([
   ["h265", "h264"],
   ["h264", "vp8"],
 ]);
@@ -79,7 +72,7 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
     this.checkPublishState();
   }
 
-  get videoCodec(): string {
+  get videoCodec(): VideoCodec {
     return this.singlePC?.videoCodec ?? "h264";
   }
 
@@ -298,7 +291,8 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
     { sections }: SinglePeerConnection,
   ): void {
     const { preferHW, scheduleResult } = this.room;
-    const streamType = isAuxiliary ? StreamTypeNumber.AUXILIARY : StreamTypeNumber.BIG;
+    const { MULTI_DATA_AUX_IMG, MULTI_DATA_BIG_IMG } = MULTI_VIDEO_DATA_TYPE;
+    const streamType = isAuxiliary ? MULTI_DATA_AUX_IMG : MULTI_DATA_BIG_IMG;
     const handleFailure = (error: unknown) => this.log.warn("the encoder stays as it is:", error);
     const isPreferred = preferHW || scheduleResult.config?.preferHW;
     if (isPreferred && getSize(track.profile) >= HARDWARE_PICTURE_SIZE) {
@@ -333,7 +327,7 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
     this.checkTimer = TaskTimer.run("timeout", repair, { delay: PUBLISH_CHECK_DELAY_MS, count: 1 });
   }
 
-  private findMissingKinds(): (keyof PublishState)[] {
+  private findMissingKinds(): MediaKind[] {
     const { publishState } = this.room;
     const tracks = {
       audio: this.localMainAudioTrack,
@@ -341,10 +335,10 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
       smallVideo: this.localMainVideoTrack,
       auxVideo: this.localAuxVideoTrack,
     };
-    return (Object.keys(tracks) as (keyof PublishState)[]).filter(
+    return MEDIA_KINDS.filter(
       (kind) =>
         publishState[kind] &&
-        (this.publishedFlag & STAT_BITS[kind]) === 0 &&
+        (this.publishedFlag & PUBLISH_BITS[kind]) === 0 &&
         tracks[kind]?.isMediaTrackActive,
     );
   }

@@ -2,8 +2,8 @@ import {
   ConnectionState,
   MediaType,
   SMALL_MODE,
-  type SmallMode,
   VideoContentHint,
+  type SmallMode,
 } from "../../base/enums.ts";
 import { CoreRtcError } from "../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../base/errors/error-codes.ts";
@@ -15,6 +15,7 @@ import {
   SignalCommand,
   type MediaSettings,
   type PictureLimitPush,
+  type VideoCodec,
 } from "../../protocol/index.ts";
 import type { LocalVideoTrack } from "../../track/camera-track.ts";
 import type { LocalTrack } from "../../track/local-track.ts";
@@ -77,7 +78,7 @@ export abstract class Uplink extends MediaLink {
 
   /** The own published bits as the service lists them. */
   abstract flag: number;
-  abstract get videoCodec(): string;
+  abstract get videoCodec(): VideoCodec;
   abstract publish(options: PublishOptions): Promise<void>;
   abstract setBandwidth(options: BandwidthOptions): Promise<void>;
   abstract getSSRC(): { audio: number; video: number; small: number; auxiliary: number };

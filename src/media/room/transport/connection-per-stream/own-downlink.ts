@@ -9,6 +9,7 @@ import {
   AUX_STREAM_MSID,
   MAIN_STREAM_MSID,
   SignalCommand,
+  type VideoCodec,
 } from "../../../protocol/index.ts";
 import { longestWaits } from "../../connection-rules.ts";
 import { SignalResponseEvent } from "../../signal/commands.ts";
@@ -25,7 +26,7 @@ const RECEIVED_KINDS = ["audio", "video", "video"] as const;
 export class DownlinkConnection extends Downlink {
   ssrc = { audio: 0, video: 0, auxiliary: 0 };
   protected readonly transport: OwnConnection;
-  private receivedVideoCodec = "";
+  private receivedVideoCodec: VideoCodec | undefined;
 
   constructor(options: DownlinkOptions & { signalChannel: SignalChannel }) {
     super(options);
@@ -36,13 +37,13 @@ export class DownlinkConnection extends Downlink {
     });
   }
 
-  get videoCodec(): string {
+  get videoCodec(): VideoCodec {
     const answer = this.getPeerConnection()?.remoteDescription?.sdp;
     if (answer) return answer.includes("H264") ? "h264" : "vp8";
-    return this.receivedVideoCodec || "h264";
+    return this.receivedVideoCodec ?? "h264";
   }
 
-  set videoCodec(codec: string) {
+  set videoCodec(codec: VideoCodec) {
     this.receivedVideoCodec = codec;
   }
 

@@ -7,7 +7,7 @@ import {
   type ConnectionStateChange,
 } from "../../../base/internal-events.ts";
 import { environment } from "../../../base/platform/environment.ts";
-import { SignalCommand } from "../../../protocol/index.ts";
+import { SignalCommand, type VideoCodec } from "../../../protocol/index.ts";
 import { longestWaits } from "../../connection-rules.ts";
 import { SignalResponseEvent } from "../../signal/commands.ts";
 import type { SignalChannel } from "../../signal/signal-channel.ts";
@@ -39,7 +39,7 @@ export class UplinkConnection extends Uplink {
     this.on("connection-state-changed", (change) => this.handleStateChange(change));
   }
 
-  get videoCodec(): string {
+  get videoCodec(): VideoCodec {
     const { sdp = "" } = this.getPeerConnection()?.remoteDescription ?? {};
     return sdp.includes("H264") ? "h264" : "vp8";
   }
