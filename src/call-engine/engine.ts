@@ -15,6 +15,7 @@ import {
 } from "#media-cloud";
 import type { ChatInstance } from "#messaging";
 
+import { DEFAULT_TIMEOUT_SECONDS } from "./call-core/call-rules.ts";
 import { type CallCoreEdge, decode } from "./call-core/edge.ts";
 import { type CallEventContents, QEPCallEvent } from "./call-core/events.ts";
 import type {
@@ -28,7 +29,6 @@ import type {
 import {
   type CallMediaType,
   CameraChoice,
-  DEFAULT_TIMEOUT_SECONDS,
   QEPCallCameraPosition,
   QEPCallType,
   QEPErrorCode,

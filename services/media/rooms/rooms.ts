@@ -24,7 +24,10 @@ import { setInterval, setTimeout } from "../../unattended.ts";
 
 const MAX_MEMBERS = 50;
 
-/** A member whose socket is lost keeps its place, and its media go on, for so long after it was last heard. */
+/**
+ * A member whose socket is lost keeps its place, and its media go on, for so long after it was last heard. Whoever is in a
+ * call gives up only later (`longestWaits.media` in `src/call-engine`), when the others have finished.
+ */
 const KEEP_LOST_MEMBER_MS = 30_000;
 
 const PUSH_INTERVAL_MS = 2000;

@@ -8,6 +8,7 @@ import { JSQVMR } from "../services/media-bridge.ts";
 import { Call, type CallAnswer, type CallHost } from "./call.ts";
 import { CallFailure, toFailure } from "./call-failure.ts";
 import { type CallContent, isInvitation } from "./call-content.ts";
+import { DEFAULT_TIMEOUT_SECONDS, longestWaits } from "./call-rules.ts";
 import type { CallDetails, InvitationOptions } from "./call-signals.ts";
 import { BridgedChat, type CallUser, type ChatPort, type Signal } from "./chat-port.ts";
 import { type CallCoreEdge, decode } from "./edge.ts";
@@ -21,12 +22,7 @@ import type {
   PlacingOptions,
   RoomChoice,
 } from "./operations.ts";
-import {
-  type CallMediaType,
-  CameraChoice,
-  DEFAULT_TIMEOUT_SECONDS,
-  QEPCallType,
-} from "./values.ts";
+import { type CallMediaType, CameraChoice, QEPCallType } from "./values.ts";
 import { after, pause } from "./waiting.ts";
 
 const {
@@ -43,7 +39,6 @@ const REMEMBERED_INVITATIONS = 50;
 /** Who calls more often is no caller, and each call may bring an answer that nobody has pressed. */
 const MOST_CALLS_OF_ONE = 10;
 const CALLS_COUNT_FOR_MS = 10_000;
-const LONGEST_GOODBYE_MS = 1000;
 const HIGHEST_ROOM_NUMBER = 4_294_967_294;
 
 type Observer = (event: string, payload: string) => void;
@@ -186,7 +181,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   private async logOut(): Promise<void> {
     this.call?.finish("loggedOut");
     this.user = undefined;
-    await Promise.race([this.goodbye, pause(LONGEST_GOODBYE_MS)]);
+    await Promise.race([this.goodbye, pause(longestWaits.goodbye)]);
     await this.chat.logout();
   }
 

@@ -1,6 +1,7 @@
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
 import type { CallCommand, CallContent } from "./call-content.ts";
 import { type CallFailure, toFailure } from "./call-failure.ts";
+import { longestWaits } from "./call-rules.ts";
 import type { ChatPort, Signal } from "./chat-port.ts";
 import type { LeftCalls } from "./left-calls.ts";
 import type { Room } from "./media-port.ts";
@@ -42,8 +43,6 @@ export interface Goodbye {
 }
 
 const { NO_NETWORK, ERROR_INVALID_INVITE_ID, ERROR_SIGNALING_SEND_FAIL } = CallEngineErrorCode;
-
-const SERVICE_PATIENCE_MS = 10_000;
 
 /** Who has invited whom. */
 type KnownInvitation = Pick<Signal, "inviter" | "inviteeList">;
@@ -120,7 +119,7 @@ export class CallSignals {
       if (this.isClosed || !isWanted) await this.withdrawOne(inviteID);
     };
     try {
-      await withinTime(send(), SERVICE_PATIENCE_MS, NO_NETWORK);
+      await withinTime(send(), longestWaits.service, NO_NETWORK);
     } catch (error) {
       isWanted = false;
       throw toFailure(error, ERROR_SIGNALING_SEND_FAIL);
@@ -132,7 +131,7 @@ export class CallSignals {
     const acceptances = [...this.invitations].map((inviteID) => this.acceptOne(inviteID));
     this.acceptance = Promise.any(acceptances);
     try {
-      await withinTime(this.acceptance, SERVICE_PATIENCE_MS, NO_NETWORK);
+      await withinTime(this.acceptance, longestWaits.service, NO_NETWORK);
       this.acceptance = undefined;
     } catch (error) {
       const reason: unknown = error instanceof AggregateError ? error.errors[0] : error;

@@ -1,6 +1,7 @@
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
 import { isInvitation } from "./call-content.ts";
 import { CallFailure, toFailure } from "./call-failure.ts";
+import { DEFAULT_TIMEOUT_SECONDS, longestWaits, patienceBeyondTimeout } from "./call-rules.ts";
 import {
   type CallDetails,
   CallSignals,
@@ -11,7 +12,7 @@ import type { Signal } from "./chat-port.ts";
 import type { CallEventContents, CoreEventName, EndReason, ReceivedCall } from "./events.ts";
 import type { MediaPort } from "./media-port.ts";
 import { People, type Whereabouts } from "./people.ts";
-import { type CallMediaType, DEFAULT_TIMEOUT_SECONDS, QEPCallType } from "./values.ts";
+import { type CallMediaType, QEPCallType } from "./values.ts";
 import { after } from "./waiting.ts";
 
 /** What a call needs of the core that holds it. */
@@ -38,15 +39,6 @@ export interface CallAnswer {
 type CallState = "inviting" | "dialing" | "ringing" | "joining" | "connected";
 
 const { NO_NETWORK, ERROR_REQUEST_REFUSED, ERROR_INVALID_INVITE_ID } = CallEngineErrorCode;
-
-/** The messaging client tells sooner that the time is up; this helps when it can't. */
-const PATIENCE_BEYOND_TIMEOUT_SECONDS = 5;
-/** A client that changes its connection leaves the room for a moment. */
-const LONGEST_ALONE_MS = 3000;
-/** After a break of the own line, or of the service, the others are listed by then, if they are there. */
-const LISTING_MS = 5000;
-/** By then the others have finished. */
-const LONGEST_WITHOUT_MEDIA_MS = 40_000;
 
 /** The service lets no more into a room. */
 const MOST_PEOPLE = 50;
@@ -172,7 +164,7 @@ export class Call {
       userData,
     };
     this.tellRinging();
-    after((timeout + PATIENCE_BEYOND_TIMEOUT_SECONDS) * 1000, () => {
+    after(timeout * 1000 + patienceBeyondTimeout.callee, () => {
       if (this.state === "ringing") this.finish("noAnswer");
     });
   }
@@ -363,7 +355,7 @@ export class Call {
   handleConnectionLost(): void {
     const lostAt = Date.now();
     this.mediaLostAt = lostAt;
-    after(LONGEST_WITHOUT_MEDIA_MS, () => {
+    after(longestWaits.media, () => {
       if (this.mediaLostAt === lostAt) this.finish("connectionLost");
     });
   }
@@ -412,7 +404,7 @@ export class Call {
 
   /** What has broken this user's line may have broken that of the others, too. Whoever is back first misses them. */
   private isComingBack(userID: string): boolean {
-    const isListing = this.mediaLostAt > 0 || Date.now() - this.mediaBackAt < LISTING_MS;
+    const isListing = this.mediaLostAt > 0 || Date.now() - this.mediaBackAt < longestWaits.listing;
     return isListing && this.people.find(userID) === "here";
   }
 
@@ -633,7 +625,7 @@ export class Call {
 
     const since = Date.now();
     this.aloneSince = since;
-    after(LONGEST_ALONE_MS, () => {
+    after(longestWaits.alone, () => {
       if (this.aloneSince === since) this.leave("alone");
     });
   }

@@ -2,6 +2,7 @@ import { Emitter, parseRecord, readText } from "#common";
 
 import type { JSKov } from "../services/chat-bridge.ts";
 import { readCallContent, type CallContent, writeCallContent } from "./call-content.ts";
+import { longestWaits } from "./call-rules.ts";
 import { ask, decode } from "./edge.ts";
 import type { OfflinePushInfo } from "./operations.ts";
 import { pause } from "./waiting.ts";
@@ -60,7 +61,6 @@ export interface ChatPort extends Pick<Emitter<ChatPortEvents>, "on"> {
   close(): void;
 }
 
-const GOODBYE_MS = 1000;
 const NO_PUSH = { disablePush: true };
 const GROUP_CHAT = "GROUP";
 
@@ -100,7 +100,7 @@ export class BridgedChat extends Emitter<ChatPortEvents> implements ChatPort {
 
   /** Whoever has just been told that a call is over hears it first, unless the service is out of reach. */
   async logout(): Promise<void> {
-    await Promise.race([this.lastAnswer, pause(GOODBYE_MS)]);
+    await Promise.race([this.lastAnswer, pause(longestWaits.goodbye)]);
     await ask(this.bridge, "logout", {});
   }
 

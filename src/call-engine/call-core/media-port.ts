@@ -16,6 +16,7 @@ import {
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
 import { type CloudNews, type CloudOperations, JSQVMR } from "../services/media-bridge.ts";
 import { CallFailure } from "./call-failure.ts";
+import { ENTRANCE_PAUSE_MS, longestWaits } from "./call-rules.ts";
 import type { CallUser } from "./chat-port.ts";
 import { ask } from "./edge.ts";
 import { type CallMediaType, QEPCallType, QEPVideoQuality } from "./values.ts";
@@ -77,11 +78,6 @@ export interface MediaPort extends Pick<Emitter<MediaPortEvents>, "on"> {
 type RenderParams = Partial<QVMRRenderParams>;
 
 const VOLUME_INTERVAL_MS = 500;
-const LONGEST_EXIT_MS = 5000;
-const LONGEST_COUNT_MS = 1500;
-/** As long as the others wait for whoever has accepted. */
-const LONGEST_WAY_INTO_ROOM_MS = 15_000;
-const ENTRANCE_PAUSE_MS = 1000;
 const { QVMRVideoStreamTypeBig: BIG_STREAM } = QVMRVideoStreamType;
 const FRAMES_PER_SECOND = 15;
 const SMALL_PICTURE = { videoWidth: 320, videoHeight: 240, videoBitrate: 150 };
@@ -116,7 +112,10 @@ const DEVICE_FAILURES: ReadonlyMap<number, CallEngineErrorCode> = new Map([
   [QVMRCloudErrorCode.MicrophoneConstraintsUnsatisfied, CallEngineErrorCode.NOT_MICROPHONE_LIST],
 ]);
 
-/** The service is out of reach, or doesn't answer. What it refuses has another code. */
+/**
+ * The service is out of reach, or doesn't answer. What it refuses has codes of its own only where the service's number
+ * is -8 or begins with 70: any other refusal looks like a broken line, too.
+ */
 const LINE_FAILURES: readonly number[] = [
   MediaErrorCode.SERVER_ERROR,
   MediaErrorCode.OPERATION_FAILED,
@@ -187,8 +186,8 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
     this.exits++;
     this.isInRoom = false;
     const exit = this.exitRoom();
-    this.leaving = Promise.race([exit, pause(LONGEST_EXIT_MS)]);
-    return Promise.race([exit, pause(LONGEST_COUNT_MS), this.pageGone]);
+    this.leaving = Promise.race([exit, pause(longestWaits.exit)]);
+    return Promise.race([exit, pause(longestWaits.count), this.pageGone]);
   }
 
   async openCamera(viewID: string, isFront: boolean | undefined): Promise<void> {
@@ -286,7 +285,7 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
   /** A line that is away for a moment loses nobody the call. */
   private async enterPatiently(room: Room): Promise<void> {
     const { exits } = this;
-    const lastTryAt = Date.now() + LONGEST_WAY_INTO_ROOM_MS;
+    const lastTryAt = Date.now() + longestWaits.wayIntoRoom;
     for (;;) {
       try {
         await this.enterOnce(room);

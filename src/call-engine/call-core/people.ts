@@ -1,12 +1,7 @@
+import { longestWaits, patienceBeyondTimeout } from "./call-rules.ts";
 import { after } from "./waiting.ts";
 
 export type Whereabouts = "invited" | "expected" | "here";
-
-/** The messaging client tells sooner that somebody hasn't answered; this helps when it can't. */
-const PATIENCE_BEYOND_TIMEOUT_SECONDS = 10;
-const WAY_INTO_ROOM_MS = 15_000;
-/** Whoever is in the room is seen as soon as this user is. */
-const WAY_INTO_SIGHT_MS = 4000;
 
 interface Present {
   readonly whereabouts: Whereabouts;
@@ -70,13 +65,12 @@ export class People {
   }
 
   invite(userID: string, timeoutSeconds: number): void {
-    const patience = (timeoutSeconds + PATIENCE_BEYOND_TIMEOUT_SECONDS) * 1000;
-    this.set(userID, "invited", patience);
+    this.set(userID, "invited", timeoutSeconds * 1000 + patienceBeyondTimeout.others);
   }
 
   /** Nobody can be late before there is a room to come to. */
   expect(userID: string, { isInRoom = false } = {}): void {
-    const wayMs = isInRoom ? WAY_INTO_SIGHT_MS : WAY_INTO_ROOM_MS;
+    const wayMs = isInRoom ? longestWaits.wayIntoSight : longestWaits.wayIntoRoom;
     this.set(userID, "expected", this.isRoomOpen ? wayMs : undefined, isInRoom);
   }
 

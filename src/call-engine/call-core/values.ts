@@ -35,7 +35,4 @@ export const QEPCallType = {
   DEVCIED_MICROPHONES: "microphones",
 } as const;
 
-/** How long an invitation waits for its answer when its sender doesn't say. */
-export const DEFAULT_TIMEOUT_SECONDS = 30;
-
 export type CallMediaType = typeof QEPCallType.AUDIO_CALL | typeof QEPCallType.VIDEO_CALL;
