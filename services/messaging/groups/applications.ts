@@ -136,12 +136,16 @@ export class GroupApplications implements Topic {
    * Call it within a change.
    */
   add(group: Group, candidate: string, wording: string, call: Call): void {
-    const { positions, groups, blacklist, news } = this.services;
+    const { positions, groups, membership, blacklist, news } = this.services;
     const { groupId } = group;
     const known = this.readOne.get(groupId, candidate);
     if (known) {
-      // Who wants to come himself no longer depends on who has invited him.
-      const isNews = call.userId === candidate || call.userId === known.applicant;
+      // Who wants to come himself no longer depends on who has invited him, and an inviter whom he has blocked or deleted
+      // meanwhile can't bring him in.
+      const isNews =
+        call.userId === candidate ||
+        call.userId === known.applicant ||
+        !membership.canBeInvited(candidate, known.applicant);
       if (isNews) this.change.run(call.userId, wording, groupId, candidate);
       return;
     }

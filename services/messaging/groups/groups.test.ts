@@ -174,6 +174,20 @@ describe("groups", () => {
     expect(applicants()).toEqual(["carl"]);
   });
 
+  it("let somebody else invite a candidate who lets the first inviter add him to nothing", () => {
+    const GroupId = create("Public", "ben", "dora");
+    const settings = { GroupId, InviteJoinOption: "NeedPermission" as const };
+    ask("anna", "group_open_http_svc.modify_group_base_info", settings);
+    const invite = { GroupId, MemberList: [{ Member_Account: "carl" }] };
+    ask("ben", "group_open_http_svc.add_group_member", invite);
+    ask("carl", "sns.black_list_add", { From_Account: "carl", To_Account: ["ben"] });
+    ask("dora", "group_open_http_svc.add_group_member", invite);
+
+    const open = { StartTime: 0, Limit: 20, Handle_Account: "anna" };
+    const { answer } = ask("anna", "group_open_http_svc.get_pendency", open);
+    expect(answer.PendencyList).toMatchObject([{ From_Account: "dora", To_Account: "carl" }]);
+  });
+
   it("tell no manager of applicants whom he has blocked", () => {
     const GroupId = create("Public", "ben");
     const admin = { GroupId, Member_Account: "ben", Role: "Admin" as const };
