@@ -48,6 +48,8 @@ async function createGroup(...members: Person[]): Promise<string> {
       expect(await findGroup(person, group.groupID)).toMatchObject({ name: "Choir" }),
     );
   }
+  // She hears of her own group after the answer, and maybe after the others.
+  await vi.waitFor(() => expect(newsOf(ann)).toContain("notice 6"));
   for (const { received } of [ann, ben, eve]) received.length = 0;
   return group.groupID;
 }
