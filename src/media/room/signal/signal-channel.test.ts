@@ -55,6 +55,7 @@ it("takes its place in the room again as soon as there is a new network", async 
   vi.stubGlobal("removeEventListener", page.removeEventListener.bind(page));
   const channel = createChannel({ isJoined: true });
   await waitForSetup(channel);
+  expect(channel.hasNewWay).toBe(false);
 
   // The first new socket is lost before it has an answer.
   service.answer("reconnect", undefined);
@@ -63,5 +64,5 @@ it("takes its place in the room again as soon as there is a new network", async 
   service.answer("reconnect", {});
   service.dropConnections();
   await expect.poll(() => service.commands).toEqual(["reconnect", "reconnect"]);
-  await expect.poll(() => channel.isOnline).toBe(true);
+  await expect.poll(() => channel.hasNewWay).toBe(true);
 });

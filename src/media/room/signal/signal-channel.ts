@@ -117,6 +117,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
   private lastMessageTime = -Infinity;
   private openTime = -Infinity;
   private newNetworkTime = -Infinity;
+  private newWayTime = -Infinity;
   private connectStartTime = 0;
   /** Ends whatever tries to connect. */
   private connecting = new AbortController();
@@ -162,10 +163,9 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
     return this.isConnected && Date.now() - this.lastMessageTime < signalSocketRule.longestSilence;
   }
 
-  /** The way to the service has just changed: what else hangs on the old one is lost with it. */
+  /** A new socket has just taken the place of a lost one: what else hangs on the old way is lost, too. */
   get hasNewWay(): boolean {
-    const changeTime = Math.max(this.openTime, this.newNetworkTime);
-    return this.isConnected && Date.now() - changeTime < signalSocketRule.newWay;
+    return this.isConnected && Date.now() - this.newWayTime < signalSocketRule.newWay;
   }
 
   getCurrentState(): ConnectionStateChange["state"] {
@@ -454,6 +454,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
 
     if (isBack) {
       this.isReconnecting = false;
+      this.newWayTime = Date.now();
       this.emit(SignalChannelEvent.ONLINE);
       void this.room.syncUserList();
       this.room.checkConnectionsToReconnect();

@@ -85,6 +85,9 @@ export class OwnConnection implements LinkTransport {
 
   async startReconnection(): Promise<void> {
     if (this.isReconnecting) return;
+
+    // Until the new connection works, nobody may take the old one's state for its own.
+    this.setState(ConnectionState.DISCONNECTED);
     if ((await this.reconnection.run()) !== "failed") return;
 
     const { link, isUplink } = this.options;
