@@ -157,8 +157,8 @@ function hasVolume([{ option }]: [LocalAudioOptions]): boolean {
 }
 
 function isVolumeAlone({ publish, mute, option }: LocalAudioOptions): boolean {
-  const { microphoneId, audioTrack } = option ?? {};
-  return [publish, mute, microphoneId, audioTrack].every((wish) => wish === undefined);
+  const { captureVolume: _volume, ...others } = option ?? {};
+  return [publish, mute, ...Object.values(others)].every((wish) => wish === undefined);
 }
 
 /** The parts are kept apart, so that no user ID can look like another group. */

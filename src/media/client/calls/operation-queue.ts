@@ -65,6 +65,8 @@ export class ApiCallStateMachine {
 
   /** Whether the last finished start was not followed by a finished stop. */
   started = false;
+  /** Grows with each finished stop: what was said before one doesn't concern the next start. */
+  stopCount = 0;
   /** Whether a new start repeats the operation that runs. */
   startSame: (runningArgs: never[], args: never[]) => boolean = () => true;
   /** Makes one update of two that wait. */
@@ -93,6 +95,7 @@ export class ApiCallStateMachine {
     const hasFailed = outcome.status === "rejected";
     operations.shift();
     if (!hasFailed && operation.type !== UPDATE) this.started = operation.type === START;
+    if (!hasFailed && operation.type === STOP) this.stopCount++;
     if (hasFailed && operation.type === START && operations[0]?.type === UPDATE) {
       operations.shift()!.abort("start failed");
     }

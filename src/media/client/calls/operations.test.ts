@@ -138,7 +138,7 @@ test("a refusal is a public error, and other objects go their own way", async ()
   expect(await call(new Camera(), "start wide")).toEqual(["done"]);
 });
 
-test("of updates that follow each other closely only the last one runs, unless it was stopped by then", async () => {
+test("of updates that follow each other closely only the last one runs, unless there was a stop by then", async () => {
   const camera = new Camera();
   await call(camera, "start wide");
   const zooming = Promise.all([1, 2, 3].map((zoom) => camera.update({ zoom })));
@@ -155,4 +155,10 @@ test("of updates that follow each other closely only the last one runs, unless i
   await call(camera, "stop");
   await late;
   expect(camera.deeds.at(-1)).toBe("stop");
+
+  await call(camera, "start wide");
+  const outlived = camera.update({ zoom: 6 });
+  await call(camera, "stop", "start narrow");
+  await outlived;
+  expect(camera.deeds.at(-1)).toBe("start narrow");
 });

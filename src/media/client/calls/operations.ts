@@ -56,10 +56,12 @@ export function asUpdateOperation<Owner extends object, Arguments extends unknow
       }
       if (!canWait) return update();
 
+      const { stopCount } = machine;
       return new Promise((resolve) => {
         const timer = setTimeout(() => {
           waitingCalls.delete(this);
-          resolve(machine.isStoppingOrStopped ? undefined : update());
+          const isOutdated = machine.isStoppingOrStopped || machine.stopCount !== stopCount;
+          resolve(isOutdated ? undefined : update());
         }, debounce.delay);
         waitingCalls.set(this, { timer, resolve });
       });
