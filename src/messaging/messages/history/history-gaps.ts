@@ -16,7 +16,6 @@ interface Gap {
 }
 
 type Fill = (gap: Required<Gap>) => Promise<void>;
-type GetMark = (conversationID: string) => number | undefined;
 
 /** Where interruptions have left gaps in the messages that are held here. Each stays until it is filled. */
 export class HistoryGaps {
@@ -25,7 +24,7 @@ export class HistoryGaps {
 
   constructor(
     private readonly core: PluginCore,
-    private readonly getNewestMark: GetMark,
+    private readonly getNewestMark: (conversationID: string) => number | undefined,
   ) {}
 
   has(conversationID: string): boolean {
@@ -41,18 +40,11 @@ export class HistoryGaps {
     }
   }
 
-  /**
-   * Fills each on its own: one that fails is tried again by itself. Answers whether none did. Where the gap begins in a
-   * chat that was opened since the interruption, `getMark` tells.
-   */
-  async fill(
-    conversations: readonly ConversationItem[],
-    fill: Fill,
-    getMark: GetMark = this.getNewestMark,
-  ): Promise<boolean> {
+  /** Fills each on its own: one that fails is tried again by itself. Answers whether none did. */
+  async fill(conversations: readonly ConversationItem[], fill: Fill): Promise<boolean> {
     for (const listed of conversations) {
       const { conversationID = "", lastMessage } = listed;
-      const mark = this.gaps.get(conversationID)?.mark ?? getMark(conversationID);
+      const mark = this.gaps.get(conversationID)?.mark ?? this.getNewestMark(conversationID);
       if (mark === undefined || !lastMessage) this.gaps.delete(conversationID);
       else this.gaps.set(conversationID, { mark, listed });
     }

@@ -25,7 +25,7 @@ const WIDEST_C2C_GAP_SECONDS = 600;
 export class HistoryMessageRecovery {
   private readonly groupGaps: HistoryGaps;
   private readonly oneToOneGaps: HistoryGaps;
-  /** Of all groups: the newest message's sequence when the connection was lost. */
+  /** Of all groups: the newest message's sequence when the connection was lost, until the gaps are known. */
   private lastSequences = new Map<string, number>();
 
   constructor(private readonly core: PluginCore) {
@@ -89,10 +89,10 @@ export class HistoryMessageRecovery {
     );
     const groupTipList: GroupMessageRecord[] = [];
     const known = this.lastSequences;
-    this.lastSequences = new Map();
-    const getHeldMark = (conversationID: string) =>
-      this.getNewestMark(conversationID, known.get(conversationID));
-    const unopened = this.findUnopened(groups ?? [], known, getHeldMark);
+    const unopened = this.findUnopened(groups ?? []);
+    const filling = this.fillGroupGaps(groups, groupTipList);
+    // Each gap knows by now where it begins.
+    if (groups) this.lastSequences = new Map();
     const lookedInto = unopened.slice(0, MAX_UNOPENED_GROUPS);
     let areTipsMissing =
       // Where the news of a group begin that had no conversation yet, nobody can tell.
@@ -100,9 +100,7 @@ export class HistoryMessageRecovery {
       unopened.length > lookedInto.length ||
       lookedInto.some(({ missedCount }) => missedCount > PAGE_SIZE);
     await Promise.all([
-      this.fillGroupGaps(groups, groupTipList, getHeldMark).then(
-        (areFilled) => (areTipsMissing ||= !areFilled),
-      ),
+      filling.then((areFilled) => (areTipsMissing ||= !areFilled)),
       ...lookedInto.map(async ({ conversationID, missedCount }) => {
         try {
           await this.lookIntoUnopened(conversationID, missedCount, groupTipList);
@@ -147,32 +145,26 @@ export class HistoryMessageRecovery {
   private async fillGroupGaps(
     groups: readonly ConversationItem[] | undefined,
     groupTipList: GroupMessageRecord[],
-    getHeldMark: (conversationID: string) => number | undefined,
   ): Promise<boolean> {
     if (!groups) return true;
 
     let isAnyTooWide = false;
-    const fill = async ({ mark, listed }: { mark: number; listed: ConversationItem }) => {
+    const areFilled = await this.groupGaps.fill(groups, async ({ mark, listed }) => {
       const newest = newestSequenceOf(listed);
       isAnyTooWide ||= newest - mark >= TOO_WIDE_GROUP_GAP;
       await this._recoverGroupHistory(listed.conversationID ?? "", mark, newest, groupTipList);
-    };
-    const areFilled = await this.groupGaps.fill(groups, fill, getHeldMark);
+    });
     return areFilled && !isAnyTooWide;
   }
 
   /** The latest first. */
-  private findUnopened(
-    groups: readonly ConversationItem[],
-    known: ReadonlyMap<string, number>,
-    getHeldMark: (conversationID: string) => number | undefined,
-  ) {
+  private findUnopened(groups: readonly ConversationItem[]) {
     return groups
       .flatMap((group) => {
         const { conversationID = "" } = group;
-        const before = known.get(conversationID);
+        const before = this.lastSequences.get(conversationID);
         const isOpened =
-          this.groupGaps.has(conversationID) || getHeldMark(conversationID) !== undefined;
+          this.groupGaps.has(conversationID) || this.getNewestMark(conversationID) !== undefined;
         if (isOpened || before === undefined) return [];
 
         const missedCount = newestSequenceOf(group) - before;
@@ -316,17 +308,16 @@ export class HistoryMessageRecovery {
   /**
    * A group that is known to have no messages begins at 0; one-to-one the sync of unread messages fills such a gap.
    * A message that could not be sent has no place in the service's order, nor has one for those online alone. What has
-   * come to a group since an interruption stands behind a gap: `lastSequence` tells which messages were there before.
+   * come to a group since an interruption stands behind a gap, also when the next interruption comes at once.
    */
-  private getNewestMark(conversationID: string, lastSequence = Infinity): number | undefined {
+  private getNewestMark(conversationID: string): number | undefined {
     const { messageDataHandler, messageHistory } = this.core.message;
+    const lastSequence = this.lastSequences.get(conversationID) ?? Infinity;
     const newest = messageDataHandler
       .getLocalMessageList(conversationID)
       .findLast(
-        ({ status, sequence, conversationType, _onlineOnlyFlag }) =>
-          status === "success" &&
-          !_onlineOnlyFlag &&
-          (conversationType === TYPES.CONV_C2C || sequence <= lastSequence),
+        ({ status, sequence, _onlineOnlyFlag }) =>
+          status === "success" && !_onlineOnlyFlag && sequence <= lastSequence,
       );
     if (this.core.common.isC2CConv(conversationID)) return newest?.time;
 
