@@ -113,9 +113,12 @@ export class ClientRequests implements RequestHandler {
   private runCommand(connection: ClientConnection, request: ClientRequest): void {
     const { command, sequence } = request;
     const instance = this.identify(connection, request);
-    const earlierAnswer = instance.answers.find(command, sequence);
-    if (earlierAnswer) {
-      connection.send(earlierAnswer);
+    const earlier = instance.answers.find(command, sequence);
+    if (earlier) {
+      connection.send(earlier.frame);
+      for (const frame of this.messaging.pushes.ownNewsSince(earlier.position, instance)) {
+        connection.send(frame);
+      }
       return;
     }
 
@@ -159,6 +162,7 @@ export class ClientRequests implements RequestHandler {
     const frame = packetFrame(command, sequence, answer);
     connection.prepare(frame);
     const prepared = this.messaging.pushes.prepare(pushes);
+    const position = this.messaging.positions.newest();
     // What was only read may still be on its way to the disk.
     this.database.whenSaved((failure) => {
       if (failure instanceof LostTransaction && repeatable) {
@@ -170,7 +174,7 @@ export class ClientRequests implements RequestHandler {
         connection.answer({ command, sequence }, { ErrorCode: ErrorCode.SERVICE_FAULT });
         return;
       }
-      instance.answers.add(command, sequence, frame);
+      instance.answers.add(command, sequence, frame, position);
       connection.send(frame);
       this.messaging.pushes.deliver(prepared);
     });

@@ -110,6 +110,12 @@ export function isKept(item: PushItem): boolean {
   return (typeof rule === "function" ? rule(item) : rule) !== "fetched";
 }
 
+/** Whether a user's clients tell each other of the profile or the friends, which they fetch only once. */
+export function isOwnNews(item: PushItem, userId: string): boolean {
+  if ("ProfileDataMod" in item) return item.ProfileDataMod[0].Profile_Account === userId;
+  return "FriendListMod" in item && item.FriendListMod[0].From_Account === userId;
+}
+
 /** Tells apart what a kept push is about; null when none takes the place of another. */
 export function subjectOf(item: PushItem): string | null {
   const rule = ruleOf(item);

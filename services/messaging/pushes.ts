@@ -6,7 +6,7 @@ import { keptFrame, MessageFrame, packetFrame, pushFrame, type OutgoingFrame } f
 import { KeptPushes, type KeptItem } from "./kept-pushes.ts";
 import type { Instance, LogIns } from "./log-ins.ts";
 import type { Positions } from "./positions.ts";
-import { isKept, subjectOf } from "./push-kinds.ts";
+import { isKept, isOwnNews, subjectOf } from "./push-kinds.ts";
 
 /** `SessionData` names what a confirmation confirms: a one-to-one message or a kept push. */
 const MESSAGE_MARK = "m";
@@ -90,6 +90,19 @@ export class Pushes {
         instance.connection?.send(keptFrame(item, KEPT_MARK + position));
       }
     };
+  }
+
+  /**
+   * A client that asks once more for an answer has had the news that were kept for it. What the user's other clients have
+   * changed since that answer is newer, and follows it again.
+   */
+  ownNewsSince(answered: number, { instanceId, userId }: Instance): OutgoingFrame[] {
+    return this.kept
+      .all(instanceId)
+      .filter(({ position }) => position > answered)
+      .map(({ item }) => JSON.parse(item) as PushItem)
+      .filter((item) => isOwnNews(item, userId))
+      .map(pushFrame);
   }
 
   handleConfirmed(instance: Instance, sessionData: string): void {

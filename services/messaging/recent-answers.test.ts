@@ -7,11 +7,11 @@ afterEach(() => void vi.useRealTimers());
 
 it("keeps answers for two minutes after the last one", () => {
   const answers = new RecentAnswers();
-  const find = () => answers.find("a.b", 1)?.asText();
+  const find = () => answers.find("a.b", 1)?.frame.asText();
   const frame = packetFrame("a.b", 1, { ErrorCode: 0 });
-  answers.add("a.b", 1, frame);
+  answers.add("a.b", 1, frame, 7);
   vi.advanceTimersByTime(100_000);
-  answers.add("a.b", 2, frame);
+  answers.add("a.b", 2, frame, 8);
   vi.advanceTimersByTime(100_000);
   expect(find()).toBe(frame.asText());
   vi.advanceTimersByTime(20_000);

@@ -12,6 +12,8 @@ interface Answer {
   readonly command: string;
   readonly sequence: number;
   readonly text: string;
+  /** When it was given. */
+  readonly position: number;
 }
 
 /** The newest answers to one client, which asks again when a lost connection took one with it. */
@@ -21,18 +23,18 @@ export class RecentAnswers {
   private next = 0;
   private expiry: NodeJS.Timeout | undefined;
 
-  find(command: string, sequence: number): OutgoingFrame | undefined {
+  find(command: string, sequence: number): { frame: OutgoingFrame; position: number } | undefined {
     const found = this.answers.find(
       (answer) => answer.sequence === sequence && answer.command === command,
     );
-    return found && new OutgoingFrame(found.text);
+    return found && { frame: new OutgoingFrame(found.text), position: found.position };
   }
 
-  add(command: string, sequence: number, frame: OutgoingFrame): void {
+  add(command: string, sequence: number, frame: OutgoingFrame, position: number): void {
     const text = frame.asText();
     if (text.length > MAX_ANSWER_LENGTH) return;
 
-    this.answers[this.next] = { command, sequence, text };
+    this.answers[this.next] = { command, sequence, text, position };
     this.next = (this.next + 1) % CAPACITY;
     this.expiry ??= setTimeout(() => this.forget(), KEPT_MS).unref();
     this.expiry.refresh();

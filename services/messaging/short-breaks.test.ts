@@ -121,3 +121,39 @@ test("what is changed without a line is newer than what another device has done 
   }
   await phone.logOut();
 }, 20_000);
+
+test("what another device has done after a change whose answer was lost is the newer one", async () => {
+  const rename = ({ client }: TestDevice, nick: string) => client.updateMyProfile({ nick });
+  const nickOf = ({ engine }: TestDevice) => engine.QEPStore.getData("user", "userProfile")?.nick;
+  await rename(benToo, "first");
+  const phone = await TestDevice.logIn(benSession, line.port);
+  await rename(phone, "second");
+  line.bytesPerSecond = 1_000;
+  const changing = rename(phone, "arrived");
+  await vi.waitFor(() => expect(nickOf(benToo)).toBe("arrived"), { interval: 5, timeout: 5_000 });
+  line.cut();
+  await rename(benToo, "newest");
+  line.bytesPerSecond = Infinity;
+  line.mend();
+  await changing;
+  await vi.waitFor(() => expect(nickOf(phone)).toBe("newest"));
+  await phone.logOut();
+}, 20_000);
+
+test("a second break right after the first leaves no gap in front of an own text", async () => {
+  const { group } = await makeGroup();
+  await ben.open(group);
+  await ben.engine.QEPConversation.clearHistoryMessage(group);
+  line.cut();
+  await ann.say(group, "missed");
+  const sending = ben.say(group, "mine");
+  line.bytesPerSecond = 3_000;
+  line.mend();
+  await sending;
+  line.cut();
+  await ann.say(group, "later");
+  line.bytesPerSecond = Infinity;
+  line.mend();
+  const all = ["missed", "mine", "later"];
+  await vi.waitFor(() => expect(ben.texts).toEqual(all), WHEN_BACK_MS);
+}, 20_000);
