@@ -21,25 +21,20 @@ interface CancellationServices {
 /** Ends an account everywhere. When something fails before that is on disk, its owner can still log in and repeat it. */
 export async function cancelAccount(userId: string, services: CancellationServices): Promise<void> {
   const { database, accounts, sessions, signatures, avatars, messaging, media } = services;
-  const { applications, departures, commands, friendRequests, profiles, pushes, logIns } =
-    messaging;
+  const { applications, departures, friendRequests, profiles, pushes, logIns, status } = messaging;
   // Takes a while and may be interrupted, so the account is still whole. From then on all happens in one go, and the
   // user gets into no new group.
   await departures.leaveAll(userId);
 
   const leaving = new Call({ userId, instanceId: NO_INSTANCE });
-  const statusChange = commands.run(
-    "im_open_status.ws_set_custom_status",
-    { CustomStatus: "" },
-    leaving,
-  );
   database.change(() => {
+    status.setCustomStatus("", leaving);
     friendRequests.withdrawAll(leaving);
     applications.withdrawAll(leaving);
     profiles.clear(leaving);
     accounts.cancel(userId);
   });
-  pushes.send([...statusChange.pushes, ...leaving.pushes]);
+  pushes.send(leaving.pushes);
 
   // Clients that are thrown out may try to come back, which nothing allows any more.
   sessions.endAll(userId);

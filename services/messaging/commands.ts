@@ -49,7 +49,10 @@ export interface Outcome {
   readonly hasOnlyRead: boolean;
 }
 
-/** In place of an answer that takes long: the others have their turn before it goes on. */
+/**
+ * In place of an answer that takes long: the others have their turn before it goes on. For commands that only read, since
+ * what a part has changed stays when a later one is refused.
+ */
 export class Unfinished<Answer> {
   constructor(readonly goOn: () => Answer | Unfinished<Answer>) {}
 }

@@ -7,7 +7,7 @@ import {
   type StatusPush,
 } from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
-import type { Caller, Push } from "../call.ts";
+import type { Call, Caller, Push } from "../call.ts";
 import { command, type Topic } from "../commands.ts";
 import { errorText } from "../../requests/error-texts.ts";
 import type { LogIns } from "../log-ins.ts";
@@ -27,9 +27,8 @@ export class OnlineStatus implements Topic {
     command(
       "im_open_status.ws_set_custom_status",
       { CustomStatus: isShortText },
-      (request, call) => {
-        this.updateCustomStatus.run(request.CustomStatus, call.userId);
-        call.pushes.push(...this.pushesAbout(call.userId));
+      ({ CustomStatus }, call) => {
+        this.setCustomStatus(CustomStatus, call);
         return {};
       },
     ),
@@ -121,6 +120,12 @@ export class OnlineStatus implements Topic {
     logIns.onEnd(({ instanceId }) =>
       database.change(() => this.deleteAllSubscriptions.run(instanceId)),
     );
+  }
+
+  /** Call it within a change. */
+  setCustomStatus(text: string, call: Call): void {
+    this.updateCustomStatus.run(text, call.userId);
+    call.pushes.push(...this.pushesAbout(call.userId));
   }
 
   /** Base64 of UTF-8, as in everything that the service sends. */
