@@ -56,6 +56,21 @@ test("whoever opens the page without a line reads so, and isn't greeted as someb
   await expect(note).toBeHidden();
 });
 
+test("a page without one of its first files asks for them ever more seldom, and opens once all are there", async ({
+  anna: { page },
+}) => {
+  let loadCount = 0;
+  page.on("request", (request) => (loadCount += Number(request.isNavigationRequest())));
+  const script = "**/assets/index-*.js";
+  await page.route(script, (route) => route.fulfill({ status: 404 }));
+  await page.reload({ waitUntil: "commit" });
+  await page.waitForTimeout(2 * BREAK_MS);
+  expect(loadCount).toBeGreaterThan(1);
+  expect(loadCount).toBeLessThan(6);
+  await page.unroute(script);
+  await expect(page.getByRole("navigation")).toBeVisible({ timeout: 15_000 });
+});
+
 test("pictures and emoji that a break has kept away come after it, and so does word that they were seen", async ({
   ben,
   dora,

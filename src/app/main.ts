@@ -1,5 +1,4 @@
 import "#QEPKit/basics";
-import { delay } from "es-toolkit";
 
 import { followStoredSession } from "./account/follow-session.ts";
 import { resumeSession } from "./account/sign-in.ts";
@@ -8,13 +7,10 @@ import { ignoreStrayPresses } from "./double-presses.ts";
 import { loadAppTable } from "./languages/app-texts.ts";
 import { pageLanguage } from "./languages/page-language.ts";
 import { reloadForForgottenParts } from "./lost-line/forgotten-parts.ts";
-import { untilServed } from "./lost-line/line.ts";
 import { fetchLostFiles } from "./lost-line/lost-files.ts";
 import { listenNativeOpenConversation } from "./native/open-conversation.ts";
 import { router } from "./router.ts";
 import { installUpdateCheck } from "./updates/update-check.ts";
-
-const RELOAD_DELAY_MS = 3_000;
 
 void resumeSession();
 followStoredSession();
@@ -31,7 +27,6 @@ try {
   app.mount("#app");
 } catch (error) {
   console.error("The first screen could not be loaded; the page tries again.", error);
-  await delay(RELOAD_DELAY_MS);
-  await untilServed(location.pathname);
-  location.reload();
+  // The script in index.html loads the page anew.
+  window.dispatchEvent(new Event("app-failure"));
 }

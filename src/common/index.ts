@@ -11,6 +11,7 @@ export { isRecord, parseRecord, type JsonRecord } from "./json.ts";
 export { LatestCall } from "./latest-call.ts";
 export { isH5, isMobile, isPC } from "./layout-flags.ts";
 export { handleGridKey, handleListKey, handleMenuKey } from "./menu-keys.ts";
+export { isServed, untilLineIsBack } from "./line.ts";
 export { MAX_NICKNAME_LENGTH } from "./nickname-limit.ts";
 export { readFileName, readName, readNumber, readText } from "./outside-values.ts";
 export { parseAddress } from "./parse-address.ts";

@@ -17,7 +17,8 @@ import { ToastType } from "./constants.ts";
 import { translate } from "./translate.ts";
 
 /** Without a network the part is tried again until it comes. */
-const RETRY_DELAY_MS = 2_000;
+const FIRST_RETRY_DELAY_MS = 2_000;
+const LONGEST_RETRY_DELAY_MS = 10_000;
 
 const partsOnTheirWay = new Set<Promise<unknown>>();
 let isNetworkToastShown = false;
@@ -48,13 +49,14 @@ export async function loadUntilThere<Part>(
   load: () => Promise<Part>,
   handleFailure: () => void = () => {},
 ): Promise<Part> {
-  try {
-    return await load();
-  } catch (error) {
-    console.warn("A part of the screen could not be loaded.", error);
-    handleFailure();
-    await delay(RETRY_DELAY_MS);
-    return loadUntilThere(load, handleFailure);
+  for (let pause = FIRST_RETRY_DELAY_MS; ; pause = Math.min(pause * 1.5, LONGEST_RETRY_DELAY_MS)) {
+    try {
+      return await load();
+    } catch (error) {
+      console.warn("A part of the screen could not be loaded.", error);
+      handleFailure();
+      await delay(pause);
+    }
   }
 }
 

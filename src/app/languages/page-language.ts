@@ -31,9 +31,10 @@ export function provideScreenTexts(change: (language: AppLanguage) => Promise<vo
   changeScreenTexts = change;
 }
 
-/** The page speaks the language as soon as its texts are there. */
+/** The page speaks the language as soon as its texts are there, and so does a new one that comes before them. */
 export async function chooseLanguage(language: AppLanguage): Promise<void> {
   const isLatest = choices.begin();
+  keepChoice(language);
   try {
     await loadAppTable(language);
     if (changeScreenTexts) await changeScreenTexts(language);
@@ -43,9 +44,10 @@ export async function chooseLanguage(language: AppLanguage): Promise<void> {
     if (isLatest()) await chooseLanguage(language);
     return;
   }
-  if (!isLatest()) return;
+  if (isLatest()) chosenLanguage.value = language;
+}
 
-  chosenLanguage.value = language;
+function keepChoice(language: AppLanguage): void {
   try {
     localStorage.setItem(STORAGE_KEY, language);
   } catch (error) {

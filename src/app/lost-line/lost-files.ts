@@ -1,6 +1,5 @@
+import { untilLineIsBack } from "#common";
 import { delay } from "es-toolkit";
-
-import { untilServed } from "./line.ts";
 
 type FileElement = HTMLImageElement | HTMLMediaElement;
 
@@ -9,7 +8,8 @@ const FIRST_PAUSE_MS = 500;
 /** Whatever fails more often isn't there. */
 const MAX_TRIES = 6;
 
-const tries = new WeakMap<FileElement, number>();
+/** Of the file that the element shows. */
+const tries = new WeakMap<FileElement, { readonly src: string; readonly count: number }>();
 
 /**
  * Pictures, voices and videos that could not be loaded are asked for again when the line is there. Their elements have
@@ -22,25 +22,27 @@ export function fetchLostFiles(): void {
 
 async function fetchAgain(element: FileElement): Promise<void> {
   const { src } = element;
-  const tryCount = tries.get(element) ?? 0;
+  const last = tries.get(element);
+  const tryCount = last?.src === src ? last.count : 0;
   if (!src || tryCount === MAX_TRIES) return;
 
-  tries.set(element, tryCount + 1);
+  tries.set(element, { src, count: tryCount + 1 });
   await delay(FIRST_PAUSE_MS * 2 ** tryCount);
-  await untilServed(location.pathname);
+  await untilLineIsBack();
   // It may show another file by now.
   if (element.src !== src || !element.isConnected) return;
 
-  if (element instanceof HTMLMediaElement) loadAgain(element);
-  else element.src = src;
+  if (!(element instanceof HTMLMediaElement)) element.src = src;
+  // Another press may have begun it anew.
+  else if (element.error) loadAgain(element);
 }
 
-/** A film that was running goes on where it stopped. */
+/** What somebody has begun goes on where it stopped. */
 function loadAgain(player: HTMLMediaElement): void {
   const { currentTime, paused } = player;
   player.load();
   player.currentTime = currentTime;
-  if (!paused && currentTime > 0) player.play().catch(() => {});
+  if (!paused) player.play().catch(() => {});
 }
 
 function isFile(target: unknown): target is FileElement {

@@ -1,8 +1,8 @@
+import { isServed } from "#common";
 import { delay } from "es-toolkit";
 
 import type { LoginText } from "../languages/app-texts.ts";
 import { pageText } from "../languages/page-language.ts";
-import { isServed } from "../lost-line/line.ts";
 import { hideUpdateToast, showUpdateToast } from "./update-banner.ts";
 
 const RELOAD_DELAY_MS = 1_200;

@@ -5,6 +5,8 @@ import { fetchAtRest } from "./fetch-at-rest.ts";
 beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal("navigator", {});
+  vi.stubGlobal("location", { pathname: "/" });
+  vi.stubGlobal("fetch", async () => new Response());
 });
 
 afterEach(() => {
@@ -12,18 +14,20 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("the parts come in their order once the page is at rest, also when the network was gone", async () => {
+test("the parts come in their order once the page is at rest, also when the network was gone, and one that is lost for good keeps none of the others away", async () => {
   const asked: string[] = [];
   const menu = vi.fn(async () => asked.push("menu"));
   menu.mockRejectedValueOnce(new TypeError("Failed to fetch"));
-  void fetchAtRest([menu, async () => asked.push("search")]);
+  const lost = vi.fn().mockRejectedValue(new TypeError("Failed to fetch"));
+  void fetchAtRest([menu, lost, async () => asked.push("search")]);
   await vi.advanceTimersByTimeAsync(4_000);
   expect(menu).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(2_000);
   expect(menu).toHaveBeenCalledOnce();
 
-  await vi.advanceTimersByTimeAsync(20_000);
+  await vi.advanceTimersByTimeAsync(60_000);
   expect(asked).toEqual(["menu", "search"]);
+  expect(lost).toHaveBeenCalledTimes(2);
 });
 
 test("whoever saves data gets nothing ahead", async () => {

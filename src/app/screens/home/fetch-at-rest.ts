@@ -1,8 +1,11 @@
+import { untilLineIsBack } from "#common";
 import { delay } from "es-toolkit";
+
+import { ignoreLostPart } from "../../lost-line/forgotten-parts.ts";
 
 /** By then the open chat and all that belongs to it are there. */
 const QUIET_TIME_MS = 5_000;
-/** Without a network, or when the part has gone with an older build. */
+/** A line that is just back may go again. */
 const RETRY_PAUSE_MS = 10_000;
 
 type Part = () => Promise<unknown>;
@@ -18,17 +21,22 @@ export async function fetchAtRest(parts: readonly Part[]): Promise<void> {
   // One at a time: what the user asks for meanwhile must not wait.
   for (const part of parts) {
     await untilIdle();
-    await fetchUntilThere(part);
+    if (await tryToFetch(part)) continue;
+
+    await delay(RETRY_PAUSE_MS);
+    await untilLineIsBack();
+    // What fails again may be gone, or never asked for again by this browser. The others must not wait for it.
+    await tryToFetch(part);
   }
 }
 
-async function fetchUntilThere(part: Part): Promise<void> {
+async function tryToFetch(part: Part): Promise<boolean> {
   try {
     await part();
+    return true;
   } catch (error) {
-    console.debug("A part of the page is fetched later.", error);
-    await delay(RETRY_PAUSE_MS);
-    await fetchUntilThere(part);
+    ignoreLostPart(error);
+    return false;
   }
 }
 
