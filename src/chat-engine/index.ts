@@ -35,6 +35,7 @@ export type { CallableService, ServiceCallback } from "./core-kit/service-manage
 
 export { QEPChatEngine } from "./engine/chat-engine.ts";
 export { getStorageItem } from "./engine/display-switch-storage.ts";
+export { untilAnswered } from "./engine/until-answered.ts";
 export { QEPReport, ReportedFeature } from "./engine/usage-report.ts";
 
 export { QEPStore } from "./store/store.ts";

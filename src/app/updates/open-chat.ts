@@ -1,4 +1,10 @@
-import { QEPChatEngine, QEPConversationService, QEPGroupService, QEPStore } from "#chat-engine";
+import {
+  QEPChatEngine,
+  QEPConversationService,
+  QEPGroupService,
+  QEPStore,
+  untilAnswered,
+} from "#chat-engine";
 import { isPC, isRecord } from "#common";
 
 import { keepThroughReloads, takeKept } from "./kept-view.ts";
@@ -32,16 +38,19 @@ export async function reopenChat(hasPressed: () => boolean): Promise<void> {
 
   const kept = takeKept(KEPT_NAME);
   if (!isRecord(kept) || !kept.conversationID) return;
-  // Somebody else may have logged in since, or opened another chat from a notice.
-  const isSameUser = kept.userID === QEPChatEngine.getInstance().getMyUserID();
-  if (!isSameUser || isTooLate()) return;
 
   const conversationID = String(kept.conversationID);
+  // Somebody else may have logged in since, or opened another chat from a notice.
+  const isWanted = () => kept.userID === QEPChatEngine.getInstance().getMyUserID() && !isTooLate();
+  if (!isWanted()) return;
+
   try {
-    const isThere = await enterGroup(conversationID, kept.groupType);
-    if (isThere && !isTooLate()) {
-      await QEPConversationService.getInstance().switchConversation(conversationID);
-    }
+    await untilAnswered(async () => {
+      const isThere = await enterGroup(conversationID, kept.groupType);
+      if (isThere && isWanted()) {
+        await QEPConversationService.getInstance().switchConversation(conversationID);
+      }
+    }, isWanted);
   } catch (error) {
     console.warn(`${conversationID} could not be opened again.`, error);
   }

@@ -1,18 +1,9 @@
-import {
-  ERROR_CODE,
-  isLostLogin,
-  isNetworkFailure,
-  type ChatInstance,
-  type PluginOperations,
-} from "#messaging";
-import { delay } from "es-toolkit";
+import { ERROR_CODE, type ChatInstance, type PluginOperations } from "#messaging";
 
 import type { QEPStore } from "../store/store.ts";
 import { EngineServiceBase } from "./engine-reference.ts";
 import { EngineErrorCode } from "./error-codes.ts";
-
-const FIRST_PAUSE_MS = 1_000;
-const LONGEST_PAUSE_MS = 30_000;
+import { untilAnswered } from "./until-answered.ts";
 
 /** The way of the engine's services to the messaging client, and to the store that they keep. */
 export class ClientAccess extends EngineServiceBase {
@@ -42,21 +33,9 @@ export class ClientAccess extends EngineServiceBase {
     throw Object.assign(error, { code, errorCode: code });
   }
 
-  /**
-   * For what no user asks for again: while the line is away or the log-in lost, it is tried until a service has answered,
-   * and as long as the same user is there.
-   */
-  protected async untilAnswered<Answer>(request: () => Promise<Answer>): Promise<Answer> {
+  /** For what no user asks for again. It ends with the user's log-in. */
+  protected untilAnswered<Answer>(request: () => Promise<Answer>): Promise<Answer> {
     const userID = this.getEngine().getMyUserID();
-    for (let pause = FIRST_PAUSE_MS; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
-      try {
-        return await request();
-      } catch (error) {
-        if (!isNetworkFailure(error) && !isLostLogin(error)) throw error;
-
-        await delay(pause);
-        if (this.getEngine().getMyUserID() !== userID) throw error;
-      }
-    }
+    return untilAnswered(request, () => this.getEngine().getMyUserID() === userID);
   }
 }
