@@ -37,7 +37,7 @@ test("a column takes its share of the row, with half a gutter on each side", () 
   expect([width, marginLeft, paddingInline]).toEqual(["25%", "50%", "8px"]);
 });
 
-test("a picture that can't be loaded gives way to the default one until there is another", async () => {
+test("a picture that can't be loaded gives way to the default one until it comes or there is another", async () => {
   const props = reactive({ src: "/broken.png", defaultSrc: "/default.png" });
   show(() => h(TKImage, props));
   const shown = () => find("img").getAttribute("src");
@@ -45,6 +45,9 @@ test("a picture that can't be loaded gives way to the default one until there is
   find("img").dispatchEvent(new Event("error"));
   await nextTick();
   expect(shown()).toBe("/default.png");
+  find(`img[src="/broken.png"]`).dispatchEvent(new Event("load"));
+  await nextTick();
+  expect(shown()).toBe("/broken.png");
 
   props.src = "/new.png";
   await nextTick();
