@@ -4,7 +4,7 @@ import type { C2cHistoryPage, GroupHistoryPage } from "./roaming-history.ts";
 import type { ChatResponse } from "../../records.ts";
 import { answerWithLog } from "../../core/api/logged-answer.ts";
 import { TYPES } from "../../core/constants/public-types.ts";
-import { isNetworkFailure } from "../../core/errors/interruptions.ts";
+import { isLostLogin, isNetworkFailure } from "../../core/errors/interruptions.ts";
 import { toChatError } from "../../core/errors/operation-failure.ts";
 import { InnerEvent } from "../../core/events/event-names.ts";
 import type { PluginCore } from "../../core/plugin-services.ts";
@@ -54,7 +54,8 @@ export class HistoryMessageQuery {
       return answerWithLog(page, log, JSON.stringify(sequences));
     } catch (error) {
       // The service tells nothing more about a group that the user has lost: what is held is all there is.
-      if (!isNetworkFailure(error) && this.isLostGroup(conversationID)) {
+      const hasAnswered = !isNetworkFailure(error) && !isLostLogin(error);
+      if (hasAnswered && this.isLostGroup(conversationID)) {
         const messageList = messages.slice(0, countBefore);
         return { code: 0, data: { ...createEmptyPage(), messageList, isCompleted: true } };
       }
