@@ -3,6 +3,8 @@ import type { TextIn } from "#texts";
 import { CallAction, type CallSignaling } from "./call-signaling.ts";
 
 interface CallParticipants {
+  /** By the chat in which the record stands, whatever group the record names. */
+  readonly isGroup: boolean;
   /** As it is shown in the line. */
   readonly senderName: string;
   readonly isSenderInviter: boolean;
@@ -26,12 +28,11 @@ export function callRecordText(
   texts: CallTexts,
 ): string {
   const { t } = texts;
-  const { senderName } = people;
-  const isGroup = Boolean(call.groupID);
+  const { isGroup, senderName } = people;
 
   switch (call.actionType) {
     case CallAction.INVITE:
-      return inviteText(call, senderName, t);
+      return inviteText(call, people, t);
     case CallAction.CANCEL:
       if (isGroup) return `${senderName} ${t("group.取消通话")}`;
       return textForSide(people, texts, {
@@ -69,12 +70,16 @@ export function callRecordText(
   }
 }
 
-function inviteText(call: CallSignaling, senderName: string, t: CallTexts["t"]): string {
+function inviteText(
+  call: CallSignaling,
+  { isGroup, senderName }: CallParticipants,
+  t: CallTexts["t"],
+): string {
   const isCall = call.command === "audioCall" || call.command === "videoCall";
-  if (call.groupID && isCall) return `${senderName} ${t("group.发起通话")}`;
+  if (isGroup && isCall) return `${senderName} ${t("group.发起通话")}`;
   if (call.command !== "hangup") return switchText(call, t) ?? t("发起通话");
 
-  return call.groupID ? t("通话结束") : `${t("通话时长")}${t("：")}${durationText(call.duration)}`;
+  return isGroup ? t("通话结束") : `${t("通话时长")}${t("：")}${durationText(call.duration)}`;
 }
 
 function switchText(call: CallSignaling, t: CallTexts["t"]): string | undefined {

@@ -158,11 +158,14 @@ describe("a call's record", () => {
     return message({ data: JSON.stringify({ businessID: 1, inviter: "bob", data, ...signaling }) });
   }
   const mine = { inviter: "alice" };
+  const intoGroup = (call: ChatMessage) => Object.assign(call, { conversationType: "GROUP" });
   const inGroup = { groupID: "team", inviteeList: ["eve", "dan", "nobody"] };
 
   test.each<[string, ChatMessage, string]>([
     ["beginning", record({ actionType: 1 }, {}, { cmd: "audioCall" }), "发起通话"],
-    ["group", record({ actionType: 1, ...inGroup }, {}, { cmd: "audioCall" }), "bob 发起通话"],
+    ["in a group", intoGroup(record({ actionType: 1 }, {}, { cmd: "audioCall" })), "bob 发起通话"],
+    ["refused in a group", intoGroup(record({ actionType: 4, ...mine })), "bob 拒绝通话"],
+    ["that names a group", record({ actionType: 4, ...mine, ...inGroup }), "对方已拒绝"],
     ["end", record({ actionType: 1 }, { call_end: 3725 }, { cmd: "hangup" }), "通话时长：01:02:05"],
     ["end of unknown length", record({ actionType: 1 }, {}, { cmd: "hangup" }), "通话时长："],
     ["cancelled by me", record({ actionType: 2, ...mine }), "已取消"],
@@ -182,7 +185,7 @@ describe("a call's record", () => {
     const request = vi
       .spyOn(engine.QEPUser, "getUserProfile")
       .mockResolvedValue({ code: 0, data: profiles } as never);
-    const call = record({ actionType: 5, ...inGroup });
+    const call = intoGroup(record({ actionType: 5, ...inGroup }));
     call.type = TYPES.MSG_CUSTOM;
     const { type, payload } = call;
     const lastMessage = sampleLastMessage({ type, payload });

@@ -175,11 +175,13 @@ export class MessageHandler extends EngineServiceBase {
    * The notice that opens a new group's chat; none for other messages. It looks like the system's own lines, so it has
    * none of the sender's words, and names him, whomever he names.
    */
-  handleCreateGroupCustomMessage(message: ChatMessage | LastMessage): string | undefined {
+  handleCreateGroupCustomMessage(
+    message: ChatMessage | LastMessage,
+    isGroup = isInGroup(message),
+  ): string | undefined {
     const payload: Partial<CustomContent> = message.payload ?? {};
     const data = parseRecord(payload.data);
-    const isInGroup = !("conversationType" in message) || message.conversationType === "GROUP";
-    if (data?.businessID !== GROUP_CREATED || !isInGroup) return undefined;
+    if (data?.businessID !== GROUP_CREATED || !isGroup) return undefined;
 
     const content = readText(data.content);
     const textKey = creationTextKeys.get(content);
@@ -213,13 +215,17 @@ export class MessageHandler extends EngineServiceBase {
   }
 
   /** The line of a call's record; empty when the message is none. */
-  handleCallKitSignaling(message: ChatMessage | LastMessage): string {
+  handleCallKitSignaling(
+    message: ChatMessage | LastMessage,
+    isGroup = isInGroup(message),
+  ): string {
     const payload: Partial<CustomContent> = message.payload ?? {};
     const call = readCallSignaling(payload.data);
     if (!call) return "";
 
     const sender = senderOf(message);
     const people = {
+      isGroup,
       senderName: shorten(this.getSenderName(message)),
       isSenderInviter: sender === call.inviter,
       isInviterMe: call.inviter === this.getEngine().getMyUserID(),
@@ -305,6 +311,11 @@ export class MessageHandler extends EngineServiceBase {
       );
     store.update("conversation", "conversationList", list);
   }
+}
+
+/** The last message of a conversation doesn't say where it stands. */
+function isInGroup(message: ChatMessage | LastMessage): boolean {
+  return "conversationType" in message && message.conversationType === TYPES.CONV_GROUP;
 }
 
 function senderOf(message: ChatMessage | LastMessage): string {

@@ -80,6 +80,13 @@ describe("typing", () => {
     expect(store.getData("chat", "messageList")).toHaveLength(1);
   });
 
+  test("hides the name of no group", () => {
+    const conversationID = "GROUPteam";
+    store.update("conversation", "currentConversationID", conversationID);
+    fake.emit(EVENT.MESSAGE_RECEIVED, [{ ...notice(1), conversationID }]);
+    expect(store.getData("chat", "typingStatus")).toBe(false);
+  });
+
   test("is no longer shown in the next chat", () => {
     const shown = vi.fn();
     fake.emit(EVENT.MESSAGE_RECEIVED, [notice(1)]);

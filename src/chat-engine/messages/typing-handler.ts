@@ -32,8 +32,7 @@ export class TypingHandler extends ClientAccess {
 
   /** Only a peer who has written a moment ago is told of the beginning. */
   sendTyping(isStart: boolean): void {
-    const conversationID = this.store.getData("conversation", "currentConversationID");
-    if (!conversationID.startsWith(TYPES.CONV_C2C)) return;
+    if (!this.isBetweenTwo()) return;
     if (!isStart) {
       this.sendTypingEnd();
       return;
@@ -43,6 +42,7 @@ export class TypingHandler extends ClientAccess {
     const received = list.findLast(({ flow }) => flow === "in");
     if (!received || this.getServerTime() - received.time * 1000 > TYPING_TIME_MS) return;
 
+    const conversationID = this.store.getData("conversation", "currentConversationID");
     this.typingTo = conversationID.slice(TYPES.CONV_C2C.length);
     void this.sendTypingMessage(isStart, this.typingTo);
   }
@@ -57,9 +57,8 @@ export class TypingHandler extends ClientAccess {
     messages: readonly Message[],
   ): Message[] {
     const last = messages.at(-1);
-    if (last?.flow === "in" && this.store.getData("application", "enableTyping")) {
-      this.handleNotice(readNotice(last));
-    }
+    const isShown = this.store.getData("application", "enableTyping") && this.isBetweenTwo();
+    if (last?.flow === "in" && isShown) this.handleNotice(readNotice(last));
     return messages.filter((message) => !isTypingNotice(message));
   }
 
@@ -67,6 +66,12 @@ export class TypingHandler extends ClientAccess {
     clearTimeout(this.timer);
     if (this.store.getData("chat", "typingStatus"))
       this.store.update("chat", "typingStatus", false);
+  }
+
+  /** In a group, a member's notices would take the place of its name. */
+  private isBetweenTwo(): boolean {
+    const conversationID = this.store.getData("conversation", "currentConversationID");
+    return conversationID.startsWith(TYPES.CONV_C2C);
   }
 
   private handleNotice(notice: JsonRecord | undefined): void {

@@ -190,8 +190,8 @@ export class ConversationModel extends EngineServiceBase {
     if (lastMessage.type === TYPES.MSG_CUSTOM) {
       const { messageHandler } = this.getEngine().QEPChat;
       const notice =
-        messageHandler.handleCallKitSignaling(lastMessage) ||
-        (isGroup && messageHandler.handleCreateGroupCustomMessage(lastMessage));
+        messageHandler.handleCallKitSignaling(lastMessage, isGroup) ||
+        messageHandler.handleCreateGroupCustomMessage(lastMessage, isGroup);
       if (notice) return ["", notice];
     }
     const content = lastMessage.isRevoked
