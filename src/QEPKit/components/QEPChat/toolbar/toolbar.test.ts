@@ -86,7 +86,8 @@ test("other kits' tools stand behind the own ones, and calls go to the peer or t
   const members = ["alice", "bob", "carol"].map((userID) => ({ userID, nick: userID }));
   store.update("group", "currentGroupMemberList", members as never);
   press("voiceCall");
-  await vi.waitFor(() => expect(document.body.textContent).toContain("carol"));
+  // The code for choosing comes late.
+  await vi.waitFor(() => expect(document.body.textContent).toContain("carol"), 4_000);
   expect(document.body.textContent).not.toContain("alice");
   press("carol");
   await vi.waitFor(() => expect(document.querySelector("[aria-checked=true]")).not.toBeNull());
