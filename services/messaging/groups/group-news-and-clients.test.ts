@@ -95,7 +95,9 @@ test("everybody in a group sees who comes, goes and decides, without asking", as
   await ben.client.deleteGroupMember({ groupID, userIDList: [eve.userID] });
   await vi.waitFor(async () => expect(await findGroup(eve, groupID)).toBeUndefined());
   await vi.waitFor(async () => expect((await findGroup(ann, groupID))?.memberCount).toBe(2));
-  expect(newsOf(ann)).toEqual(["tip 1", "tip 4", "tip 6", "tip 7", "tip 6", "tip 3"]);
+  await vi.waitFor(() =>
+    expect(newsOf(ann)).toEqual(["tip 1", "tip 4", "tip 6", "tip 7", "tip 6", "tip 3"]),
+  );
 
   const { messageList } = (await ann.client.getMessageList({ conversationID: `GROUP${groupID}` }))
     .data;
