@@ -10,7 +10,7 @@ import { reloadForForgottenParts } from "./lost-line/forgotten-parts.ts";
 import { fetchLostFiles } from "./lost-line/lost-files.ts";
 import { listenNativeOpenConversation } from "./native/open-conversation.ts";
 import { router } from "./router.ts";
-import { installUpdateCheck } from "./updates/update-check.ts";
+import { installUpdateCheck } from "./reloads/update-check.ts";
 
 void resumeSession();
 followStoredSession();

@@ -5,7 +5,7 @@ import {
   InviteOption,
   JoinOption,
   type Flag,
-  type GroupChanges,
+  type ChangedGroupSettings,
   type GroupSettings,
   type OnOff,
 } from "#messaging/protocol";
@@ -64,7 +64,7 @@ type Line<Value> = {
   /** Who may change it: whoever may edit the profile, or only the owner and the admins. */
   readonly by: "all" | "managers";
   /** Its name in the tip that tells members of a change. */
-  readonly told: keyof GroupChanges;
+  readonly told: keyof ChangedGroupSettings;
   readonly tell?: (value: Value) => unknown;
 } & (
   | { readonly field: FieldFor<Value>; readonly keep?: undefined }
@@ -96,7 +96,7 @@ export function changeSettings(group: Group, request: Request): Group {
 }
 
 /** The same for a tip. */
-export function describeChanges(request: Request): Partial<GroupChanges> {
+export function describeChanges(request: Request): Partial<ChangedGroupSettings> {
   const changes = listChanges(request).map(([{ told, tell }, value]) => [
     told,
     tell ? tell(value) : value,

@@ -1,5 +1,5 @@
 import { loadOnce } from "../load-once.ts";
-import { postponeReloadsWhile } from "../updates/reload-when-free.ts";
+import { postponeReloadsWhile } from "../reloads/reload-when-free.ts";
 import { canInteractWith, loginAccount, registerAccount } from "./account-service.ts";
 import { hasValidSession } from "./session.ts";
 
@@ -10,8 +10,8 @@ import { hasValidSession } from "./session.ts";
 export const loadChat = loadOnce(async () => {
   const [login, { askBeforeLoss, isUserBusy }, { keepOpenChat }, kit] = await Promise.all([
     import("../messaging-login/index.ts"),
-    import("../updates/busy-user.ts"),
-    import("../updates/open-chat.ts"),
+    import("../reloads/busy-user.ts"),
+    import("../reloads/open-chat.ts"),
     // Logs the engine in after each login of the messaging client.
     import("#QEPKit"),
   ]);

@@ -2,7 +2,7 @@
 import { expect, test, vi } from "vitest";
 import { createApp, nextTick } from "vue";
 
-import { callCallbacks } from "./call-view.ts";
+import { callCallbacks } from "./call-callbacks.ts";
 import CallPlace from "./CallPlace.vue";
 
 function openPlace(): HTMLElement {

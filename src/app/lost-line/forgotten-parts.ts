@@ -1,8 +1,8 @@
 import { isRecord, isServed, untilLineIsBack } from "#common";
 import { delay } from "es-toolkit";
 
-import { keepThroughReloads, takeKept } from "../updates/kept-view.ts";
-import { reloadWhenFree } from "../updates/reload-when-free.ts";
+import { keepThroughReloads, takeKept } from "../reloads/kept-view.ts";
+import { reloadWhenFree } from "../reloads/reload-when-free.ts";
 
 /** Between the first two reloads, and twice as long before each further one: a new page may not help. */
 const FIRST_PAUSE_MS = 60_000;

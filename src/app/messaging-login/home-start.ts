@@ -1,7 +1,7 @@
 import { QEPFriendService, QEPGroupService } from "#chat-engine";
 
 import type { AppSession } from "../account/session.ts";
-import { reopenChat, watchForPress } from "../updates/open-chat.ts";
+import { reopenChat, watchForPress } from "../reloads/open-chat.ts";
 import { LIMITS } from "./limits.ts";
 import { loginImShared, loginImWithRetry } from "./login.ts";
 import { logInPersistently } from "./persistent-login.ts";

@@ -1,4 +1,9 @@
-import type { GroupChanges, GroupProfileRecord, GroupSettings, OnOff } from "../protocol/index.ts";
+import type {
+  ChangedGroupSettings,
+  GroupProfileRecord,
+  GroupSettings,
+  OnOff,
+} from "../protocol/index.ts";
 import type { GroupProfile } from "../records.ts";
 import { fromWireCustomFields, toWireCustomFields } from "./custom-fields.ts";
 import type { GroupNews } from "./group-profile.ts";
@@ -91,13 +96,13 @@ interface Line {
   /** Whether people may set it. */
   readonly set: boolean;
   /** Its name in the tips that tell members of a change. */
-  readonly told?: keyof GroupChanges;
+  readonly told?: keyof ChangedGroupSettings;
 }
 
 interface Setting<Name extends keyof GroupSettings> extends Line {
   readonly wire: Name;
   readonly set: true;
-  readonly told: keyof GroupChanges;
+  readonly told: keyof ChangedGroupSettings;
 }
 
 interface Fact<Name extends keyof GroupProfileRecord> extends Line {

@@ -30,7 +30,7 @@ export interface GroupSettings {
 }
 
 /** What a tip tells members of a changed group. It names some settings in another way than requests do. */
-export interface GroupChanges {
+export interface ChangedGroupSettings {
   GroupName: string;
   GroupFaceUrl: string;
   GroupIntroduction: string;

@@ -1,5 +1,5 @@
 import type { Flag } from "./connection.ts";
-import type { GroupChanges } from "./groups.ts";
+import type { ChangedGroupSettings } from "./groups.ts";
 import type { ElementType, GroupType, MentionType } from "./shared-values.ts";
 
 export interface MessageElement {
@@ -118,7 +118,7 @@ export interface GroupTipBody {
   MsgMemberExtraInfo?: GroupMemberBrief[];
   MsgOperatorMemberExtraInfo?: GroupMemberBrief;
   MsgMemberInfo?: { User_Account: string; ShutupTime: number }[];
-  MsgGroupNewInfo?: Partial<GroupChanges>;
+  MsgGroupNewInfo?: Partial<ChangedGroupSettings>;
   OnlineMemberInfo?: { ExpireTime: number; OnlineMemberNum: number };
   GroupCounterInfo?: unknown;
 }

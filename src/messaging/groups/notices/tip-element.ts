@@ -1,7 +1,7 @@
 import type { ChangedGroupProfile, GroupTipContent, GroupTipMember } from "../../payloads.ts";
 import {
   ElementType,
-  type GroupChanges,
+  type ChangedGroupSettings,
   type GroupMemberBrief,
   type GroupTipBody,
   InviteOption,
@@ -65,9 +65,9 @@ function readMember({ UserId, NickName, ImageUrl, Role }: GroupMemberBrief): Gro
 }
 
 /** In the order of the record: the screens tell of the first change. */
-function readChangedGroup(changes: Partial<GroupChanges> = {}) {
+function readChangedGroup(changes: Partial<ChangedGroupSettings> = {}) {
   const fields: Partial<Record<ToldField | "groupName", unknown>> = {};
-  for (const [name, value] of Object.entries(changes) as [keyof GroupChanges, unknown][]) {
+  for (const [name, value] of Object.entries(changes) as [keyof ChangedGroupSettings, unknown][]) {
     if (name === "InviteOption") fields.inviteOption = INVITE_OPTIONS[value as number] ?? value;
 
     const [field, line] = groupFields.find(([, { told }]) => told === name) ?? [];

@@ -1,6 +1,6 @@
 import { markTaskDone } from "#QEPKit";
 
-import { postponeReloadsWhile } from "../updates/reload-when-free.ts";
+import { postponeReloadsWhile } from "../reloads/reload-when-free.ts";
 import { callView } from "./call-seat.ts";
 
 postponeReloadsWhile(() => callView.isShown);
