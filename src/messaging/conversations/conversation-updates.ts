@@ -173,7 +173,10 @@ export class ConversationUpdates {
     updateUnreadCount = true,
   }) => {
     const changed = messageList.filter((message) =>
-      this.store.showRevokedMessage(message, { isUnread: updateUnreadCount, emit: false }),
+      this.store.showRevokedMessage(message, {
+        isUnread: updateUnreadCount ? undefined : false,
+        emit: false,
+      }),
     );
     if (changed.length > 0) this.list.emitConversationListUpdate();
   };

@@ -20,7 +20,9 @@ interface Revocation {
 export function revokeLocally(core: PluginCore, revocation: Revocation): RevokedMessage {
   const { isUnread, revoker, reason = "" } = revocation;
   const { messageDataHandler } = core.message;
-  const held = messageDataHandler.revokeMessage({ ...revocation, updateUnreadCount: isUnread });
+  // A message that is held knows by itself whether it was unread.
+  const updateUnreadCount = isUnread !== false;
+  const held = messageDataHandler.revokeMessage({ ...revocation, updateUnreadCount });
   const revoked: RevokedMessage = Object.assign(held ?? describe(revocation), {
     revoker,
     revokeReason: reason,
