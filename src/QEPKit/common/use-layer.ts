@@ -1,12 +1,16 @@
-import { isForInputMethod } from "#common";
+import { isForInputMethod, isH5 } from "#common";
 import { nextTick, onScopeDispose, watch, type Ref } from "vue";
+
+import { closeOnBack } from "../page/close-on-back.ts";
 
 export interface LayerOptions {
   /** The box that holds what can be reached while the layer is open. */
   readonly element: Readonly<Ref<HTMLElement | null | undefined>>;
   readonly isOpen: () => boolean;
-  /** What Escape does. */
+  /** What Escape does, and the back key of a phone. */
   readonly close: () => void;
+  /** The component itself says what the back key does. */
+  readonly hasOwnWayBack?: boolean;
   /** A modal layer takes the focus and keeps it until it is closed. */
   readonly isModal?: () => boolean;
 }
@@ -17,7 +21,7 @@ const FOCUSABLE = 'a[href], button, input, select, textarea, [contenteditable="t
 const openLayers: LayerOptions[] = [];
 
 /**
- * Makes a dialog, a drawer or a menu behave as one layer above the page: Escape closes the topmost one,
+ * Makes a dialog, a drawer or a menu behave as one layer above the page: Escape and the back key close the topmost one,
  * Tab stays inside it, and when it is gone the focus returns to where it was.
  */
 export function useLayer(options: LayerOptions): void {
@@ -41,6 +45,7 @@ export function useLayer(options: LayerOptions): void {
 
   watch(options.isOpen, (isOpen) => (isOpen ? open() : leave()), { immediate: true });
   onScopeDispose(leave);
+  if (isH5 && !options.hasOwnWayBack) closeOnBack(options.close, options.isOpen);
 }
 
 function handleKey(event: KeyboardEvent): void {
