@@ -33,9 +33,10 @@ export class BlacklistHandler {
     return this.answer();
   }
 
-  /** Only adds. Who is blocked no more is told by a push. */
+  /** A push tells who is blocked no more, but not while the line is away: then the whole list does. */
   async syncBlacklistFromServer(): Promise<ChatResponse<string[]>> {
     const { common } = this.core;
+    const gone = new Set(this.startIndex === 0 ? this.blacklist : []);
     for (let page = 0; page < MOST_PAGES; page++) {
       const { BlackListItem, StartIndex } = await common.buildAndSendPacket({
         servcmd: "sns.black_list_get",
@@ -46,9 +47,12 @@ export class BlacklistHandler {
         },
       });
       this.startIndex = StartIndex || 0;
-      this.add((BlackListItem ?? []).map(({ To_Account }) => To_Account));
+      const userIDs = (BlackListItem ?? []).map(({ To_Account }) => To_Account);
+      for (const userID of userIDs) gone.delete(userID);
+      this.add(userIDs);
       if (this.startIndex === 0) break;
     }
+    if (this.startIndex === 0 && gone.size > 0) this.remove([...gone]);
     return this.answer();
   }
 

@@ -312,6 +312,14 @@ test("the blacklist changes by hand and by push", async () => {
   expect((await client.getBlacklist()).data).toEqual(["kim"]);
 });
 
+test("who was blocked no more while the line was away leaves the blacklist", async () => {
+  server.answer("sns.black_list_get", { BlackListItem: [{ To_Account: "kim" }], StartIndex: 0 });
+  server.dropConnections();
+  await server.received("sns.black_list_get");
+  await settle();
+  expect((await client.getBlacklist()).data).toEqual(["kim"]);
+});
+
 test("a blacklist that never ends is read in parts", async () => {
   server.answer("sns.black_list_get", ({ body }) => ({
     BlackListItem: [{ To_Account: `user${Number(body.StartIndex)}` }],

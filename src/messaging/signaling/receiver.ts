@@ -114,7 +114,12 @@ export class SignalingReceiver {
   }
 
   private handleReceived({ data: messages }: { data: readonly ChatMessage[] }): void {
-    this.keep(this.takeUnheard(messages));
+    const signals = this.takeUnheard(messages);
+    // What comes by itself is new, also when the device's clock says otherwise.
+    if (this.isListening && signals.length === 1) return this.handleActionSignaling(signals);
+
+    // Several come together when the connection was lost meanwhile.
+    this.keep(signals);
     this.handleWaiting();
   }
 

@@ -186,6 +186,15 @@ test("invitations wait for the first listener, as long as they are open", async 
   expect(told).toEqual([["newInvitationReceived", "open", "call", ["ann"]]]);
 });
 
+test("a call rings though the device's clock has been put forward meanwhile", async () => {
+  listen();
+  const message = record("bob");
+  const now = Date.now();
+  vi.spyOn(Date, "now").mockImplementation(() => now + 300_000);
+  await ann.receive(message);
+  expect(told).toEqual([["newInvitationReceived", "i", "call", ["ann"]]]);
+});
+
 test("listening ends with the last listener", async () => {
   const name = QSignaling.NEW_INVITATION_RECEIVED;
   const [first, second] = [vi.fn(), vi.fn()];
