@@ -349,6 +349,75 @@ const flows: readonly Flow[] = [
     lines: "anna invite, ben accept, carl accept",
   },
   {
+    name: "left at once by the only one who has answered, and then by its caller",
+    steps: [
+      callTeam,
+      {
+        together: [
+          ["ben", "accept"],
+          ["ben", "hangup"],
+        ],
+      },
+      4,
+      ["anna", "hangup"],
+    ],
+    told: { carl: "ON_CALL_RECEIVED anna, ON_CALL_NOT_CONNECTED cancelled" },
+    lines: "anna invite, ben accept, anna hangup 0",
+  },
+  {
+    name: "not answered by somebody who was called before the others came",
+    steps: [
+      ["carl", "disappear"],
+      ["anna", "calls", "team", ["carl"], VOICE, {}],
+      15,
+      ["anna", "inviteUser", ["ben"], {}],
+      ["ben", "accept"],
+      20,
+    ],
+    told: {
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, NO_RESP carl",
+    },
+    lines: "anna invite, anna invite, ben accept, anna timeout",
+  },
+  {
+    name: "given up by its caller while somebody answers who was called later",
+    steps: [
+      ["anna", "calls", "team", ["ben"], VOICE, {}],
+      ["anna", "inviteUser", ["carl"], {}],
+      {
+        together: [
+          ["anna", "hangup"],
+          ["carl", "accept"],
+        ],
+      },
+      4,
+    ],
+    told: {
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_NOT_CONNECTED cancelled",
+      carl: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_LEAVE anna, NO_RESP ben, CALLING_END alone 0",
+    },
+    lines: "anna invite, anna invite, anna cancel, carl accept, anna cancel, carl hangup 0",
+  },
+  {
+    name: "left by its last one while somebody answers, and another phone still rings",
+    steps: [
+      ["anna", "calls", "team", ["ben", "carl", "dora"], VOICE, {}],
+      ["carl", "accept"],
+      ["anna", "hangup"],
+      {
+        together: [
+          ["carl", "hangup"],
+          ["ben", "accept"],
+        ],
+      },
+      8,
+    ],
+    told: {
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, NO_RESP dora, USER_LEAVE carl, USER_LEAVE anna, CALLING_END alone 4",
+    },
+    lines: "anna invite, carl accept, ben accept, carl hangup 1, ben hangup 4",
+  },
+  {
     name: "left by somebody while a newcomer answers",
     steps: [
       ["anna", "calls", "team", ["ben"], VOICE, {}],
@@ -398,7 +467,7 @@ const flows: readonly Flow[] = [
 
 test.each(flows)("a call that is $name", async ({ steps, told, lines }) => {
   const world = new CallWorld(seededRandom(1), () => 100);
-  world.groups.set("team", ["anna", "ben", "carl"]);
+  world.groups.set("team", ["anna", "ben", "carl", "dora"]);
   const devices = new Map<string, Device>();
   const names = new Set(["anna", "ben", "carl", ...Object.keys(told)]);
   for (const name of names) devices.set(name, startDevice(world, name.split(" ")[0]));
@@ -521,6 +590,8 @@ test("an answer that comes along with the invitation isn't forgotten", async () 
   const invitation = { inviteID: "1", inviter: "anna", groupID: "team", inviteeList, content };
   carl.chat.hear({ ...invitation, action: "invite" }, "anna");
   carl.chat.hear({ ...invitation, action: "reject", inviteeList: ["ben"] }, "ben");
+  // Nobody calls off what somebody else has begun.
+  carl.chat.hear({ ...invitation, action: "cancel", inviter: "eve" }, "eve");
   await vi.advanceTimersByTimeAsync(STEP_MS);
   act(carl, ["accept"]);
   await vi.advanceTimersByTimeAsync(STEP_MS);

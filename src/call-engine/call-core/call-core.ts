@@ -54,8 +54,8 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   private call: Call | undefined;
   private user: CallUser | undefined;
   private observer: Observer | undefined;
-  /** Invitations that have just come. */
-  private readonly arriving = new Set<string>();
+  /** Invitations that have just come, with their inviters. */
+  private readonly arriving = new Map<string, string>();
   private readonly heard = new RecentKeys(REMEMBERED_INVITATIONS);
   /** How often each one has called of late. */
   private readonly callCounts = new Map<string, number>();
@@ -402,9 +402,11 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     }
     if (isCall && isForMe) return this.handleInvitation(signal);
 
-    if (action === "cancel" || isForMe) this.arriving.delete(inviteID);
-    // What others answer follows the invitation, which waits for its turn.
-    if (this.arriving.has(inviteID)) return after(0, () => this.handleSignal(signal));
+    const isSettled = action === "cancel" || isForMe;
+    // Others in a group can name it, too.
+    if (isSettled && this.arriving.get(inviteID) === inviter) this.arriving.delete(inviteID);
+    // What else is said of a call follows the invitation to it, which waits for its turn.
+    if (this.arriving.size > 0) return after(0, () => this.handleSignal(signal));
     if (this.call?.concerns(signal)) this.call.handleSignal(signal);
   }
 
@@ -413,7 +415,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     const { inviteID, inviter } = signal;
     if (!this.heard.add(inviteID) || !this.countCall(inviter)) return;
 
-    this.arriving.add(inviteID);
+    this.arriving.set(inviteID, inviter);
     const crossed = this.call?.isCrossedBy(signal) ? this.call : undefined;
     after(0, () => {
       if (this.arriving.delete(inviteID) && this.user) this.receive(signal, crossed);

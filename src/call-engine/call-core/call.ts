@@ -259,7 +259,8 @@ export class Call {
 
   /**
    * Everybody in a group can name the call and its invitations: only who has invited people speaks for them. Others say
-   * what they do themselves, also to whoever hasn't heard of their invitation.
+   * what they do themselves, also to whoever hasn't heard of their invitation. Who has come later hears from those in the
+   * call who isn't expected any more.
    */
   concerns({
     action,
@@ -273,7 +274,9 @@ export class Call {
     if (invitation) return invitation.inviter === inviter;
 
     const isOwnWord = action === "invite" || (isAboutSender && inviteeList[0] !== this.host.userID);
-    return isOwnWord && content?.callId === this.callId;
+    const isEndOfWaiting = action === "timeout" || action === "cancel";
+    const isFromInside = isEndOfWaiting && this.people.isInCall(inviter);
+    return (isOwnWord || isFromInside) && content?.callId === this.callId;
   }
 
   /** Whether it begins another call between the same two people. Who is still here calls from another device. */
@@ -501,19 +504,22 @@ export class Call {
 
     if (content.command === "hangup") {
       // The news that somebody has left the room may come first.
-      if (this.people.hasBeenInCall(inviter)) this.handleGoodbye(inviter);
+      if (this.people.hasBeenInCall(inviter)) this.handleGoodbye(signal);
     } else if (this.people.isInCall(inviter)) {
       if (isInvitation(content)) this.handleNewcomers(signal);
       else this.handleSwitch(content.mediaType);
     }
   }
 
-  private handleGoodbye(userID: string): void {
+  private handleGoodbye(signal: Signal): void {
+    const { inviter: userID } = signal;
     const { groupID } = this.signals.details;
     this.signals.forget(userID);
     if (this.isGroup && !groupID) return this.removeGone(userID);
 
     if (this.state === "ringing") return this.finish("cancelled");
+    // All other phones that rang have fallen silent as well.
+    this.removeUnanswered({ ...signal, inviteeList: this.people.userIDs });
     // Whoever thought to be the last one may not have seen everybody.
     if (this.people.userIDs.some((other) => other !== userID)) this.removeGone(userID);
     else this.finish("hangup");

@@ -5,6 +5,7 @@ export type Whereabouts = "invited" | "expected" | "here";
 
 interface Present {
   readonly whereabouts: Whereabouts;
+  readonly since: number;
   /** By what others say. */
   readonly isInRoom: boolean;
 }
@@ -36,10 +37,14 @@ export class People {
     return [...this.present.values()].some(({ whereabouts }) => whereabouts === "here");
   }
 
-  /** Whether others can talk without this user once those are there who are on their way. */
+  /**
+   * Whether others can talk without this user once those are there who are on their way. Who isn't seen soon has hung up
+   * before anybody could see it: for him alone no phone goes on ringing.
+   */
   get canGoOnAlone(): boolean {
+    const earliest = this.isRoomOpen ? Date.now() - longestWaits.wayIntoSight : 0;
     const isAnybodyOnTheWay = [...this.present.values()].some(
-      ({ whereabouts }) => whereabouts === "expected",
+      ({ whereabouts, since }) => whereabouts === "expected" && since > earliest,
     );
     return isAnybodyOnTheWay && this.present.size > 1;
   }
@@ -96,7 +101,7 @@ export class People {
     patienceMs?: number,
     isInRoom = false,
   ): void {
-    const record = { whereabouts, isInRoom };
+    const record = { whereabouts, since: Date.now(), isInRoom };
     this.present.set(userID, record);
     this.known.add(userID);
     if (whereabouts !== "invited") this.participants.add(userID);

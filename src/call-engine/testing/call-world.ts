@@ -170,7 +170,7 @@ export class MemoryChat extends Emitter<ChatPortEvents> implements ChatPort {
       if (groupID && !isInvited) return;
       this.keep(signal, this.world.random() * LONGEST_HESITATION_SECONDS);
       this.emit("signal", signal);
-    } else if (this.invitations.has(inviteID)) {
+    } else if (this.invitations.get(inviteID)?.inviter === inviter) {
       this.settle(action, signal);
       this.emit("signal", signal);
     }
