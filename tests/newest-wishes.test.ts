@@ -25,7 +25,7 @@ const HEARD_DECIBELS = -75;
 /** So long a context stands still before others hear of it. */
 const LONG_SUSPENSION_MS = 2000;
 
-test("whoever is silenced or says so is silent, and whoever isn't is heard, whatever was said before", async ({
+test("whoever wants to be silent is, and else is heard, before the page is touched and while its sound stands still", async ({
   anna,
   browser,
   service,
@@ -35,59 +35,63 @@ test("whoever is silenced or says so is silent, and whoever isn't is heard, what
     address: line.address,
     initScript: waitForTouch,
   });
-  await enterAndPublish(anna, "choir");
+  await anna.page.evaluate(() => callPage.enter("choir"));
   await ben.page.evaluate(async () => {
     await callPage.enter("choir");
     await callPage.client.startLocalAudio({ option: { captureVolume: 50 } });
   });
-
-  await test.step("the own voice, before the page is touched and while its sound stands still", async () => {
-    await expectSound(anna, ben);
-    await setVolume(ben, 0);
-    await expectSilence(anna, ben);
-    await ben.page.mouse.click(5, 5);
-    await setVolume(ben, 50);
-    await expectSound(anna, ben);
-    await setVolume(ben, 0);
-    await ben.page.evaluate(async () => {
-      const { context } = callPage.client.room.audioManager.mix.destination;
-      const { resume } = context as AudioContext;
-      Object.assign(context, { resume: async () => {} });
-      await (context as AudioContext).suspend();
-      addEventListener("sound-goes-on", () => void resume.call(context));
-    });
-    await ben.page.waitForTimeout(LONG_SUSPENSION_MS);
-    await expectSilence(anna, ben);
-    await setVolume(ben, 50);
-    await expectSound(anna, ben);
-    await ben.page.evaluate(() => dispatchEvent(new Event("sound-goes-on")));
-    await expectSound(anna, ben);
-    // Volumes wait for further ones; what is said beside them doesn't.
-    await ben.page.evaluate(async () => {
-      const { client } = callPage;
-      void client.updateLocalAudio({ mute: false, option: { captureVolume: 50 } });
-      await client.updateLocalAudio({ mute: true });
-    });
-    await expectSilence(anna, ben);
+  await expectSound(anna, ben);
+  await setVolume(ben, 0);
+  await expectSilence(anna, ben);
+  await ben.page.mouse.click(5, 5);
+  await setVolume(ben, 50);
+  await expectSound(anna, ben);
+  await setVolume(ben, 0);
+  await ben.page.evaluate(async () => {
+    const { context } = callPage.client.room.audioManager.mix.destination;
+    const { resume } = context as AudioContext;
+    Object.assign(context, { resume: async () => {} });
+    await (context as AudioContext).suspend();
+    addEventListener("sound-goes-on", () => void resume.call(context));
   });
+  await ben.page.waitForTimeout(LONG_SUSPENSION_MS);
+  await expectSilence(anna, ben);
+  await setVolume(ben, 50);
+  await expectSound(anna, ben);
+  await ben.page.evaluate(() => dispatchEvent(new Event("sound-goes-on")));
+  await expectSound(anna, ben);
+  // Volumes wait for further ones; what is said beside them doesn't.
+  await ben.page.evaluate(async () => {
+    const { client } = callPage;
+    void client.updateLocalAudio({ mute: false, option: { captureVolume: 50 } });
+    await client.updateLocalAudio({ mute: true });
+  });
+  await expectSilence(anna, ben);
+  await ben.page.context().close();
+  line.close();
+});
 
+test("the last word on who is heard holds, about one as about everybody", async ({
+  anna,
+  browser,
+  service,
+}) => {
+  const line = await CuttableLine.open(service.address);
+  const ben = await openPerson(browser, service, "Ben", { address: line.address });
+  await enterAndPublish(anna, "jury");
+  await ben.page.evaluate(() => callPage.enter("jury"));
   for (const who of [anna.userID, "*"]) {
-    await test.step(`the voice of ${who === "*" ? "everybody" : "one"}, quickly one after the other`, async () => {
-      await muteInTurn(ben, [who, true], [who, false], [who, true]);
-      await expectSilence(ben, anna);
-      await muteInTurn(ben, [who, false], [who, true], [who, false]);
-      await expectSound(ben, anna);
-    });
-  }
-
-  await test.step("the voice of one, and then of everybody", async () => {
-    await muteInTurn(ben, [anna.userID, true], [anna.userID, false], ["*", true]);
-    await touchMicrophone(anna);
+    await muteInTurn(ben, [who, true], [who, false], [who, true]);
     await expectSilence(ben, anna);
-    await muteInTurn(ben, [anna.userID, true], ["*", false]);
-    await touchMicrophone(anna);
+    await muteInTurn(ben, [who, false], [who, true], [who, false]);
     await expectSound(ben, anna);
-  });
+  }
+  await muteInTurn(ben, [anna.userID, true], [anna.userID, false], ["*", true]);
+  await touchMicrophone(anna);
+  await expectSilence(ben, anna);
+  await muteInTurn(ben, [anna.userID, true], ["*", false]);
+  await touchMicrophone(anna);
+  await expectSound(ben, anna);
   await ben.page.context().close();
   line.close();
 });
@@ -133,6 +137,10 @@ test("whoever chooses during a call what matters gets it: each side of a sound, 
         await client.startLocalAudio({ option: { audioTrack, profile: "high-stereo" } });
       }, isShared);
       await expect.poll(() => hearSides(anna, ben)).toEqual({ left: false, right: true });
+      await ben.page.evaluate(() =>
+        callPage.client.updateLocalAudio({ option: { profile: "standard" } }),
+      );
+      await expect.poll(() => hearSides(anna, ben)).toEqual({ left: true, right: true });
 
       const getPreferences = () =>
         ben.page.evaluate(() =>

@@ -66,6 +66,8 @@ export class LocalAudio {
     else if (option.audioTrack) await track.setInputMediaStreamTrack(option.audioTrack);
     if (option.captureVolume !== undefined) track.setCaptureVolume(option.captureVolume);
     await track.update3A(getProcessing(option));
+    const profile = findProfile(option);
+    if (profile) await track.applyProfile(profile);
 
     if (publish) publishInBackground(room, track);
     if (mute === false) void track.setMute(mute);
@@ -89,10 +91,14 @@ export class LocalAudio {
 type AudioOption = NonNullable<LocalAudioOptions["option"]>;
 
 function configure(track: LocalAudioTrack, option: AudioOption): void {
-  const { captureVolume, profile } = option;
+  const { captureVolume } = option;
   if (captureVolume !== undefined) track.setCaptureVolume(captureVolume);
-  const wanted = typeof profile === "string" ? audioProfileMap.get(profile) : profile;
-  track.setProfile({ ...(wanted as AudioProfile | undefined), ...getProcessing(option) });
+  track.setProfile({ ...findProfile(option), ...getProcessing(option) });
+}
+
+/** A name that nobody knows changes nothing. */
+function findProfile({ profile }: AudioOption): Partial<AudioProfile> | undefined {
+  return typeof profile === "string" ? audioProfileMap.get(profile) : profile;
 }
 
 /** Only what was given: an absent wish changes nothing. */

@@ -448,6 +448,11 @@ export class Room extends RoomBase {
     return this.publishing.tuneSender(track);
   }
 
+  /** Lets the profiles of the local tracks hold also for what is being sent. */
+  applyProfiles(): Promise<void> {
+    return this.publishing.applyProfiles();
+  }
+
   enableSmall(isOn: boolean): Promise<void> {
     return this.publishing.enableSmall(isOn);
   }

@@ -139,6 +139,20 @@ export class LocalAudioTrack extends LocalTrack {
     this.manager.muteMix();
   }
 
+  /** Another quality holds at once, also for what is being sent. */
+  async applyProfile(profile: Partial<AudioProfile>): Promise<void> {
+    const { sampleRate, channelCount, bitrate } = this.profile;
+    this.setProfile(profile);
+    const { profile: wanted } = this;
+    const isOtherSource = wanted.sampleRate !== sampleRate || wanted.channelCount !== channelCount;
+    if (!isOtherSource && wanted.bitrate === bitrate) return;
+
+    if (isOtherSource && this.deviceId && !this.isUseCustomSource) {
+      await this.recapture(this.deviceId, true);
+    }
+    await this.room?.applyProfiles();
+  }
+
   /** Changes what the platform does with the sound before anybody gets it. */
   async update3A(processing: Partial<AudioProcessing>): Promise<void> {
     const track = this.getCapturedTrack();

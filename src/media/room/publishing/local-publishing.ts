@@ -105,6 +105,10 @@ export class LocalPublishing {
     await this.room.uplinkConnection?.tuneSender(track);
   }
 
+  async applyProfiles(): Promise<void> {
+    await this.room.uplinkConnection?.applyProfiles();
+  }
+
   async enableSmall(isOn: boolean): Promise<void> {
     const uplink = this.room.uplinkConnection;
     const track = uplink?.localMainVideoTrack;

@@ -109,7 +109,7 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
     }
 
     if (localVideoTrack) await this.tuneSender(localVideoTrack);
-    await this.limitBitrates(singlePC);
+    await this.applyProfiles();
     await this.applyLineLimits();
     this.sendMediaSettings();
     if (localVideoTrack) this.chooseEncoder(localVideoTrack, isAuxiliary, singlePC);
@@ -121,6 +121,18 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
     else if (videoType === "big") await sections?.setBandwidth({ bigVideo: bandwidth });
     else if (videoType === "small") await sections?.setBandwidth({ smallVideo: bandwidth });
     else await sections?.setBandwidth({ auxVideo: bandwidth });
+  }
+
+  async applyProfiles(): Promise<void> {
+    const sections = this.singlePC?.sections;
+    const audio = this.localMainAudioTrack ?? this.localAuxAudioTrack;
+    await sections?.setBandwidth({
+      audio: audio?.profile.bitrate,
+      bigVideo: this.localMainVideoTrack?.profile.bitrate,
+      smallVideo: this.localMainVideoTrack?.small?.bitrate,
+      auxVideo: this.localAuxVideoTrack?.profile.bitrate,
+    });
+    if (audio) await sections?.setStereo(audio.profile.channelCount === 2);
   }
 
   getSSRC() {
@@ -272,17 +284,6 @@ export class SinglePcUplinkConnection extends Uplink implements SharedLink {
     }
     await Promise.all(placing);
     await this.setDirection("sendonly", [...places.keys()]);
-  }
-
-  private async limitBitrates({ sections }: SinglePeerConnection): Promise<void> {
-    const audio = this.localMainAudioTrack ?? this.localAuxAudioTrack;
-    await sections.setBandwidth({
-      audio: audio?.profile.bitrate,
-      bigVideo: this.localMainVideoTrack?.profile.bitrate,
-      smallVideo: this.localMainVideoTrack?.small?.bitrate,
-      auxVideo: this.localAuxVideoTrack?.profile.bitrate,
-    });
-    if (audio) await sections.setStereo(audio.profile.channelCount === 2);
   }
 
   private chooseEncoder(

@@ -81,6 +81,8 @@ export abstract class Uplink extends MediaLink {
   abstract get videoCodec(): VideoCodec;
   abstract publish(options: PublishOptions): Promise<void>;
   abstract setBandwidth(options: BandwidthOptions): Promise<void>;
+  /** Sends at the rates, and with the sides of the sound, that the profiles of the tracks say. */
+  abstract applyProfiles(): Promise<void>;
   abstract getSSRC(): { audio: number; video: number; small: number; auxiliary: number };
   /** Firefox alone needs to know which sections are in use. */
   protected abstract setDirection(

@@ -74,6 +74,20 @@ export class UplinkConnection extends Uplink {
     if (sender) await setSenderMaxBitrate(sender, bandwidth);
   }
 
+  async applyProfiles(): Promise<void> {
+    await this.limitBitrates();
+    for (const track of [this.localMainVideoTrack, this.localAuxVideoTrack]) {
+      if (track) await this.tuneSender(track);
+    }
+    const audio = this.localMainAudioTrack ?? this.localAuxAudioTrack;
+    if (!audio) return;
+
+    const isStereo = audio.profile.channelCount === 2;
+    await this.renegotiate(({ media }) => chooseStereo(media[SendSection.AUDIO], isStereo)).catch(
+      (error: unknown) => this.log.error("the sides of the sound stay as they are:", error),
+    );
+  }
+
   getSSRC() {
     return this.ssrc;
   }
@@ -96,17 +110,6 @@ export class UplinkConnection extends Uplink {
       }
       return true;
     });
-  }
-
-  private async tuneSenders(): Promise<void> {
-    for (const track of [this.localMainVideoTrack, this.localAuxVideoTrack]) {
-      if (track) await this.tuneSender(track);
-    }
-    const audio = this.localMainAudioTrack ?? this.localAuxAudioTrack;
-    if (!audio) return;
-
-    const isStereo = audio.profile.channelCount === 2;
-    await this.renegotiate(({ media }) => chooseStereo(media[SendSection.AUDIO], isStereo));
   }
 
   /** Applies the service's answer once more if the change is one. Each waits for the one before, and goes on from there. */
@@ -150,7 +153,7 @@ export class UplinkConnection extends Uplink {
       await this.exchange(connection, offer);
       await this.limitBitrates();
       await this.transport.waitForPeerConnectionConnected();
-      await this.tuneSenders();
+      await this.applyProfiles();
     } catch (error) {
       this.transport.drop();
       this.emitConnectionStateChangedEvent(ConnectionState.DISCONNECTED);
@@ -195,9 +198,8 @@ export class UplinkConnection extends Uplink {
     }
     const tracks = this.getSentTracks();
     await Promise.all(sections.map((index) => this.putTrack(index, tracks[index] ?? null)));
-    await this.limitBitrates();
     await this.setDirection("sendonly", sections);
-    await this.tuneSenders();
+    await this.applyProfiles();
     await this.doPublishChange();
   }
 
