@@ -39,18 +39,17 @@ async function expectToHear(listener: Person, speaker: Person): Promise<void> {
     .toBe(true);
 }
 
+async function expectToMeet(person: Person, other: Person): Promise<void> {
+  await expectToSee(person, "own");
+  await expectToSee(person, "other");
+  await expectToHear(person, other);
+  expect(await getTold(person, "onError")).toEqual([]);
+}
+
 test("two people call each other, twice", async ({ anna, ben }) => {
   for (const room of ["garden", "kitchen"]) {
     await Promise.all([call(anna, room), call(ben, room)]);
-    for (const [person, other] of [
-      [anna, ben],
-      [ben, anna],
-    ]) {
-      await expectToSee(person, "own");
-      await expectToSee(person, "other");
-      await expectToHear(person, other);
-      expect(await getTold(person, "onError")).toEqual([]);
-    }
+    await Promise.all([expectToMeet(anna, ben), expectToMeet(ben, anna)]);
 
     await anna.page.evaluate(() => cloudPage.cloud.exitRoom());
     await expect.poll(() => getTold(ben, "onRemoteUserLeaveRoom")).toContainEqual([anna.userID]);

@@ -311,13 +311,14 @@ test("somebody who comes late hears and sees everybody, also the screen that one
   browser,
   service,
 }) => {
-  await enterAndPublish(anna, "cinema");
-  await enterAndPublish(ben, "cinema");
+  const [carl] = await Promise.all([
+    openPerson(browser, service, "Carl"),
+    ...[anna, ben].map((person) => enterAndPublish(person, "cinema")),
+  ]);
   await anna.page.evaluate(() =>
     callPage.client.startScreenShare({ option: { systemAudio: true } }),
   );
 
-  const carl = await openPerson(browser, service, "Carl");
   await carl.page.evaluate(() => callPage.enter("cinema"));
   await Promise.all([expectToReceive(carl, anna), expectToReceive(carl, ben)]);
   const seeScreen = () =>
@@ -349,40 +350,37 @@ const LOSSES: Record<
   },
 };
 
-test("what somebody shows, and what not, holds through every loss that it begins in", async ({
-  anna,
-  ben,
-  service,
-}) => {
-  await enterAndPublish(anna, "harbour");
-  await enterAndPublish(ben, "harbour");
-  await expectToReceive(ben, anna);
-  const getFlag = () => anna.page.evaluate(() => callPage.client.room.localPublishFlag);
-  const [talking, sharing] = [MutedFlag.AUDIO | MutedFlag.VIDEO, MutedFlag.AUX];
+for (const [name, lose] of Object.entries(LOSSES)) {
+  test(`what somebody shows, and what not, holds when it begins in a loss: ${name}`, async ({
+    anna,
+    ben,
+    service,
+  }) => {
+    await Promise.all([anna, ben].map((person) => enterAndPublish(person, "harbour")));
+    await expectToReceive(ben, anna);
+    const getFlag = () => anna.page.evaluate(() => callPage.client.room.localPublishFlag);
+    const [talking, sharing] = [MutedFlag.AUDIO | MutedFlag.VIDEO, MutedFlag.AUX];
 
-  for (const [name, lose] of Object.entries(LOSSES)) {
-    await test.step(name, async () => {
-      await lose(anna, service, () =>
-        anna.page.evaluate(async () => {
-          await callPage.client.updateLocalAudio({ publish: false });
-          await callPage.client.stopLocalVideo();
-          await callPage.client.startScreenShare();
-        }),
-      );
-      await expect.poll(getFlag).toBe(sharing);
-      await expectSilence(ben, anna);
-      await lose(anna, service, () =>
-        anna.page.evaluate(async () => {
-          await callPage.client.stopScreenShare();
-          await callPage.client.startLocalVideo();
-          await callPage.client.updateLocalAudio({ publish: true });
-        }),
-      );
-      await expect.poll(getFlag).toBe(talking);
-      await expectToReceive(ben, anna);
-    });
-  }
-});
+    await lose(anna, service, () =>
+      anna.page.evaluate(async () => {
+        await callPage.client.updateLocalAudio({ publish: false });
+        await callPage.client.stopLocalVideo();
+        await callPage.client.startScreenShare();
+      }),
+    );
+    await expect.poll(getFlag).toBe(sharing);
+    await expectSilence(ben, anna);
+    await lose(anna, service, () =>
+      anna.page.evaluate(async () => {
+        await callPage.client.stopScreenShare();
+        await callPage.client.startLocalVideo();
+        await callPage.client.updateLocalAudio({ publish: true });
+      }),
+    );
+    await expect.poll(getFlag).toBe(talking);
+    await expectToReceive(ben, anna);
+  });
+}
 
 test("who is asked for a touch before there is sound isn't asked any more outside of the room", async ({
   anna,
