@@ -27,6 +27,7 @@ export class TestHooks {
     ["send-text", (body) => this.sendText(body)],
     ["send-element", (body) => this.sendElement(body, body.element)],
     ["befriend", (body) => this.befriend(...pair(body))],
+    ["block", (body) => this.block(...pair(body))],
     ["create-group", (body) => this.createGroup(body)],
     ["disturb-media", (body) => this.disturbMedia(body)],
     ["end-media-threads", () => void this.media.breakDown()],
@@ -109,6 +110,10 @@ export class TestHooks {
         { To_Account: userId, ResponseAction: FriendResponse.SNS_APPLICATION_AGREE_AND_ADD },
       ],
     });
+  }
+
+  private block(userId: string, otherId: string): void {
+    this.run(userId, "sns.black_list_add", { To_Account: [otherId] });
   }
 
   /** A public group, which belongs to the first. */

@@ -15,7 +15,7 @@ import {
   test,
 } from "./callers.ts";
 import { CuttableLine } from "./cuttable-line.ts";
-import { openGroup, type Person } from "./fixtures.ts";
+import { expect, openGroup, type Person } from "./fixtures.ts";
 import type { LocalService } from "./service.ts";
 
 /*
@@ -73,7 +73,7 @@ test("two who talk hear and see each other soon after a break, and a minute late
 });
 
 for (const place of ["chats between two", "a group"]) {
-  test(`whatever four people press in ${place} while their lines break, all are free afterwards`, async ({
+  test(`whatever four people press in ${place} while their lines break, all are free afterwards, and nobody rings those by whom they are blocked`, async ({
     browsers,
     service,
   }, testInfo) => {
@@ -91,6 +91,14 @@ for (const place of ["chats between two", "a group"]) {
     const isGroup = place === "a group";
     if (isGroup) await gatherAll(service, persons);
     else await befriendAll(service, persons);
+    const [anna, ben, carl, dina] = persons;
+    const blocked = [
+      [ben, anna],
+      [dina, carl],
+    ] as const;
+    for (const [{ userID }, other] of blocked) {
+      await service.post("/test/block", { userIDs: [userID, other.userID] });
+    }
 
     const told: string[] = [];
     for (const { page, nickname } of persons) {
@@ -116,13 +124,19 @@ for (const place of ["chats between two", "a group"]) {
       }),
     );
     const breaks = deeds.filter((deed) => deed.endsWith(CUT));
+    const rings = told.filter((line) => line.includes("ON_CALL_RECEIVED"));
     const answers = told.filter((line) => line.includes("ON_CALL_BEGIN"));
     console.info(
-      `In ${place}: ${deeds.length} deeds, ${breaks.length} breaks, ${answers.length} times somebody in a call (seed ${seed})`,
+      `In ${place}: ${deeds.length} deeds, ${breaks.length} breaks, ${rings.length} rings, ${answers.length} times somebody in a call (seed ${seed})`,
     );
 
     for (const person of persons) for (const end of ENDS) await tryToPress(person, end, () => 0);
     await testInfo.attach("deeds", { body: [...deeds, ...told].toSorted().join("\n") });
+    for (const [{ nickname }, { userID }] of blocked) {
+      const isUnwanted = (line: string) =>
+        line.includes(` ${nickname}: `) && line.includes(`"callerId":"${userID}"`);
+      expect(rings.filter(isUnwanted)).toEqual([]);
+    }
     await Promise.all(persons.map(expectToBeFree));
     for (const [{ page }, line] of people) {
       await page.context().close();
