@@ -20,11 +20,17 @@ interface Network {
   readonly wayMs: number;
   /** Of how many packets one is lost. */
   readonly lostOneOf: number;
+  /** Once a second the browser is so busy that it reads nothing for a while. */
+  readonly busyMs: number;
 }
-const GOOD: Network = { kilobits: 20_000, wayMs: 20, lostOneOf: Infinity };
+const GOOD: Network = { kilobits: 20_000, wayMs: 20, lostOneOf: Infinity, busyMs: 0 };
+
+/** From then on somebody hears a gap. */
+const LATE_MS = 70;
 
 interface Second {
   readonly lostVoice: number;
+  readonly lateVoice: number;
   readonly pictureKilobits: number;
 }
 
@@ -53,12 +59,13 @@ class SimulatedCall {
   pass(seconds: number, change: Partial<Network> = {}): Second[] {
     this.network = { ...GOOD, ...change };
     return Array.from({ length: seconds }, () => {
-      let [lostVoice, pictureBytes] = [0, 0];
+      let [lostVoice, lateVoice, pictureBytes] = [0, 0, 0];
       const end = this.now + 1000;
       for (; this.now < end; this.now += 1) {
         if (this.now % 20 === 0) {
           this.waiting.countSound(SOUND_BYTES);
           if (!this.send(SOUND_BYTES)) lostVoice += 1;
+          if (this.freeAt - this.now > LATE_MS) lateVoice += 1;
         }
         if (this.now % FRAME_INTERVAL_MS === 0) {
           this.film((bytes) => {
@@ -67,7 +74,7 @@ class SimulatedCall {
         }
         this.arrive();
       }
-      return { lostVoice, pictureKilobits: (pictureBytes * 8) / 1000 };
+      return { lostVoice, lateVoice, pictureKilobits: (pictureBytes * 8) / 1000 };
     });
   }
 
@@ -95,8 +102,9 @@ class SimulatedCall {
 
   private arrive(): void {
     const { now, line, waiting, times, reports } = this;
+    if (now % 1000 < this.network.busyMs) return;
     for (const { number, at } of this.onTheWay) {
-      if (at <= now) times.add(number, at + CLOCK_DIFFERENCE_MS);
+      if (at <= now) times.add(number, now + CLOCK_DIFFERENCE_MS);
     }
     this.onTheWay = this.onTheWay.filter(({ at }) => at > now);
     if (now % REPORT_INTERVAL_MS === 0) {
@@ -134,12 +142,19 @@ it.each([
       const sum = narrow.reduce((total, second) => total + second.pictureKilobits, 0);
       expect(sum / narrow.length).toBeGreaterThan(pictureKilobits);
 
-      const good = call.pass(5);
+      const good = call.pass(8);
       expect(good.at(-1)!.pictureKilobits).toBeGreaterThan(1000);
       expect(call.line.isLimited).toBe(false);
     }
   },
 );
+
+it("tries whether a line carries more without holding up the voice", () => {
+  const call = new SimulatedCall();
+  call.pass(3);
+  const seconds = call.pass(30, { kilobits: 1000 }).slice(3);
+  expect(seconds.reduce((sum, { lateVoice }) => sum + lateVoice, 0)).toBeLessThan(5);
+});
 
 it("keeps the voice whole on a wide line, too, that pictures of many people fill", () => {
   const call = new SimulatedCall(8000);
@@ -152,6 +167,7 @@ it("keeps the voice whole on a wide line, too, that pictures of many people fill
 it.each([
   { name: "has become longer", change: { wayMs: 150 } },
   { name: "loses packets however few there are", change: { lostOneOf: 5 } },
+  { name: "leads to a busy browser", change: { busyMs: 400 } },
 ])("doesn't take a line for narrow that $name", ({ change }) => {
   const call = new SimulatedCall();
   call.pass(3);

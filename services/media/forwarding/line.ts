@@ -55,6 +55,7 @@ const PacketFate = { UNKNOWN: 0, LOST: 1, ARRIVED: 2 } as const;
 /** A burst that tries whether the line carries more. */
 interface Probe {
   readonly startedAt: number;
+  /** Sound and pictures that leave meanwhile count, too: beside so much padding they would wait in the line. */
   readonly bytes: number;
   sentBytes: number;
   readonly first: number;
@@ -130,6 +131,7 @@ export class Line {
     this.sentAt[place] = now;
     this.sizes[place] = bytes + ENVELOPE_BYTES;
     this.fates[place] = PacketFate.UNKNOWN;
+    if (this.probe) this.probe.sentBytes += bytes + ENVELOPE_BYTES;
     return sequence & 0xffff;
   }
 
@@ -150,7 +152,7 @@ export class Line {
   tick(now: number): void {
     if (this.probe) this.continueProbe(this.probe, now);
     else if (this.isLimited && now >= this.probeAt && now - this.fullAt >= PROBE_PAUSE_MS) {
-      const bytes = Math.max(LEAST_PROBE_BYTES, (this.limit * 2 * PROBE_MS) / 8);
+      const bytes = Math.max(LEAST_PROBE_BYTES, (this.limit * MOST_GROWTH * PROBE_MS) / 8);
       this.probe = {
         ...{ startedAt: now, bytes, sentBytes: 0, first: this.next, last: Infinity },
         ...{ arrivedBytes: 0, firstArrivedAt: 0, lastArrivedAt: 0 },
@@ -257,13 +259,11 @@ export class Line {
     }
     const due = Math.min(1, (now - startedAt) / PROBE_MS) * bytes;
     while (probe.sentBytes < due) {
-      const sent = this.sendPadding(due - probe.sentBytes);
-      // There is no picture whose repairs could carry it.
-      if (sent === 0) {
+      // There may be no picture whose repairs could carry it.
+      if (this.sendPadding(due - probe.sentBytes) === 0) {
         this.endProbe(false, now);
         return;
       }
-      probe.sentBytes += sent + ENVELOPE_BYTES;
     }
     if (probe.sentBytes >= bytes && probe.last === Infinity) probe.last = this.next - 1;
   }
