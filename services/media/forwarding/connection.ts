@@ -399,8 +399,10 @@ export class Connection {
     }
     if (type === RtcpType.SENDER_REPORT || type === RtcpType.RECEIVER_REPORT) {
       for (const block of readReportBlocks(packet)) {
-        this.soundRepeats.handleReport(block.ssrc, block.lostOf256, now);
-        const roundTrip = this.downlinks.get(block.ssrc)?.measureRoundTrip(block, now);
+        const downlink = this.downlinks.get(block.ssrc);
+        if (!downlink) continue;
+        if (!downlink.isPicture) this.soundRepeats.handleReport(block.lostOf256, now);
+        const roundTrip = downlink.measureRoundTrip(block, now);
         this.measuredRoundTrip = roundTrip ?? this.measuredRoundTrip;
       }
     } else if (type === RtcpType.MEDIA_FEEDBACK && format === MediaFeedback.MISSING) {

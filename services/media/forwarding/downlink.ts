@@ -65,7 +65,7 @@ export class Downlink implements PictureStream {
     private readonly connection: Connection,
     readonly ssrc: number,
     private readonly rtxSsrc: number,
-    private readonly isPicture: boolean,
+    readonly isPicture: boolean,
   ) {}
 
   /** `small` shows the same as `big`. */
@@ -135,7 +135,7 @@ export class Downlink implements PictureStream {
 
   handlePacket(packet: MediaPacket): void {
     if (!this.connection.isConnected) return;
-    const { sequence, codec, payload, isStart } = packet;
+    const { sequence, codec, isStart } = packet;
     const isOtherCodec = codec !== this.codec && sequence > this.newestSequence;
     if (isOtherCodec && !this.isWaiting) this.restart();
     if (this.isWaiting) {
@@ -151,12 +151,8 @@ export class Downlink implements PictureStream {
     if (sequence < this.firstSequence) return;
 
     this.newestSequence = Math.max(this.newestSequence, sequence);
-    if (!this.isPicture || !this.connection.isNarrow) {
-      this.pass(packet);
-      return;
-    }
-    const leave = () => this.pass(packet);
-    this.connection.delayPicture({ bytes: payload.length, stream: this, leave });
+    if (this.isPicture && this.connection.isNarrow) this.delay(packet);
+    else this.pass(packet);
   }
 
   /** Sends lost packets of a picture once more, in a stream of their own. */
@@ -223,6 +219,11 @@ export class Downlink implements PictureStream {
   measureRoundTrip({ lastReport, delay }: ReportBlock, now: number): number | undefined {
     const sentAt = this.reportTimes.get(lastReport);
     return sentAt === undefined ? undefined : Math.max(0, now - sentAt - delay / 65.536);
+  }
+
+  private delay(packet: MediaPacket): void {
+    const leave = () => this.pass(packet);
+    this.connection.delayPicture({ bytes: packet.payload.length, stream: this, leave });
   }
 
   /** Gives the packet its numbers at the last moment: whatever was dropped before leaves no gap. */

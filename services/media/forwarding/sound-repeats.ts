@@ -14,18 +14,22 @@ export class SoundRepeats {
   private readonly newest = new Map<number, Buffer>();
   private endsAt = -Infinity;
 
-  handleReport(ssrc: number, lostOf256: number, now: number): void {
-    if (!this.newest.has(ssrc)) return;
-
+  /** How much sound the browser has lost. */
+  handleReport(lostOf256: number, now: number): void {
     const least = now < this.endsAt ? LEAST_LOST_TWICE : LEAST_LOST;
     if (lostOf256 >= least) this.endsAt = now + LONGEST_GOOD_MS;
   }
 
   /** Takes what leaves now, and answers what goes along with it. */
   take(ssrc: number, datagram: Buffer, now: number): Buffer | undefined {
+    // In a full room thousands leave in a second, and each that is kept even for a moment is dear to clear away.
+    if (now >= this.endsAt) {
+      if (this.newest.size > 0) this.newest.clear();
+      return undefined;
+    }
     const earlier = this.newest.get(ssrc);
     this.newest.set(ssrc, datagram);
-    return now < this.endsAt ? earlier : undefined;
+    return earlier;
   }
 
   forget(ssrc: number): void {
