@@ -1,5 +1,6 @@
 import type { Locator } from "@playwright/test";
 
+import { openChats, press } from "./callers.ts";
 import { expect, openPerson, test } from "./fixtures.ts";
 
 /** What somebody presses to make a group, and reads when its ID is taken. */
@@ -37,6 +38,19 @@ test("whoever is refused something reads why, in their own language and without 
     await expect(page.getByRole("alert")).toHaveText(refusal);
     await page.context().close();
   }
+});
+
+test("calls speak the language of the page, whatever the browser speaks", async ({
+  browser,
+  ben,
+  service,
+}) => {
+  const initScript = () => Object.defineProperty(navigator, "language", { value: "en-US" });
+  const carl = await openPerson(browser, service, "Carl", { initScript });
+  await openChats(service, carl, ben);
+  await press(carl, "语音通话");
+  await press(carl, "挂断");
+  await carl.page.context().close();
 });
 
 test("what the service can't translate or write down isn't offered", async ({

@@ -3,7 +3,7 @@ import { showToast, ToastType } from "#QEPKit";
 import { type Component, h, nextTick, watch } from "vue";
 
 import type { AppLanguage } from "../languages/app-texts.ts";
-import { chosenLanguage } from "../languages/page-language.ts";
+import { pageLanguage } from "../languages/page-language.ts";
 import { translate } from "../languages/translate.ts";
 import { provideCallEnd } from "../messaging-login/index.ts";
 import { settings } from "../settings.ts";
@@ -23,10 +23,7 @@ export function startCalls(): void {
     callKit: Component,
     setLanguage: (language: CallKitLanguage) => void,
   ): Promise<void> {
-    // Calls speak the browser's language until the user has chosen one.
-    watch(chosenLanguage, (language) => language && setLanguage(callLanguages[language]), {
-      immediate: true,
-    });
+    watch(pageLanguage, (language) => setLanguage(callLanguages[language]), { immediate: true });
     const { default: CallPlace } = await import("./CallPlace.vue");
     provideCallEnd(async () => {
       if (callView.isShown) await leaveCalls();

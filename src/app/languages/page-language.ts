@@ -20,7 +20,7 @@ const languageTags: Readonly<Record<AppLanguage, string>> = {
 };
 
 /** What the user has chosen in this browser; nothing until then. */
-export const chosenLanguage = shallowRef(readChoice());
+const chosenLanguage = shallowRef(readChoice());
 export const pageLanguage = computed<AppLanguage>(() => chosenLanguage.value ?? "zh");
 
 const choices = new LatestCall();
