@@ -43,10 +43,25 @@ export function areBinaryFramesSupported(): boolean {
 
 async function decompress(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   const format = bytes[0] === GZIP_FIRST_BYTE ? "gzip" : "deflate";
-  const stream = new Blob([bytes]).stream().pipeThrough(new DecompressionStream(format));
+  const { readable, writable } = new DecompressionStream(format);
+  const writer = writable.getWriter();
   try {
-    return await new Response(stream).text();
+    const [text] = await Promise.all([readText(readable), writer.write(bytes), writer.close()]);
+    return text;
   } catch {
     return "";
+  }
+}
+
+/** Piece by piece: a `Response` would take several tasks for it, and a slow page draws itself between two tasks. */
+async function readText(stream: ReadableStream<Uint8Array>): Promise<string> {
+  const reader = stream.getReader();
+  const pieces = new TextDecoder();
+  let text = "";
+  for (;;) {
+    const { done, value } = await reader.read();
+    if (done) return text;
+
+    text += pieces.decode(value, { stream: true });
   }
 }

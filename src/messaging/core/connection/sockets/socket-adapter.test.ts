@@ -1,4 +1,5 @@
 import { resolveObjectURL } from "node:buffer";
+import { setMaxListeners } from "node:events";
 import { createContext, runInContext } from "node:vm";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
@@ -13,27 +14,29 @@ vi.mock("../../utils/platform.ts", async (load) => ({
 }));
 
 /** Runs the script of a worker in a world of its own, as browsers do, and copies what crosses the border. */
-class ScriptWorker {
+class ScriptWorker extends EventTarget {
   static count = 0;
 
-  onmessage: ((event: { data: unknown }) => void) | null = null;
   private readonly world: Promise<{ onmessage: (event: { data: unknown }) => void }>;
 
   constructor(url: string) {
+    super();
+    setMaxListeners(0, this);
     ScriptWorker.count++;
     this.world = this.start(url);
   }
 
   postMessage(message: unknown): void {
     const data = structuredClone(message);
-    void this.world.then((world) => world.onmessage({ data }));
+    setImmediate(() => void this.world.then((world) => world.onmessage({ data })));
   }
 
   terminate(): void {}
 
   private async start(url: string) {
     const script = await resolveObjectURL(url)!.text();
-    const postMessage = (message: unknown) => this.onmessage?.({ data: structuredClone(message) });
+    const postMessage = (message: unknown) =>
+      this.dispatchEvent(new MessageEvent("message", { data: structuredClone(message) }));
     const world = createContext({ WebSocket, postMessage, onmessage: () => {} });
     runInContext(script, world);
     return world as { onmessage: (event: { data: unknown }) => void };
@@ -82,6 +85,22 @@ test("a worker carries frames both ways and reports the end; a send then opens a
   await reopened;
   expect(server.requestsOf("test.question")).toHaveLength(1);
   expect(ScriptWorker.count).toBe(2);
+});
+
+test("a worker hands over in order what comes while the page is busy", async () => {
+  await connect();
+  const questions = Array.from({ length: 50 }, (_, index) => index + 1);
+  const heard: number[] = [];
+  const isComplete = new Promise<void>((resolve) => {
+    adapter.on("message", (text) => {
+      if (heard.push(JSON.parse(text).head.seq) === questions.length) resolve();
+    });
+  });
+  for (const seq of questions) {
+    adapter.send(JSON.stringify({ head: { servcmd: "test.question", seq }, body: {} }));
+  }
+  await isComplete;
+  expect(heard).toEqual(questions);
 });
 
 test.each([

@@ -131,8 +131,8 @@ export class SocketAdapter {
   private async emitWaitingTexts(): Promise<void> {
     while (this.waitingTexts.length > 0) {
       this._emitter.emit("message", await this.waitingTexts[0]);
-      await beginNextTask();
       void this.waitingTexts.shift();
+      if (this.waitingTexts.length > 0) await beginNextTask();
     }
   }
 }
