@@ -68,8 +68,8 @@ export class GroupSystemNotification {
         void this.addGroup({ groupID, name, type: isLive ? undefined : type }, true);
         break;
       case GroupNoticeType.CREATED:
-        // On another of the user's devices. Whoever only sees a live group's profile isn't in it, its owner is.
-        void this.addGroup({ groupID, name, type: isLive ? type : undefined });
+        // On another of the user's devices.
+        void this.addGroup({ groupID, name, type });
         break;
       case GroupNoticeType.REMOVED:
       case GroupNoticeType.DISMISSED:

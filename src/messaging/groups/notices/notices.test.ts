@@ -252,6 +252,18 @@ test("notices add groups and take them away", async () => {
   expect(data.conversation.unreadCount).toBe(0);
 });
 
+test.each([
+  ["was let into", 2],
+  ["has founded on another device", 6],
+  ["was invited to", 7],
+])("what happens right away in a group that the user %s counts", async (_case, ReportType) => {
+  tell(5, entry({ ReportType }, "band"));
+  tell(4, entry({ OpType: 1, MemberNum: 3 }, "band"));
+  await vi.waitFor(() => expect(received).toHaveLength(2));
+  const { data } = await client.getConversationProfile("GROUPband");
+  expect(data.conversation.unreadCount).toBe(1);
+});
+
 test("whoever comes into many groups at once asks for all of them together", async () => {
   const clubs = Array.from({ length: 40 }, (_, index) => `club ${index}`);
   const community = "@HDX#_town";
