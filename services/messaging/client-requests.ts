@@ -26,6 +26,9 @@ const UNANSWERED_COMMANDS = new Set(["StreamMsg.AckHttp"]);
 /** They show the signature again where all others show the session key. */
 const UPLOAD_COMMAND = /^im_bvs_msg\./;
 
+/** What they fetch may have changed since: whoever asks once more hears what is true by then. */
+const FETCHING_COMMAND = /get/;
+
 /** Far more than anybody writes, and little for a disk. */
 const MAX_REQUEST_BYTES_PER_HOUR = 200 * 1024 * 1024;
 
@@ -174,7 +177,9 @@ export class ClientRequests implements RequestHandler {
         connection.answer({ command, sequence }, { ErrorCode: ErrorCode.SERVICE_FAULT });
         return;
       }
-      instance.answers.add(command, sequence, frame, position);
+      if (!FETCHING_COMMAND.test(command)) {
+        instance.answers.add(command, sequence, frame, position);
+      }
       connection.send(frame);
       this.messaging.pushes.deliver(prepared);
     });

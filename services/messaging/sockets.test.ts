@@ -354,6 +354,15 @@ describe("bad input", () => {
     expect(anna.client.items).toHaveLength(1);
   });
 
+  it("fetches anew what a client asks for once more", async () => {
+    const { client, userId } = await enter("anna");
+    const fetchStatus = () =>
+      client.ask("im_open_status.ws_get_user_status", { To_Account: [userId] }, { seq: 5 });
+    const before = await fetchStatus();
+    await client.ask("im_open_status.ws_set_custom_status", { CustomStatus: "new" });
+    expect(await fetchStatus()).not.toEqual(before);
+  });
+
   it("serves text frames where they are agreed", async () => {
     const client = await connect(undefined, "/info");
     expect((await client.ask("heartbeat.alive", {})).ErrorCode).toBe(0);
