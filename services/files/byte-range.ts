@@ -6,6 +6,25 @@ export interface ByteRange {
 /** "0-99", "100-" or "-100". Several ranges at once are not worth their trouble. */
 const RANGE = /^bytes=(\d*)-(\d*)$/;
 
+/** Some bytes of an upload, and how many the whole file has. */
+export interface FilePiece extends ByteRange {
+  readonly size: number;
+}
+
+const PIECE = /^bytes (\d+)-(\d+)\/(\d+)$/;
+
+/** What a request brings of a file: all of it unless it says otherwise. Undefined when that can't be. */
+export function readPiece(header: string | undefined, length: number): FilePiece | undefined {
+  if (header === undefined) return { start: 0, length, size: length };
+
+  const [start, last, size] = PIECE.exec(header)?.slice(1).map(Number) ?? [];
+  return last < size && last - start + 1 === length ? { start, length, size } : undefined;
+}
+
+export function isLastPiece({ start, length, size }: FilePiece): boolean {
+  return start + length === size;
+}
+
 /** What part of a file a player asks for: undefined for all of it, "none" when the file is shorter. */
 export function readByteRange(
   header: string | undefined,

@@ -6,7 +6,7 @@ import { MAX_FILE_BYTES, UploadFileType } from "#messaging/protocol";
 import { DiskNearlyFull } from "../free-space.ts";
 import type { StorageAllowance } from "../storage-allowance.ts";
 import type { WebReply, WebRequest } from "../web/web-request.ts";
-import { readByteRange } from "./byte-range.ts";
+import { type FilePiece, isLastPiece, readByteRange, readPiece } from "./byte-range.ts";
 import { readFileId } from "./file-address.ts";
 import { contentPath, type FileStore } from "./file-store.ts";
 import { RENDITION_PIXELS } from "./rendition-sizes.ts";
@@ -58,7 +58,7 @@ export class FileRoutes {
         return {
           headers: {
             "Access-Control-Allow-Methods": "GET, PUT",
-            "Access-Control-Allow-Headers": "Content-Type, Range",
+            "Access-Control-Allow-Headers": "Content-Type, Content-Range, Range",
             "Access-Control-Max-Age": "600",
           },
           body: "",
@@ -74,19 +74,22 @@ export class FileRoutes {
   }
 
   private async receive(fileId: string, { headers, body }: WebRequest): Promise<WebReply> {
-    const size = Number(headers["content-length"]);
+    const length = Number(headers["content-length"]);
+    const piece = readPiece(headers["content-range"], length);
     // Two at a time would write into the same file.
     const upload = this.uploads.take(fileId);
-    const refusal = upload
-      ? this.checkSize(upload, size)
+    const isExpected = upload && piece && this.store.expects(fileId, piece);
+    const refusal = isExpected
+      ? this.checkSize(upload, piece)
       : refuse(403, "AccessDenied", "Request has expired");
-    if (!upload || refusal) {
-      if (size <= LARGEST_BODY_BYTES) await readAway(body);
+    if (!isExpected || refusal) {
+      if (length <= LARGEST_BODY_BYTES) await readAway(body);
       return refusal!;
     }
 
     try {
-      await this.store.receive(upload, size, body);
+      await this.store.receive(upload, piece, body);
+      if (!isLastPiece(piece)) this.uploads.giveBack(upload);
       return { body: "" };
     } catch (error) {
       if (error instanceof WrongContent) {
@@ -103,7 +106,9 @@ export class FileRoutes {
     }
   }
 
-  private checkSize({ kind, owner }: Upload, size: number): WebReply | undefined {
+  /** The first piece tells how large the file will be. */
+  private checkSize({ kind, owner }: Upload, { start, size }: FilePiece): WebReply | undefined {
+    if (start > 0) return undefined;
     if (!(size > 0)) return refuse(400, "MissingContentLength", "The file is empty");
     if (size > MAX_FILE_BYTES[kind]) {
       return refuse(413, "EntityTooLarge", "The file is too large");

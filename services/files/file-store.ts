@@ -6,6 +6,8 @@ import { pipeline } from "node:stream/promises";
 import { UploadFileType } from "#messaging/protocol";
 import type { FreeSpace } from "../free-space.ts";
 import { useSpareThread } from "../spare-threads.ts";
+import { setTimeout } from "../unattended.ts";
+import { type FilePiece, isLastPiece } from "./byte-range.ts";
 import { isVideo, playedMediaType } from "./media-types.ts";
 import { preparePicture } from "./renditions.ts";
 import type { StoredFile, StoredFiles } from "./stored-files.ts";
@@ -15,8 +17,16 @@ import { WrongContent } from "./wrong-content.ts";
 
 const WRITE_AT_ONCE_BYTES = 1024 * 1024;
 const FIRST_BYTES = 16;
+const MAX_WAIT_FOR_PIECE_MS = 2 * 60 * 1000;
 
 const PLAIN_DETAILS = { width: 0, height: 0, isScaled: false };
+
+/** A file of which only the first pieces are here. */
+interface BegunFile {
+  readonly arrived: number;
+  readonly size: number;
+  readonly giveUp: NodeJS.Timeout;
+}
 
 /**
  * The content of uploaded files: a folder for each, with whatever is made from it. A folder stays among the unfinished
@@ -25,6 +35,7 @@ const PLAIN_DETAILS = { width: 0, height: 0, isScaled: false };
 export class FileStore {
   private readonly finished: string;
   private readonly unfinished: string;
+  private readonly begun = new Map<string, BegunFile>();
 
   constructor(
     dataFolder: string,
@@ -48,19 +59,38 @@ export class FileStore {
     return join(this.finished, fileId);
   }
 
-  /** Resolves when the whole file and what is known of it are on disk. */
-  async receive(upload: Upload, size: number, content: Readable): Promise<void> {
-    await this.freeSpace.demand(size);
+  /** Whether a piece begins a file, or goes on with it. One whose answer was lost may come again. */
+  expects(fileId: string, { start, size }: FilePiece): boolean {
+    const begun = this.begun.get(fileId);
+    return start === 0 || (begun?.size === size && start <= begun.arrived);
+  }
+
+  /** Resolves when the piece and, after the last one, what is known of the file are on disk. */
+  async receive(upload: Upload, piece: FilePiece, content: Readable): Promise<void> {
     const { fileId, owner, name, kind } = upload;
+    const { start, length, size } = piece;
     const folder = join(this.unfinished, fileId);
+    this.forgetBegun(fileId);
     try {
-      await mkdir(folder);
+      await this.freeSpace.demand(size - start);
+      await mkdir(folder, { recursive: true });
       const path = contentPath(folder);
       await pipeline(
         content,
-        (parts: AsyncIterable<Buffer>) => this.freeSpace.receive(parts, size),
-        createWriteStream(path, { mode: 0o600, highWaterMark: WRITE_AT_ONCE_BYTES }),
+        (parts: AsyncIterable<Buffer>) => this.freeSpace.receive(parts, length),
+        createWriteStream(path, {
+          flags: start === 0 ? "w" : "r+",
+          start,
+          mode: 0o600,
+          highWaterMark: WRITE_AT_ONCE_BYTES,
+        }),
       );
+      if (!isLastPiece(piece)) {
+        const giveUp = setTimeout(() => this.drop(fileId), MAX_WAIT_FOR_PIECE_MS).unref();
+        this.begun.set(fileId, { arrived: start + length, size, giveUp });
+        return;
+      }
+
       const details = await examine(upload, path, folder);
       await useSpareThread(() => flush(path));
       await this.files.add({ fileId, owner, name, kind, size, ...details });
@@ -75,7 +105,13 @@ export class FileStore {
     await rename(join(this.unfinished, fileId), this.folderOf(fileId));
   }
 
+  private forgetBegun(fileId: string): void {
+    clearTimeout(this.begun.get(fileId)?.giveUp);
+    this.begun.delete(fileId);
+  }
+
   private async drop(fileId: string): Promise<void> {
+    this.forgetBegun(fileId);
     await rm(join(this.unfinished, fileId), { recursive: true, force: true });
   }
 }

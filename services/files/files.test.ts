@@ -115,6 +115,31 @@ test("nothing stays of an upload that was cut off", async () => {
   expect(await put(address, "all of it")).toMatchObject({ status: 200 });
 });
 
+test("a file comes in pieces, also when one is sent twice", async () => {
+  const { address } = await sign(ann, FILE, "pieces.txt");
+  const pieces = ["bytes 0-3/12", "bytes 4-7/12", "bytes 4-7/12", "bytes 8-11/12"];
+  for (const range of pieces) {
+    const [start, last] = range.match(/\d+/g)!.map(Number);
+    expect((await fetch(address)).status).toBe(404);
+    expect(await put(address, "north, south".slice(start, last + 1), range)).toMatchObject({
+      status: 200,
+    });
+  }
+  expect(await (await fetch(address)).text()).toBe("north, south");
+});
+
+test.each([
+  ["one is missing", "bytes 5-8/12"],
+  ["the file has grown", "bytes 4-7/13"],
+  ["one is shorter than it says", "bytes 4-8/12"],
+  ["one ends behind the file", "bytes 4-7/7"],
+])("pieces are refused when %s", async (_case, range) => {
+  const { address } = await sign(ann, FILE, "refused.txt");
+  expect(await put(address, "nort", "bytes 0-3/12")).toMatchObject({ status: 200 });
+  expect(await put(address, "h, s", range)).toMatchObject({ status: 403 });
+  expect((await fetch(address)).status).toBe(404);
+});
+
 async function enter(name: string): Promise<TestClient> {
   const session = await service.register(name);
   const client = await TestClient.connect(service.port);
@@ -137,12 +162,12 @@ async function sign(client: TestClient, kind: UploadFileType, name: string) {
   return { address, isStored: signature.uint32_exist_flag === 1 };
 }
 
-async function put(address: string, body: Uint8Array | string) {
+async function put(address: string, body: Uint8Array | string, contentRange?: string) {
   const origin = `http://localhost:${service.port}`;
   const response = await fetch(address, {
     method: "PUT",
     body: body as BodyInit,
-    headers: { Origin: origin },
+    headers: { Origin: origin, ...(contentRange && { "Content-Range": contentRange }) },
   });
   expect(response.headers.get("Access-Control-Allow-Origin")).toBe(origin);
   const text = await response.text();

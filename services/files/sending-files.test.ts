@@ -1,3 +1,5 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import sharp from "sharp";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
@@ -186,6 +188,28 @@ describe("while a file is sent", () => {
     await sending;
     expect(await nextForBen<FileContent>()).toMatchObject({ fileName: "notes.txt" });
   });
+});
+
+test("a file arrives though the page sleeps between its pieces until they are forgotten", async () => {
+  const { open } = UploadRequest.prototype;
+  const sleep = vi
+    .spyOn(UploadRequest.prototype, "open")
+    .mockImplementationOnce(open)
+    .mockImplementationOnce(function (this: UploadRequest, method, url) {
+      vi.advanceTimersByTime(6 * 60 * 1000);
+      open.call(this, method, url);
+    });
+  const content = "north ".repeat(20_000);
+  const message = ann.client.createFileMessage({
+    ...TO_BEN,
+    payload: { file: new File([content], "ways.txt") },
+  });
+  await ann.client.sendMessage(message);
+  const { fileUrl } = await nextForBen<FileContent>();
+  expect(await (await fetch(fileUrl)).text()).toBe(content);
+  expect(sleep.mock.calls[2][1]).not.toBe(sleep.mock.calls[1][1]);
+  expect(await readdir(join(service.dataFolder, "files/unfinished"))).toEqual([]);
+  sleep.mockRestore();
 });
 
 test("a file that could not be sent for a fault of the network is sent the next time", async () => {

@@ -58,6 +58,7 @@ export class Uploads implements Topic {
             str_file_key: name,
             str_final_ip: "",
             uint32_exist_flag: isStored ? 1 : 0,
+            uint32_piece_flag: 1,
           };
         }),
       }),
@@ -128,9 +129,9 @@ export class Uploads implements Topic {
     return upload;
   }
 
-  /** After a failure the client tries again, at the same address. */
+  /** The next piece comes to the same address, and after a failure the whole file once more. */
   giveBack(upload: Upload): void {
-    this.keep(upload);
+    this.keep({ ...upload, expiresAt: performance.now() + UPLOAD_LIFETIME_MS });
   }
 
   /** A file that the user has sent before need not travel again. */

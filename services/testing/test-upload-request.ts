@@ -7,10 +7,15 @@ export class UploadRequest extends EventTarget {
 
   private url = "";
   private headers = new Headers();
+  private readonly sentHeaders = new Headers();
   private readonly control = new AbortController();
 
   open(_method: string, url: string): void {
     this.url = url;
+  }
+
+  setRequestHeader(name: string, value: string): void {
+    this.sentHeaders.set(name, value);
   }
 
   getResponseHeader(name: string): string | null {
@@ -32,6 +37,7 @@ export class UploadRequest extends EventTarget {
   private async put(file: Blob): Promise<void> {
     const response = await fetch(this.url, {
       method: "PUT",
+      headers: this.sentHeaders,
       body: file,
       signal: this.control.signal,
     });

@@ -29,6 +29,8 @@ export interface UploadSignatureAnswer {
     str_final_ip?: string;
     /** 1: the user has uploaded this file before. */
     uint32_exist_flag?: Flag;
+    /** 1: the file may come in pieces, one after the other, each with its `Content-Range`. */
+    uint32_piece_flag?: Flag;
   }[];
 }
 

@@ -13,14 +13,14 @@ import type {
 import type { FileToSend } from "../files-to-send.ts";
 import { digestOf } from "./content-digest.ts";
 import {
+  FORBIDDEN,
+  LOST_CONNECTION,
   type ProgressListener,
   putFile,
   UploadHttpError,
   type UploadTarget,
 } from "./web-request.ts";
 
-const LOST_CONNECTION = 0;
-const FORBIDDEN = 403;
 const CLOCK_TOLERANCE_MS = 30_000;
 const SIGNATURE_SECONDS = 900;
 const BY_PUT = 0;
@@ -47,6 +47,7 @@ export interface UploadSignature {
   readonly fileKey: string;
   readonly uploadIP: string;
   readonly isStored: boolean;
+  readonly takesPieces: boolean;
 }
 
 /** Puts files into the storage. */
@@ -115,6 +116,7 @@ export class BvsUploader {
         fileKey: answer.file_key ?? "",
         uploadIP: "",
         isStored: false,
+        takesPieces: false,
       };
     }
 
@@ -137,18 +139,19 @@ export class BvsUploader {
       fileKey: signature?.str_file_key ?? "",
       uploadIP: proxyServer ? "" : (signature?.str_final_ip ?? ""),
       isStored: signature?.uint32_exist_flag === 1,
+      takesPieces: signature?.uint32_piece_flag === 1,
     };
   }
 
   private async uploadFile(request: UploadRequest, signature: UploadSignature): Promise<void> {
-    const { uploadUrl, uploadIP } = signature;
+    const { uploadUrl, uploadIP, takesPieces } = signature;
     if (!uploadUrl) throw new ChatError({ message: "The service gave no address for the upload" });
 
     const { fileUploadProxy } = this.core.store.get("instance") ?? {};
     const url = fileUploadProxy
       ? uploadUrl.replace(/^https:\/\/[^/]*/, () => fileUploadProxy)
       : uploadUrl;
-    const target: UploadTarget = { url, uploadIP };
+    const target: UploadTarget = { url, uploadIP, takesPieces };
     const put = () => sendFile(request, signature, target);
     try {
       await put().catch((error: unknown) => {

@@ -1,5 +1,8 @@
 const SCHEME_AND_HOST = /^https?:\/\/[^/]*/;
 const OK = 200;
+export const FORBIDDEN = 403;
+/** In place of an HTTP status. */
+export const LOST_CONNECTION = 0;
 
 const MAX_STILLNESS_MS = 30_000;
 /** On a slow line the last bytes are on their way for long after they have left the page. */
@@ -7,24 +10,38 @@ const MAX_WAIT_FOR_ANSWER_MS = 60_000;
 /** Some uploads outlive a change of the network, and then go on at once. */
 const MAX_STILLNESS_ON_NEW_NETWORK_MS = 5_000;
 
+/**
+ * Narrow lines take in far more than they carry at once, and whatever leaves later, such as a text, waits behind it. So
+ * a piece lasts about a second there. Elsewhere that would only cost time.
+ */
+const PIECE_MS = 1000;
+const PIECE_ON_WIDE_LINE_MS = 10_000;
+const NARROW_BYTES_PER_MS = 250;
+/** Smaller ones would wait longer for their answers than they travel. */
+const SMALLEST_PIECE_BYTES = 32 * 1024;
+
 export type ProgressListener = (fraction: number) => void;
+type SentListener = (bytes: number) => void;
 
 export interface UploadTarget {
   url: string;
   /** Another way to the same storage, if there is one. */
   readonly uploadIP: string;
+  readonly takesPieces: boolean;
 }
 
 /** The storage has not taken the file. */
 export class UploadHttpError extends Error {
   constructor(
-    /** The HTTP status; 0 when no answer came. */
+    /** The HTTP status, or `LOST_CONNECTION`. */
     readonly code: number,
     readonly responseText = "",
     /** What the storage's clock says. */
     readonly date: string | null = null,
   ) {
-    super(code === 0 ? "CORS blocked or network error" : JSON.stringify(responseText));
+    super(
+      code === LOST_CONNECTION ? "CORS blocked or network error" : JSON.stringify(responseText),
+    );
   }
 }
 
@@ -34,36 +51,64 @@ export async function putFile(
   file: Blob,
   onProgress: ProgressListener,
 ): Promise<void> {
+  const handleSent = (bytes: number) => onProgress(Math.floor((100 * bytes) / file.size) / 100);
   try {
-    await put(target.url, file, onProgress);
+    await (target.takesPieces ? putPieces : put)(target.url, file, handleSent);
   } catch (error) {
     const { url, uploadIP } = target;
-    const wasAnswered = error instanceof UploadHttpError && error.code !== 0;
+    const wasAnswered = error instanceof UploadHttpError && error.code !== LOST_CONNECTION;
     if (!wasAnswered || !uploadIP || url.includes(uploadIP)) throw error;
 
     target.url = url.replace(SCHEME_AND_HOST, () => `https://${uploadIP}`);
-    await put(target.url, file, onProgress);
+    await put(target.url, file, handleSent);
   }
 }
 
+async function putPieces(url: string, file: Blob, handleSent: SentListener): Promise<void> {
+  let length = SMALLEST_PIECE_BYTES;
+  let end = 0;
+  do {
+    const start = end;
+    const piece = file.slice(start, start + length, file.type);
+    end += piece.size;
+    const range = `bytes ${start}-${end - 1}/${file.size}`;
+    const startTime = performance.now();
+    try {
+      await put(url, piece, (bytes) => handleSent(start + bytes), range);
+    } catch (error) {
+      // While the page slept, the storage may have forgotten the pieces before.
+      const isGivenUp = start > 0 && error instanceof UploadHttpError && error.code === FORBIDDEN;
+      throw isGivenUp ? new UploadHttpError(LOST_CONNECTION) : error;
+    }
+
+    const bytesPerMs = piece.size / (performance.now() - startTime);
+    const pieceMs = bytesPerMs < NARROW_BYTES_PER_MS ? PIECE_MS : PIECE_ON_WIDE_LINE_MS;
+    length = Math.max(SMALLEST_PIECE_BYTES, Math.round(bytesPerMs * pieceMs));
+  } while (end < file.size);
+}
+
 /** Not by `fetch`, which says nothing of the progress of an upload. */
-async function put(url: string, file: Blob, onProgress: ProgressListener): Promise<void> {
+async function put(
+  url: string,
+  content: Blob,
+  handleSent: SentListener,
+  contentRange?: string,
+): Promise<void> {
   const request = new XMLHttpRequest();
   request.open("PUT", url);
+  if (contentRange) request.setRequestHeader("Content-Range", contentRange);
   request.responseType = "text";
   const stopWatching = abortWhenStill(request);
   try {
     await new Promise((resolve, reject) => {
-      request.upload.addEventListener("progress", ({ loaded, total }) =>
-        onProgress(Math.min(100, Math.floor((100 * loaded) / total)) / 100),
-      );
+      request.upload.addEventListener("progress", ({ loaded }) => handleSent(loaded));
       request.addEventListener("load", resolve);
       request.addEventListener("error", reject);
       request.addEventListener("abort", reject);
-      request.send(file);
+      request.send(content);
     });
   } catch {
-    throw new UploadHttpError(0);
+    throw new UploadHttpError(LOST_CONNECTION);
   } finally {
     stopWatching();
   }
