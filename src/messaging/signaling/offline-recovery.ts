@@ -67,6 +67,10 @@ export class SignalingOfflineRecovery {
 
   private add(signal: ReceivedSignal, message: ChatMessage): void {
     this.waiting.delete(signal.inviteID);
+    // Where nobody listens for long, calls that have run out keep no new one from ringing.
+    for (const one of this.waiting.values()) {
+      if (this.hasExpired(one, one.signalingList[0])) this.waiting.delete(one.inviteID);
+    }
     const waiting = [...this.waiting.values()];
     if (isOneTooMany(signal, this.core.common.getCurrentUserID(), waiting)) return;
 

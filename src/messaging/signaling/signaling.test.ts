@@ -186,6 +186,15 @@ test("invitations wait for the first listener, as long as they are open", async 
   expect(told).toEqual([["newInvitationReceived", "open", "call", ["ann"]]]);
 });
 
+test("a call waits for the first listener though many before it have run out", async () => {
+  for (let number = 0; number < 10; number++) await receive("bob", { inviteID: `old ${number}` });
+  const later = Date.now() + 60_000;
+  vi.spyOn(Date, "now").mockReturnValue(later);
+  await receive("bob", { inviteID: "new" });
+  listen();
+  expect(told).toEqual([["newInvitationReceived", "new", "call", ["ann"]]]);
+});
+
 test("a call rings though the device's clock has been put forward meanwhile", async () => {
   listen();
   const message = record("bob");
