@@ -185,6 +185,23 @@ test("whoever can't be heard again keeps nobody else silent", async () => {
   await vi.waitFor(() => expect(voice.setAudioVolume).toHaveBeenCalledWith(1));
 });
 
+test("a volume that is chosen while a voice begins to play holds", async () => {
+  const { client, room } = createClient();
+  await client.enterRoom(entrance);
+  const voice = room.publish("anna", 0, 0);
+  let begin = () => {};
+  voice.play.mockImplementation(() => {
+    voice.isPlayCalled = true;
+    return new Promise((resolve) => (begin = resolve));
+  });
+  room.publish("anna", 0, SPEAKS);
+  await vi.waitFor(() => expect(voice.isPlayCalled).toBe(true));
+  client.setRemoteAudioVolume("anna", 0);
+  begin();
+  await vi.waitFor(() => expect(voice.setAudioVolume).toHaveBeenCalledTimes(2));
+  expect(voice.setAudioVolume).toHaveBeenLastCalledWith(0);
+});
+
 test("a voice that can't be decoded starts one decoder, however often it was muted", async () => {
   const { Plugin, deeds } = createPlugin("QVMRAudioDecoder", "decoder");
   const { client, room } = createClient([Plugin]);

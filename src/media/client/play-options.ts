@@ -37,24 +37,29 @@ export async function updateLocalAudioPlayOption(
   options: SoundOptions,
   room: Room,
 ): Promise<void> {
-  await updateAudioPlayOption(track, options);
-  const { muted, volume = 0 } = options;
+  const { muted, volume } = options;
+  await playSound(track, muted);
+  if (muted !== undefined) track.setPlayerMute(muted);
+  if (volume !== undefined) track.setAudioVolume(volume / 100);
   if (muted === undefined || !track.mediaTrack) return;
 
   const refId = "em";
-  if (muted || volume === 0) room.audioManager.updateAudioReference({ type: "remove", refId });
+  if (muted || !volume) room.audioManager.updateAudioReference({ type: "remove", refId });
   else {
     const audioReference = track.mediaTrack;
     room.audioManager.updateAudioReference({ type: "add", audioReference, refId });
   }
 }
 
+/** The volume is asked for once the browser plays: another one may have been chosen by then. */
 export async function updateRemoteAudioPlayOption(
   track: Track,
-  volume: number,
+  getVolume: () => number,
   room: Room,
 ): Promise<void> {
-  await updateAudioPlayOption(track, { volume });
+  await playSound(track);
+  const volume = getVolume();
+  track.setAudioVolume(volume / 100);
   const refId = getRemoteReferenceId(track.userId);
   room.audioManager.updateAudioReference({ type: "updateVolume", refId, volume });
 }
@@ -64,12 +69,7 @@ export function getRemoteReferenceId(userId: string): string {
   return `ra-${userId}`;
 }
 
-async function updateAudioPlayOption(track: Track, options: SoundOptions): Promise<void> {
-  const { muted, volume } = options;
-  if (!track.isPlayCalled) {
-    // Browsers may refuse until the user touches the page: the track tells it, and tries again then.
-    await track.play(null, { muted }).catch(() => undefined);
-  }
-  if (muted !== undefined) track.setPlayerMute(muted);
-  if (volume !== undefined) track.setAudioVolume(volume / 100);
+/** Browsers may refuse until the user touches the page: the track tells it, and tries again then. */
+async function playSound(track: Track, muted?: boolean): Promise<void> {
+  if (!track.isPlayCalled) await track.play(null, { muted }).catch(() => undefined);
 }

@@ -58,7 +58,11 @@ export class RemoteAudio {
       if (!isMeant(id)) continue;
       this.volumes.set(id, volume);
       if (remoteAudioTrack.isSubscribed) {
-        void updateRemoteAudioPlayOption(remoteAudioTrack, volume, this.client.room);
+        void updateRemoteAudioPlayOption(
+          remoteAudioTrack,
+          () => this.getVolume(id),
+          this.client.room,
+        );
       }
     }
   }
@@ -79,8 +83,7 @@ export class RemoteAudio {
     try {
       await room.subscribe(track);
       this.replaceFailingDecoder(track);
-      const volume = this.volumes.get(userId) ?? this.volumes.get(EVERYBODY) ?? UNCHANGED_VOLUME;
-      await updateRemoteAudioPlayOption(track, volume, room);
+      await updateRemoteAudioPlayOption(track, () => this.getVolume(userId), room);
       track.throwIfClosed();
     } catch (error) {
       if (startedTracks.get(userId) === track) startedTracks.delete(userId);
@@ -135,6 +138,10 @@ export class RemoteAudio {
     }
     this.startedTracks.clear();
     this.muteWishes.clear();
+  }
+
+  private getVolume(userId: string): number {
+    return this.volumes.get(userId) ?? this.volumes.get(EVERYBODY) ?? UNCHANGED_VOLUME;
   }
 
   private get publishers(): Downlink[] {
