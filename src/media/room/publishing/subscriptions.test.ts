@@ -71,6 +71,19 @@ it("turns to the small picture while the big one is seen, and gives up after ten
   );
 });
 
+it("stays with the big picture when the small one was wanted only for a moment", async () => {
+  const downlink = createDownlink(MutedFlag.VIDEO | MutedFlag.SMALL, BIG_PICTURE);
+  const subscriptions = createSubscriptions(downlink);
+  subscribe.mockImplementation(async (wanted) => {
+    await Promise.resolve();
+    Object.assign(downlink, { subscribeState: wanted });
+  });
+  for (const isSmall of [true, false]) subscriptions.changeType(isSmall, { userId: "anna" });
+  await vi.waitFor(() => expect(subscribe).toHaveBeenCalledTimes(2));
+  const wanted = expect.objectContaining({ video: true, smallVideo: false });
+  expect(subscribe).toHaveBeenLastCalledWith(wanted, "main");
+});
+
 it("calls it off when the picture is gone by then, and explains other failures", async () => {
   const subscriptions = createSubscriptions(createDownlink(MutedFlag.VIDEO));
   subscribe.mockRejectedValue(new CoreRtcError({ code: CoreErrorCode.REMOTE_STREAM_NOT_EXIST }));

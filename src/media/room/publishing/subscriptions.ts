@@ -146,6 +146,8 @@ export class Subscriptions {
       if (preference.triesLeft === 0 && isCurrent) this.preferences.delete(userId);
     }
     preference.isSubscribing = false;
+    // Whoever wanted another one meanwhile saw the size of before.
+    if (this.preferences.get(userId) !== preference) this.checkPictureSize(downlink);
   }
 
   private findDownlink([track]: RemoteTrack[]): Downlink | undefined {
