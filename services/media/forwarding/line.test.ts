@@ -12,6 +12,8 @@ const PART_BYTES = 1100;
 /** As publishers get to know it, and their encoders obey. */
 const LIMIT_DELAY_MS = 300;
 const PICTURE_KILOBITS = 1200;
+/** In a millisecond. When the browser reports, it may have read half of what waits. */
+const MOST_READ_AT_ONCE = 10;
 /** The browser's clock is another one. */
 const CLOCK_DIFFERENCE_MS = 12_345;
 
@@ -44,7 +46,7 @@ class SimulatedCall {
   private readonly waiting = new WaitingPictures(this.line);
   private readonly times = new ArrivalTimes();
   private readonly reports: { readonly at: number; readonly bytes: Buffer }[] = [];
-  private onTheWay: { readonly number: number; readonly at: number }[] = [];
+  private readonly onTheWay: { readonly number: number; readonly at: number }[] = [];
   private network = GOOD;
   private now = 0;
   private freeAt = 0;
@@ -103,10 +105,9 @@ class SimulatedCall {
   private arrive(): void {
     const { now, line, waiting, times, reports } = this;
     if (now % 1000 < this.network.busyMs) return;
-    for (const { number, at } of this.onTheWay) {
-      if (at <= now) times.add(number, now + CLOCK_DIFFERENCE_MS);
+    for (let read = 0; read < MOST_READ_AT_ONCE && this.onTheWay[0]?.at <= now; read += 1) {
+      times.add(this.onTheWay.shift()!.number, now + CLOCK_DIFFERENCE_MS);
     }
-    this.onTheWay = this.onTheWay.filter(({ at }) => at > now);
     if (now % REPORT_INTERVAL_MS === 0) {
       const bytes = times.report(1);
       if (bytes) reports.push({ at: now + this.network.wayMs, bytes });
@@ -173,4 +174,5 @@ it.each([
   call.pass(3);
   const seconds = call.pass(12, change).slice(5);
   for (const { pictureKilobits } of seconds) expect(pictureKilobits).toBeGreaterThan(800);
+  expect(call.line.isLimited).toBe(false);
 });

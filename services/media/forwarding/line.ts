@@ -44,6 +44,8 @@ const PROBE_PAUSE_MS = 1000;
 const PROBE_PAUSES_MS = [2000, 4000, 5000] as const;
 const PROBE_MS = 60;
 const LEAST_PROBE_BYTES = 1500;
+/** On wide lines a shorter burst tells as much. */
+const MOST_PROBE_BYTES = 40_000;
 const PROBE_ANSWER_MS = 1500;
 const PART_OF_PROBED = 0.9;
 const MOST_GROWTH = 1.8;
@@ -55,6 +57,7 @@ const PacketFate = { UNKNOWN: 0, LOST: 1, ARRIVED: 2 } as const;
 /** A burst that tries whether the line carries more. */
 interface Probe {
   readonly startedAt: number;
+  readonly lastsMs: number;
   /** Sound and pictures that leave meanwhile count, too: beside so much padding they would wait in the line. */
   readonly bytes: number;
   sentBytes: number;
@@ -91,8 +94,11 @@ export class Line {
   /** Times here are those of the browser's clock, the way's length included. */
   private readonly quickest = new Quickest();
   private lastArrivedAt = 0;
-  /** For each sign of a full line: when a packet last didn't wait as long. */
-  private readonly passedAt = FULL_SIGNS.map(() => 0);
+  /**
+   * For each sign of a full line: when the first packet arrived of those that waited as long, one after the other. A
+   * browser that was busy reads many at the same moment, and that is no sign.
+   */
+  private readonly waitingSince = FULL_SIGNS.map(() => Infinity);
   /** What has arrived since the line began to fill. */
   private waited: { readonly arrivedAt: number; readonly bytes: number }[] = [];
 
@@ -152,9 +158,11 @@ export class Line {
   tick(now: number): void {
     if (this.probe) this.continueProbe(this.probe, now);
     else if (this.isLimited && now >= this.probeAt && now - this.fullAt >= PROBE_PAUSE_MS) {
-      const bytes = Math.max(LEAST_PROBE_BYTES, (this.limit * MOST_GROWTH * PROBE_MS) / 8);
+      const wanted = (this.limit * MOST_GROWTH * PROBE_MS) / 8;
+      const bytes = Math.max(LEAST_PROBE_BYTES, Math.min(MOST_PROBE_BYTES, wanted));
+      const lastsMs = PROBE_MS * Math.min(1, MOST_PROBE_BYTES / wanted);
       this.probe = {
-        ...{ startedAt: now, bytes, sentBytes: 0, first: this.next, last: Infinity },
+        ...{ startedAt: now, lastsMs, bytes, sentBytes: 0, first: this.next, last: Infinity },
         ...{ arrivedBytes: 0, firstArrivedAt: 0, lastArrivedAt: 0 },
       };
     }
@@ -184,11 +192,13 @@ export class Line {
     const wait = delay - this.quickest.find(delay, arrivedAt) - ordinaryWait;
     // Each packet comes here, and nearly all of them in time.
     if (wait < FULL_SIGNS[0].waitMs) {
-      this.passedAt[0] = this.passedAt[1] = arrivedAt;
+      this.waitingSince[0] = this.waitingSince[1] = Infinity;
       if (this.waited.length > 0) this.waited = [];
       return;
     }
-    if (wait < FULL_SIGNS[1].waitMs) this.passedAt[1] = arrivedAt;
+    const [shorter, longer] = this.waitingSince;
+    this.waitingSince[0] = Math.min(shorter, arrivedAt);
+    this.waitingSince[1] = wait < FULL_SIGNS[1].waitMs ? Infinity : Math.min(longer, arrivedAt);
     this.waited.push({ arrivedAt, bytes });
     while (this.waited[0].arrivedAt < arrivedAt - RATE_PERIOD_MS) this.waited.shift();
   }
@@ -196,7 +206,7 @@ export class Line {
   private isFull(): boolean {
     return (
       this.isFilled &&
-      FULL_SIGNS.some(({ forMs }, index) => this.lastArrivedAt - this.passedAt[index] > forMs)
+      FULL_SIGNS.some(({ forMs }, index) => this.lastArrivedAt - this.waitingSince[index] > forMs)
     );
   }
 
@@ -208,7 +218,7 @@ export class Line {
     }
     this.fullAt = now;
     this.probe = undefined;
-    if (this.lastArrivedAt - this.passedAt[0] > LONGEST_FULL_MS && this.losses.part < 0.05) {
+    if (this.lastArrivedAt - this.waitingSince[0] > LONGEST_FULL_MS && this.losses.part < 0.05) {
       this.quickest.forget();
       this.waited = [];
       this.limit = this.limitBefore;
@@ -252,12 +262,12 @@ export class Line {
 
   /** Spread over its time, also when the thread comes to it late. */
   private continueProbe(probe: Probe, now: number): void {
-    const { startedAt, bytes } = probe;
+    const { startedAt, lastsMs, bytes } = probe;
     if (now - startedAt > PROBE_ANSWER_MS) {
       this.endProbe(false, now);
       return;
     }
-    const due = Math.min(1, (now - startedAt) / PROBE_MS) * bytes;
+    const due = Math.min(1, (now - startedAt) / lastsMs) * bytes;
     while (probe.sentBytes < due) {
       // There may be no picture whose repairs could carry it.
       if (this.sendPadding(due - probe.sentBytes) === 0) {
