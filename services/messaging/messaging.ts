@@ -205,7 +205,7 @@ export function createMessaging(database: Database, accounts: Accounts): Messagi
     }),
     new MessageHistory(positions, profiles, groups, conversations, messages),
     new OfflineMessages({ database, positions, deliveries, profiles, conversations, mentions }),
-    new MessageModification(permissions, groups, conversations, messages, quotes),
+    new MessageModification(permissions, groups, conversations, messages, quotes, invitations),
     deletion,
     new MessageRevocation({
       positions,

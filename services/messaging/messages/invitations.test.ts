@@ -94,3 +94,19 @@ it("takes no answer long after the call", () => {
   vi.useFakeTimers({ now: Date.now() + 120_000 });
   expect(send("ben", "anna", signal(3))).toBe(BLOCKED_BY_RECEIVER);
 });
+
+it("takes no line of a call from whom its caller has never called", () => {
+  const inviteeList = ["anna"];
+  const hangUp = JSON.stringify({ call_id: "call", data: { cmd: "hangup", inviter: "ben" } });
+  const lines = [
+    signal(4, { inviter: "ben", inviteeList }),
+    signal(1, { inviteID: "second", inviter: "anna", inviteeList: ["ben"], data: hangUp }),
+  ];
+  const sendLines = () => lines.map((line) => send("anna", "ben", line));
+  const unblocked = { From_Account: "anna", To_Account: ["ben"] };
+  messaging.ask("anna", "sns.black_list_delete", unblocked);
+  expect(sendLines()).toEqual([ErrorCode.NOT_ALLOWED, ErrorCode.NOT_ALLOWED]);
+
+  expect(send("ben", "anna", signal(1, { inviter: "ben", inviteeList }))).toBe(OK);
+  expect(sendLines()).toEqual([OK, OK]);
+});

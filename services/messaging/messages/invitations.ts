@@ -1,4 +1,4 @@
-import { isRecord } from "#common";
+import { isRecord, parseRecord } from "#common";
 import {
   ElementType,
   isEntitled,
@@ -12,7 +12,10 @@ import type { Database, Statement } from "../../database/database.ts";
 import { firstPositionAt, timeOf } from "../positions.ts";
 import type { StoredMessage } from "./stored-messages.ts";
 
-type Sent = Pick<StoredMessage, "chat" | "sender" | "random">;
+interface Sent extends Pick<StoredMessage, "sender" | "random"> {
+  /** None before the first message. */
+  readonly chat: number | undefined;
+}
 type SaidRow = Pick<StoredMessage, "position" | "sender" | "random" | "body">;
 interface Said extends SaidRow {
   readonly signal: ReceivedSignal;
@@ -55,6 +58,26 @@ export class Invitations {
       : this.isOwnAnswer(signal, message);
   }
 
+  /**
+   * Whether the message tells of a call that its receiver has never begun. The line that a call leaves stands among the
+   * words of whoever began it.
+   */
+  isMadeUp(
+    body: readonly MessageElement[],
+    message: Sent & Pick<StoredMessage, "receiver">,
+  ): boolean {
+    const { sender, receiver } = message;
+    const signal = signalIn(body);
+    if (!signal || receiver === null || sender === receiver) return false;
+
+    const call = parseRecord(signal.data)?.data;
+    const isNamed = signal.inviter === receiver || (isRecord(call) && call.inviter === receiver);
+    if (!isNamed) return false;
+    return !this.saidBefore(message, receiver).some(
+      (said) => said.sender === receiver && isInvitation(said),
+    );
+  }
+
   private isOwnAnswer(signal: ReceivedSignal, message: Sent): boolean {
     const { inviteID } = signal;
     const known = this.saidBefore(message, inviteID).filter(
@@ -83,7 +106,7 @@ export class Invitations {
 
   /** The signals of a chat that name an invitation or a call, without this one: it may be sent again. */
   private saidBefore({ chat, sender, random }: Sent, id: string): Said[] {
-    if (!id) return [];
+    if (!id || chat === undefined) return [];
 
     const since = firstPositionAt(Math.floor(Date.now() / 1000) - LONGEST_CALL_SECONDS);
     return this.readAbout.all(chat, since, id).flatMap((row) => {

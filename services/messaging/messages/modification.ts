@@ -20,6 +20,7 @@ import { firstPositionAt, timeOf } from "../positions.ts";
 import { Refusal } from "../../requests/refusal.ts";
 import { isId, isOptional, isWholeNumber } from "../../requests/request-checks.ts";
 import { bodyText, isAttachedData, isMessageBody } from "./message-content.ts";
+import type { Invitations } from "./invitations.ts";
 import type { Quotes } from "./quotes.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
@@ -65,6 +66,7 @@ export class MessageModification implements Topic {
     private readonly conversations: Conversations,
     private readonly messages: StoredMessages,
     private readonly quotes: Quotes,
+    private readonly invitations: Invitations,
   ) {}
 
   private modifyOneToOne(request: OneToOneRequest, call: Call): ModifyMessageAnswer {
@@ -126,16 +128,17 @@ export class MessageModification implements Topic {
     const attached = isOwn
       ? this.quotes.check(CloudCustomData, userId, message.chat)
       : withReplies(message.cloudData, CloudCustomData);
+    const isSameBody = isEqual(MsgBody, storedBody);
     // The answer to the first time was lost.
     const isRepeated =
-      isOwn &&
-      message.version === knownVersion + 1 &&
-      message.cloudData === attached &&
-      isEqual(MsgBody, storedBody);
+      isOwn && message.version === knownVersion + 1 && message.cloudData === attached && isSameBody;
     if (message.version !== knownVersion && !isRepeated) {
       throw new Refusal(ErrorCode.MODIFICATION_CONFLICT);
     }
-    if (!isOwn && !isSameContent(MsgBody, storedBody)) throw new Refusal(ErrorCode.NOT_ALLOWED);
+    const isAllowed = isOwn
+      ? isSameBody || !this.invitations.isMadeUp(MsgBody, message)
+      : isSameContent(MsgBody, storedBody);
+    if (!isAllowed) throw new Refusal(ErrorCode.NOT_ALLOWED);
 
     const answer: ModifyMessageAnswer = {
       MsgBody: isOwn ? MsgBody : storedBody,

@@ -10,6 +10,12 @@ import {
 /** Clients would take the group for dismissed. */
 const SYSTEM_NOTICE = { MsgType: "KOVGroupSystemNoticeElem", MsgContent: {}, ReportType: 5 };
 
+/** It would stand on Ben's side. */
+const MADE_UP_CALL = {
+  MsgType: "KOVCustomElem",
+  MsgContent: { Data: JSON.stringify({ inviteID: "1", actionType: 4, inviter: "ben" }) },
+};
+
 let messaging: TestMessaging;
 beforeEach(() => {
   messaging = createTestMessaging("anna", "ben", "carl");
@@ -248,6 +254,7 @@ describe("changing a message", () => {
     ["an outdated version", "anna", { MsgVersion: 3 }, ErrorCode.MODIFICATION_CONFLICT],
     ["an unknown message", "anna", { MsgRandom: 99 }, ErrorCode.MESSAGE_NOT_FOUND],
     ["a stranger", "carl", {}, ErrorCode.FOREIGN_ACCOUNT],
+    ["a call that nobody has begun", "anna", { MsgBody: [MADE_UP_CALL] }, ErrorCode.NOT_ALLOWED],
   ])("refuses %s", (_case, userId, details, code) => {
     messaging.say("anna", "ben", "Hello");
     expect(change(userId, details).answer.ErrorCode).toBe(code);

@@ -1,5 +1,6 @@
 import {
   ConversationKind,
+  ErrorCode,
   RemindTypeNumber,
   type C2cMessageRecord,
   type CommandRequest,
@@ -12,6 +13,7 @@ import type { Conversation, Conversations } from "../conversations/conversations
 import type { Profiles } from "../users/profiles.ts";
 import type { TalkPermissions } from "../friends/talk-permissions.ts";
 import { orderOf, timeOf, type Positions } from "../positions.ts";
+import { Refusal } from "../../requests/refusal.ts";
 import { isFlag, isId, isOneOf, isOptional, isWholeNumber } from "../../requests/request-checks.ts";
 import type { Invitations } from "./invitations.ts";
 import { oneToOneRecord, syncRecord } from "./message-records.ts";
@@ -54,10 +56,11 @@ export class OneToOneMessages implements Topic {
 
   send(request: SendRequest, call: Call): SendMessageAnswer {
     const { positions, conversations, messages, quotes } = this.services;
-    const earlier = this.findEarlier(request, call);
+    const chat = conversations.findWithPeer(call.userId, request.To_Account)?.chat;
+    const earlier = chat === undefined ? undefined : this.findEarlier(request, chat, call);
     if (earlier) return answerOf(earlier);
 
-    this.refuseUnwanted(request, call.userId);
+    this.refuseUnwanted(request, chat, call.userId);
     const content = sentContent(request);
     // Nothing is refused from here on: what begins a chat stays.
     const receiving = conversations.withPeer(request.To_Account, call.userId);
@@ -76,24 +79,21 @@ export class OneToOneMessages implements Topic {
     return answerOf(message);
   }
 
-  private findEarlier(request: SendRequest, call: Call): StoredMessage | undefined {
+  private findEarlier(request: SendRequest, chat: number, call: Call): StoredMessage | undefined {
     const { MsgClientTime: clientTime, MsgRandom: random, To_Account: target } = request;
-    const chat = this.services.conversations.findWithPeer(call.userId, target)?.chat;
-    if (chat === undefined) return undefined;
-
     const kind = ConversationKind.C2C;
     return this.services.repeated.find({ kind, target, chat, clientTime, random }, call);
   }
 
-  private refuseUnwanted({ To_Account, MsgRandom, MsgBody }: SendRequest, sender: string): void {
-    const { permissions, conversations, invitations } = this.services;
-    const refusal = permissions.findRefusal(sender, To_Account);
-    if (!refusal) return;
-
-    const chat = conversations.findWithPeer(sender, To_Account)?.chat;
-    const isAwaited =
-      chat !== undefined && invitations.isAwaited(MsgBody, { chat, sender, random: MsgRandom });
-    if (!isAwaited) throw refusal;
+  private refuseUnwanted(request: SendRequest, chat: number | undefined, sender: string): void {
+    const { permissions, invitations } = this.services;
+    const { To_Account: receiver, MsgRandom: random, MsgBody } = request;
+    const message = { chat, sender, receiver, random };
+    const refusal = permissions.findRefusal(sender, receiver);
+    if (refusal && !invitations.isAwaited(MsgBody, message)) throw refusal;
+    if (invitations.isMadeUp(MsgBody, message)) {
+      throw new Refusal(ErrorCode.NOT_ALLOWED, "The receiver has not called the sender");
+    }
   }
 
   /** Typing hints and the like reach whoever is there now and leave no trace. */

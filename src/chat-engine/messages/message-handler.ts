@@ -215,10 +215,7 @@ export class MessageHandler extends EngineServiceBase {
   }
 
   /** The line of a call's record; empty when the message is none. */
-  handleCallKitSignaling(
-    message: ChatMessage | LastMessage,
-    isGroup = isInGroup(message),
-  ): string {
+  handleCallKitSignaling(message: ChatMessage | LastMessage, isGroup = isInGroup(message)): string {
     const payload: Partial<CustomContent> = message.payload ?? {};
     const call = readCallSignaling(payload.data);
     if (!call) return "";
