@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
-import { expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 
 import { downloadFile } from "./download-file.ts";
+
+afterEach(() => vi.restoreAllMocks());
 
 test("what an expired address answers is opened, not saved as the file", async () => {
   const open = vi.spyOn(window, "open").mockReturnValue(null);
@@ -17,4 +19,17 @@ test("what an expired address answers is opened, not saved as the file", async (
   expect(await downloadFile("https://example.com/a", "report.pdf")).toBe(false);
   expect(save).toHaveBeenCalledTimes(1);
   expect(open).toHaveBeenCalledTimes(1);
+});
+
+test("a file that the line has lost is saved once it is back, and once for two presses", async () => {
+  vi.useFakeTimers();
+  const save = vi.spyOn(HTMLAnchorElement.prototype, "click").mockReturnValue();
+  const fetch = vi.spyOn(globalThis, "fetch").mockRejectedValue(new TypeError("Failed to fetch"));
+  const presses = [1, 2].map(() => downloadFile("https://example.com/b", "plan.pdf"));
+  await vi.advanceTimersByTimeAsync(3_000);
+  fetch.mockImplementation(async () => new Response("plan"));
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(await Promise.all(presses)).toEqual([true, true]);
+  expect(save).toHaveBeenCalledOnce();
+  vi.useRealTimers();
 });

@@ -1,13 +1,25 @@
+import { isServed, untilLineIsBack } from "#common";
+
 import { openAddress } from "./open-address.ts";
 
 /** Long enough for the browser to begin with the file. */
 const FILE_LIFETIME_MS = 60_000;
 
+const downloads = new Map<string, Promise<boolean>>();
+
 /**
- * Saves a file that came with a message. What an expired address answers must not end up under the file's name: the
- * address is opened in a new window then, and the answer is false.
+ * Saves a file that came with a message, also when the line is away for a while: whoever presses again meanwhile gets it
+ * once. What an expired address answers must not end up under the file's name: the address is opened in a new window
+ * then, and the answer is false.
  */
-export async function downloadFile(address: string, name: string): Promise<boolean> {
+export function downloadFile(address: string, name: string): Promise<boolean> {
+  const download =
+    downloads.get(address) ?? save(address, name).finally(() => downloads.delete(address));
+  downloads.set(address, download);
+  return download;
+}
+
+async function save(address: string, name: string): Promise<boolean> {
   const content = await fetchContent(address);
   if (!content) {
     openAddress(address);
@@ -21,7 +33,7 @@ export async function downloadFile(address: string, name: string): Promise<boole
   return true;
 }
 
-async function fetchContent(address: string): Promise<Blob | undefined> {
+async function fetchContent(address: string, isLastTry = false): Promise<Blob | undefined> {
   try {
     const answer = await fetch(address, {
       mode: "cors",
@@ -30,6 +42,11 @@ async function fetchContent(address: string): Promise<Blob | undefined> {
     return answer.ok ? await answer.blob() : undefined;
   } catch (error) {
     console.warn("downloadFile: the file cannot be fetched.", error);
-    return undefined;
+    // With a line it may be a file that pages can't read, or a break that is over already.
+    const hasLine = await isServed(location.pathname);
+    if (hasLine && isLastTry) return undefined;
+
+    await untilLineIsBack();
+    return fetchContent(address, hasLine);
   }
 }
