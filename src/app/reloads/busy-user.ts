@@ -1,22 +1,19 @@
 import { QEPChatService, QEPStore } from "#chat-engine";
 
 const WRITABLE = "input, textarea, [contenteditable]";
+/** What is written in a chat comes along, and words to search for are soon written again. */
+const HARMLESS = "[contenteditable], [type=search]";
 
 /**
- * Whether a reload would come in the middle of an upload, a word or a choice. Whoever looks at another window is not
- * disturbed: what was written comes along.
+ * Whether a reload would come in the middle of an upload, a word, a choice or a film. Whoever copies something from
+ * another window still needs the open form.
  */
 export function isUserBusy(): boolean {
   const chat = QEPChatService.getInstance();
-  if (chat.isSending() || chat.wouldLoseMessages()) return true;
-  if (!document.hasFocus()) return false;
+  if (chat.isSending() || chat.wouldLoseMessages() || isChoosing() || isPlaying()) return true;
 
-  const store = QEPStore.getInstance();
-  return (
-    Boolean(store.getData("custom", "isShowSelectFriendComponent")) ||
-    Boolean(store.getData("group", "isShowCreateComponent")) ||
-    hasText(document.activeElement)
-  );
+  const field = document.activeElement;
+  return hasText(field) && (document.hasFocus() || !field?.matches(HARMLESS));
 }
 
 /** The browser asks before somebody leaves an upload behind. */
@@ -24,6 +21,21 @@ export function askBeforeLoss(): void {
   window.addEventListener("beforeunload", (event) => {
     if (QEPChatService.getInstance().wouldLoseMessages()) event.preventDefault();
   });
+}
+
+function isChoosing(): boolean {
+  const store = QEPStore.getInstance();
+  return (
+    Boolean(store.getData("custom", "isShowSelectFriendComponent")) ||
+    Boolean(store.getData("group", "isShowCreateComponent")) ||
+    document.querySelector("[aria-modal=true]") !== null
+  );
+}
+
+function isPlaying(): boolean {
+  return [...document.querySelectorAll<HTMLMediaElement>("audio, video")].some(
+    ({ paused, error }) => !paused && !error,
+  );
 }
 
 function hasText(element: Element | null): boolean {

@@ -4,8 +4,10 @@ import {
   QEPGroupService,
   QEPStore,
   untilAnswered,
+  type JumpTarget,
 } from "#chat-engine";
 import { isPC, isRecord } from "#common";
+import { findReadingPlace } from "#QEPKit";
 
 import { keepThroughReloads, takeKept } from "./kept-view.ts";
 
@@ -20,6 +22,7 @@ export function keepOpenChat(): void {
     userID: QEPChatEngine.getInstance().getMyUserID(),
     conversationID: store.getData("conversation", "currentConversationID"),
     groupType: store.getData("conversation", "currentConversation")?.groupProfile?.type,
+    readingPlace: findReadingPlace(),
   }));
 }
 
@@ -47,8 +50,12 @@ export async function reopenChat(hasPressed: () => boolean): Promise<void> {
   try {
     await untilAnswered(async () => {
       const isThere = await enterGroup(conversationID, kept.groupType);
-      if (isThere && isWanted()) {
-        await QEPConversationService.getInstance().switchConversation(conversationID);
+      if (!isThere || !isWanted()) return;
+
+      await QEPConversationService.getInstance().switchConversation(conversationID);
+      // It belongs to no other chat, should the user have opened one meanwhile.
+      if (kept.readingPlace) {
+        store.update("chat", "messageSource", kept.readingPlace as JumpTarget);
       }
     }, isWanted);
   } catch (error) {
