@@ -8,9 +8,9 @@ type Rule<Item> =
   | "kept"
   /**
    * Kept as well, but the newest about the same subject is enough. Whatever others can cause without end belongs here.
-   * Null when one is about something that no other replaces, and "fetched" for those that aren't kept.
+   * Null when one is about something that no other replaces.
    */
-  | ((item: Item) => readonly unknown[] | null | "fetched");
+  | ((item: Item) => readonly unknown[] | null);
 
 type Notice = Extract<PushItem, { C2cNotifyMsgArray: unknown }>;
 type Numbered = Extract<PushItem, { Event: number }>;
@@ -36,6 +36,7 @@ const STAYS: readonly GroupNoticeType[] = [
   GroupNoticeType.INVITED,
   GroupNoticeType.REMOVED,
   GroupNoticeType.DISMISSED,
+  GroupNoticeType.BANNED_FROM_LIVE_GROUP,
 ];
 
 /** A new kind of push needs its line here. */
@@ -58,10 +59,6 @@ const RULES: { readonly [Kind in PushKind]: Rule<ItemOf<Kind>> } = {
   5: ({ GroupTips: [{ MsgBody, GroupInfo }] }) => {
     const isAboutStay = "ReportType" in MsgBody && STAYS.includes(MsgBody.ReportType);
     if (isAboutStay) return [GroupInfo.GroupId, "stay"];
-    // A client that is back asks for the group's messages, and is refused.
-    if ("ReportType" in MsgBody && MsgBody.ReportType === GroupNoticeType.BANNED_FROM_LIVE_GROUP) {
-      return "fetched";
-    }
     if ("ReportType" in MsgBody && MsgBody.ReportType === GroupNoticeType.APPLICATION_SETTLED) {
       return [GroupInfo.GroupId, "settled"];
     }
@@ -106,8 +103,7 @@ function subjectOfFriendChange({ PendencyAdd, ...change }: FriendChange): object
 }
 
 export function isKept(item: PushItem): boolean {
-  const rule = ruleOf(item);
-  return (typeof rule === "function" ? rule(item) : rule) !== "fetched";
+  return ruleOf(item) !== "fetched";
 }
 
 /** Whether a user's clients tell each other of the profile or the friends, which they fetch only once. */

@@ -115,14 +115,14 @@ it("takes ten marks for each visitor", () => {
   expect(ben.Marks).toEqual(Array.from({ length: 10 }, (_, index) => 1001 + index));
 });
 
-it("tells nobody who isn't there that he is sent away, and keeps him out", () => {
+it("tells only who is there that he is sent away, also when he is back on the line, and keeps him out", () => {
   const { ask } = createTestMessaging("anna", "ben", "carl");
   const group = { Name: "Concert", Type: "AVChatRoom" } as const;
   const { GroupId } = ask("anna", "group_open_http_svc.create_group", group).answer;
   ask("ben", JOIN, { GroupId });
   const ban = { GroupId, Members_Account: ["ben", "carl"], Duration: 60, Description: "Buy!" };
   const { pushes } = ask("anna", "group_open_http_svc.ban_group_member", ban);
-  expect(pushes.map(({ to, item }) => [to, isKept(item)])).toEqual([["ben", false]]);
+  expect(pushes.map(({ to, item }) => [to, isKept(item)])).toEqual([["ben", true]]);
   expect(ask("carl", JOIN, { GroupId }).answer.ErrorCode).toBe(ErrorCode.NOT_ALLOWED);
 });
 
