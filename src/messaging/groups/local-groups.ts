@@ -45,10 +45,11 @@ export class GroupDataHandler {
     if (!this.groups.delete(groupID)) return;
 
     this.leftGroupIDs.add(groupID);
-    // The service forgets these as well, so that they are gone when the user comes back.
+    // The service forgets these as well, so that they are gone when the user comes back. A later group may have the same ID,
+    // and numbers its messages from 1.
     this.core.appStore.conversationStore.updateConversation(
       `${TYPES.CONV_GROUP}${groupID}`,
-      { isPinned: false, messageRemindType: TYPES.MSG_REMIND_ACPT_AND_NOTE },
+      { isPinned: false, messageRemindType: TYPES.MSG_REMIND_ACPT_AND_NOTE, _countedSequence: 0 },
       { needSort: true },
     );
     for (const listener of this.listenersToLeaving) listener(groupID);

@@ -264,6 +264,22 @@ test.each([
   expect(data.conversation.unreadCount).toBe(1);
 });
 
+test("what is said in a new group counts, though an earlier one of the same ID had more messages", async () => {
+  server.answer("recentcontact.page_get", {
+    CompleteFlag: 1,
+    SessionItem: [listedGroup({ ToAccount: "choir", GroupNextMsgSeq: sequence + 10 })],
+  });
+  await client.logout();
+  await client.login({ userID: "ann", userSig: "signature" });
+  await client.getGroupList();
+  tell(5, entry({ ReportType: 5 }));
+  tell(5, entry({ ReportType: 7 }));
+  tell(4, entry({ OpType: 1, MemberNum: 3 }));
+  await vi.waitFor(() => expect(received).toHaveLength(3));
+  const { data } = await client.getConversationProfile("GROUPchoir");
+  expect(data.conversation.unreadCount).toBe(1);
+});
+
 test("whoever comes into many groups at once asks for all of them together", async () => {
   const clubs = Array.from({ length: 40 }, (_, index) => `club ${index}`);
   const community = "@HDX#_town";
