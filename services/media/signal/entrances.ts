@@ -164,6 +164,8 @@ export class Entrances {
 
   private enterWith(connection: number, client: SignalClient, request: Entry): Seat {
     try {
+      // Whoever has given up waiting may be in the room already, over another socket.
+      if (!client.isOpen) throw new Refusal(AnswerCode.NOT_IN_ROOM, "The socket has closed");
       return this.enter(client, request, connection);
     } catch (error) {
       this.rooms.forwarding.close(connection);

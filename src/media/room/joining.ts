@@ -10,7 +10,7 @@ import { countOutcome } from "../base/reports/counters.ts";
 import { ENV_NAME, eventLogger } from "../base/reports/event-log.ts";
 import type { Scene } from "../base/scene.ts";
 import { getEnv } from "../base/settings.ts";
-import type { PublishedUserRecord } from "../protocol/index.ts";
+import { CloseCode, type PublishedUserRecord } from "../protocol/index.ts";
 import { joinRule } from "./connection-rules.ts";
 import type { Entrance } from "./entrance.ts";
 import { leaveSeat, takeSeat } from "./joined-rooms.ts";
@@ -76,11 +76,13 @@ export class Joining {
     const joinWithRetry = runWithRetry({
       retryFunction: () => this.tryToJoin(params, roomId, frameWorkType),
       settings: joinRule,
-      onError: ({ error, retry, reject }) => {
+      onError: ({ error, retry, reject, retriedCount }) => {
         if (room.isDestroyed) {
           reject(error);
           return;
         }
+        // The service may have let this user in, and its answer be late: for the others nobody has left.
+        if (retriedCount < joinRule.retries) room.signalChannel?.close(CloseCode.SILENT);
         this.prepareRetry();
         retry();
       },

@@ -4,6 +4,7 @@ import { CoreErrorCode } from "../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../base/errors/error-message.ts";
 import { eventLogger, KIBANA_EVENT } from "../base/reports/event-log.ts";
 import { throttlePromise, waitFor } from "../base/waiting.ts";
+import { CloseCode } from "../protocol/index.ts";
 import { rejoinRule } from "./connection-rules.ts";
 import type { Entrance } from "./entrance.ts";
 import type { JoinParameters } from "./joining.ts";
@@ -56,7 +57,8 @@ export class Rejoining {
     const { room } = this;
     for (let attempt = 1; ; attempt++) {
       room.closeSharedConnection();
-      room.signalChannel?.close();
+      // For the others this user stays: whoever seems to be left alone ends the call.
+      room.signalChannel?.close(CloseCode.SILENT);
       const ability = await this.entrance.connect((channel) => channel.connect());
       const { privateMapKey, latencyLevel } = room;
       try {

@@ -3,7 +3,7 @@ import { afterAll, beforeEach, expect, it, vi } from "vitest";
 
 import { loggerManager } from "../base/reports/logger.ts";
 import type { Scene } from "../base/scene.ts";
-import { SignalCommandCode } from "../protocol/index.ts";
+import { CloseCode, SignalCommandCode } from "../protocol/index.ts";
 import type { JoinParameters } from "./joining.ts";
 import { Room } from "./room.ts";
 import type { SignalChannel } from "./signal/signal-channel.ts";
@@ -60,6 +60,10 @@ it("tells why it was refused, after a second try, and can join later", async () 
   await expect(join(room)).rejects.toMatchObject({ extraCode: 70100 });
   expect(service.commands.filter((command) => command === "join")).toHaveLength(2);
   expect(room.state).toBe("[*]");
+  // The others may see this user since the first try: only the last one ends with a goodbye.
+  await expect
+    .poll(() => service.closeCodes.slice(-2))
+    .toEqual([CloseCode.SILENT, CloseCode.NORMAL]);
 
   service.begin();
   await join(room);

@@ -265,7 +265,8 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
     }, seconds * 1000);
   }
 
-  close(): void {
+  /** For good, unless the code says otherwise. */
+  close(code: number = CloseCode.NORMAL): void {
     this.log.info("closed");
     clearTimeout(this.idleTimer);
     SignalChannel.keptAliveChannels.delete(this);
@@ -275,7 +276,7 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
     this.signalInfo = { ...NO_SIGNAL_INFO };
     this.bytesSent = 0;
     this.bytesReceived = 0;
-    this.dropSocket(CloseCode.NORMAL);
+    this.dropSocket(code);
     this.setState(ConnectionState.DISCONNECTED);
     this.emit(SignalChannelEvent.CLOSED);
   }

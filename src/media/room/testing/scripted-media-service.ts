@@ -36,6 +36,7 @@ export class ScriptedMediaService {
   }
 
   readonly requests: OutgoingSignalFrame<Record<string, unknown>>[] = [];
+  readonly closeCodes: number[] = [];
   config: ScheduleConfig = { singlePC: false };
   greets = true;
   private answers = { ...QUIET_ROOM };
@@ -61,6 +62,7 @@ export class ScriptedMediaService {
   /** From now on; what was sent before is forgotten. */
   begin(answers: Record<string, Answer> = {}): void {
     this.requests.length = 0;
+    this.closeCodes.length = 0;
     this.greets = true;
     this.answers = { ...QUIET_ROOM, ...answers };
   }
@@ -88,6 +90,7 @@ export class ScriptedMediaService {
     if (this.greets) {
       send(socket, { cmd: SignalCommandCode.CHANNEL_SETUP_RESULT, code: 0, data: greeting });
     }
+    socket.on("close", (code: number) => this.closeCodes.push(code));
     socket.on("message", (bytes: Buffer) => {
       const request = JSON.parse(bytes.toString()) as (typeof this.requests)[number];
       this.requests.push(request);
