@@ -3,6 +3,8 @@ export {
   browserSupport,
   /** What has no `QVMRCloudErrorCode` is told with these. */
   ErrorCode as MediaErrorCode,
+  MAX_ROOM_ID_LENGTH,
+  MAX_ROOM_MEMBERS,
 } from "#media";
 
 export { QVMRCloud } from "./cloud/qvmr-cloud.ts";

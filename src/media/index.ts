@@ -3,6 +3,7 @@ export type * from "./client/call-options.ts";
 export { QVMR } from "./client/media-client.ts";
 export type { ClientEvents, DeviceChange } from "./client/public-events.ts";
 export type { StatisticsReport } from "./client/statistics-report.ts";
+export { MAX_ROOM_ID_LENGTH, MAX_ROOM_MEMBERS } from "./protocol/index.ts";
 export { ErrorCode, ErrorCodeDictionary } from "./base/errors/error-codes.ts";
 export { RtcError } from "./base/errors/public-error.ts";
 export { deepClone } from "./base/object-copies.ts";

@@ -1,6 +1,7 @@
 import {
   AnswerCode,
   BannedReason,
+  MAX_ROOM_MEMBERS,
   MEDIA_KINDS,
   PeerLeaveReason,
   SceneNumber,
@@ -21,8 +22,6 @@ import type { ConnectionFigures } from "../forwarding/messages.ts";
 import { Member, NOTHING_PUBLISHED, type MemberClient } from "./member.ts";
 import { Room } from "./room.ts";
 import { setInterval, setTimeout } from "../../unattended.ts";
-
-const MAX_MEMBERS = 50;
 
 /**
  * A member whose socket is lost keeps its place, and its media go on, for so long after it was last heard. Whoever is in a
@@ -84,8 +83,8 @@ export class Rooms implements ForwardingHandler {
     const name = keyOf(roomName);
     const room = this.rooms.get(name) ?? new Room(this.forwarding);
     const known = room.find(tinyId);
-    if (!known && room.size >= MAX_MEMBERS) {
-      throw new Refusal(AnswerCode.ROOM_FULL, `The room has ${MAX_MEMBERS} members already`);
+    if (!known && room.size >= MAX_ROOM_MEMBERS) {
+      throw new Refusal(AnswerCode.ROOM_FULL, `The room has ${MAX_ROOM_MEMBERS} members already`);
     }
 
     this.rooms.set(name, room);

@@ -1,5 +1,6 @@
 import {
   MAX_CUSTOM_MESSAGE_BYTES,
+  MAX_ROOM_ID_LENGTH,
   SceneNumber,
   UserRoleNumber,
   type ClientAbility,
@@ -32,7 +33,6 @@ import {
 
 export { isAnything } from "../../requests/request-checks.ts";
 
-const MAX_ROOM_ID_LENGTH = 64;
 const MAX_ENTRIES = 100;
 
 const isBoolean: Check<boolean> = (value): value is boolean => typeof value === "boolean";

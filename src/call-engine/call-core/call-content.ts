@@ -1,11 +1,10 @@
 import { isRecord, parseRecord, readNumber, readText } from "#common";
+import { MAX_ROOM_ID_LENGTH } from "#media-cloud";
 
 import { type CallMediaType, QEPCallType } from "./values.ts";
 
 /** By this the chat knows a message as a call's. */
 const CALL_BUSINESS_ID = "av_call";
-/** The service takes no longer ones for a room. Answers repeat them, so nobody may fill them with text. */
-const MAX_ID_LENGTH = 64;
 /** The messaging client keeps signals with this word in them out of the chat's list. */
 const INSECURE_PAGE = "insecurePage";
 const HIDING_WORD = "excludeFromHistoryMessage";
@@ -97,9 +96,10 @@ function readIDs(list: unknown): readonly string[] {
   return Array.isArray(list) ? list.map(readID).filter((id) => id !== "") : [];
 }
 
+/** Answers repeat it, so nobody may fill it with text. A call has the ID of its room. */
 function readID(value: unknown): string {
   const text = readText(value);
-  return text.length <= MAX_ID_LENGTH ? text : "";
+  return text.length <= MAX_ROOM_ID_LENGTH ? text : "";
 }
 
 export function isInvitation({ command }: CallContent): boolean {

@@ -1,3 +1,5 @@
+import { MAX_ROOM_MEMBERS } from "#media-cloud";
+
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
 import { isInvitation } from "./call-content.ts";
 import { CallFailure, toFailure } from "./call-failure.ts";
@@ -39,9 +41,6 @@ export interface CallAnswer {
 type CallState = "inviting" | "dialing" | "ringing" | "joining" | "connected";
 
 const { NO_NETWORK, ERROR_REQUEST_REFUSED, ERROR_INVALID_INVITE_ID } = CallEngineErrorCode;
-
-/** The service lets no more into a room. */
-const MOST_PEOPLE = 50;
 
 /** The user is still in the call. */
 const REASONS_ON_OTHER_DEVICES: readonly EndReason[] = ["handledElsewhere", "removed"];
@@ -143,7 +142,7 @@ export class Call {
       userData = "",
     } = content!;
     const others = new Set([...inviteeList, ...members].filter((id) => id !== inviter));
-    const callees = [...others].filter((id, place) => id === ownID || place < MOST_PEOPLE - 2);
+    const callees = [...others].filter((id, place) => id === ownID || place < MAX_ROOM_MEMBERS - 2);
     this.signals.add(signal);
     this.people.expect(inviter);
     for (const userID of callees) if (userID !== ownID) this.people.invite(userID, timeout);
@@ -542,7 +541,7 @@ export class Call {
     this.signals.addKnown(signal.inviteID, signal);
     for (const userID of inviteeList) {
       if (userID === this.host.userID || this.people.find(userID)) continue;
-      if (this.people.userIDs.length >= MOST_PEOPLE) return;
+      if (this.people.userIDs.length >= MAX_ROOM_MEMBERS) return;
 
       this.people.invite(userID, content?.timeout ?? DEFAULT_TIMEOUT_SECONDS);
       this.tellOnceConnected("ON_USER_INVITING", { userID });

@@ -3,6 +3,7 @@ import type { ChatMessage } from "../messages/chat-message.ts";
 import type { SendMessageOptions } from "../messages/message-requests.ts";
 import { readCall, SignalingActionType, type SignalingData } from "../protocol/index.ts";
 import type { OnlineSignalingStore, OpenInvitation } from "./invitation-store.ts";
+import { MAX_ID_LENGTH } from "./signaling-data.ts";
 
 type SignalOptions = Pick<SendMessageOptions, "onlineUserOnly" | "offlinePushInfo">;
 
@@ -28,8 +29,6 @@ export interface BuiltSignal {
 }
 
 const BUSINESS_ID = 1;
-/** It is that of a room. */
-const MAX_CALL_ID_LENGTH = 64;
 
 /** As large as the random numbers of messages. */
 const NUMBER_RANGE = 100_000_000;
@@ -166,7 +165,7 @@ function describeUnanswered({ data, inviter }: OpenInvitation): string {
     businessID: "av_call",
     call_type: command === "videoCall" ? 2 : 1,
     // Others in the call know it by its ID.
-    call_id: callID.length <= MAX_CALL_ID_LENGTH ? callID : undefined,
+    call_id: callID.length <= MAX_ID_LENGTH ? callID : undefined,
     note,
     data: { cmd: command, inviter },
   });

@@ -13,14 +13,14 @@ export function filterSignalingMessages(messages: readonly ChatMessage[]): ChatM
   );
 }
 
-/** Answers repeat it. Nobody may fill it with text. */
-const MAX_INVITE_ID_LENGTH = 64;
+/** Those of invitations and of calls: answers repeat them, so nobody may fill them with text. */
+export const MAX_ID_LENGTH = 64;
 
 /** Nothing when the message holds no record. The group is the one that has brought it: the text could name any. */
 export function parseSignalingData(message: ChatMessage): ReceivedSignal | undefined {
   const { ID, payload, conversationType, to = "" } = message;
   const signal = readSignal((payload as Partial<CustomContent>).data);
-  if (!signal || signal.inviteID.length > MAX_INVITE_ID_LENGTH) {
+  if (!signal || signal.inviteID.length > MAX_ID_LENGTH) {
     console.warn(`The signal in message ${ID} can't be read`);
     return undefined;
   }
