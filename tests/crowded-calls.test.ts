@@ -53,8 +53,12 @@ test("whoever comes or starts a camera while the service can hardly keep up send
   await expectToSee(carl, anna);
 
   await service.post("/test/disturb-media", {});
-  for (const person of [ben, carl]) {
-    await expect(person.page.getByText("你可以打开摄像头")).toBeVisible(UNTIL_CALM);
+  // News of somebody's network may soon take the place of the words.
+  const both = [ben, carl];
+  await Promise.all(
+    both.map(({ page }) => expect(page.getByText("你可以打开摄像头")).toBeVisible(UNTIL_CALM)),
+  );
+  for (const person of both) {
     await press(person, "摄像头已关");
     await expectToSee(anna, person);
   }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 
 import { TestAccount } from "../testing/test-account.ts";
-import { Friend, Group, QSignaling, Signaling } from "../index.ts";
+import { EVENT, Friend, Group, QSignaling, Signaling } from "../index.ts";
 import type { CustomContent } from "../payloads.ts";
 
 const SEND = "openim.sendmsg";
@@ -373,8 +373,11 @@ describe("when nobody answers in time", () => {
 
   test("an invitee without a network leaves it to the inviter", async () => {
     await receive("bob");
+    const handleLoss = vi.fn();
+    ann.client.on(EVENT.NET_STATE_CHANGE, handleLoss);
     ann.server.refuseConnections(true);
     ann.server.dropConnections();
+    await vi.waitFor(() => expect(handleLoss).toHaveBeenCalled());
     await vi.advanceTimersByTimeAsync(31_100);
     await vi.waitFor(() => expect(told).toHaveLength(2));
     ann.server.refuseConnections(false);
