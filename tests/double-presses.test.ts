@@ -4,13 +4,33 @@ import { expect, openChat, openGroup, test, write } from "./fixtures.ts";
 
 const PAUSE_MS = 150;
 
-/** As hands do it that mean one press: the second lands in the same place, whatever is there by then. */
+/**
+ * As hands do it that mean one press: the second lands in the same place, whatever is there by then. The browser is told
+ * when, because on a busy machine the pauses get longer.
+ */
 async function pressTwice(target: Locator): Promise<void> {
   const page = target.page();
-  await target.hover();
+  await target.click({ trial: true });
+  const { x, y, width, height } = (await target.boundingBox())!;
+  const place = { x: x + width / 2, y: y + height / 2 };
+  const hasTouch = await page.evaluate(() => navigator.maxTouchPoints > 0);
+  const input = await page.context().newCDPSession(page);
+  const firstAt = Date.now();
   for (const clickCount of [1, 2]) {
-    await page.mouse.down({ clickCount });
-    await page.mouse.up({ clickCount });
+    const timestamp = (firstAt + clickCount * PAUSE_MS) / 1000;
+    if (hasTouch) {
+      const touchPoints = [place];
+      await input.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints, timestamp });
+      await input.send("Input.dispatchTouchEvent", {
+        type: "touchEnd",
+        touchPoints: [],
+        timestamp,
+      });
+    } else {
+      const mouse = { ...place, button: "left", clickCount, timestamp } as const;
+      await input.send("Input.dispatchMouseEvent", { ...mouse, type: "mousePressed" });
+      await input.send("Input.dispatchMouseEvent", { ...mouse, type: "mouseReleased" });
+    }
     await page.waitForTimeout(PAUSE_MS);
   }
 }
@@ -69,4 +89,38 @@ test("a group that is dissolved with two presses is dissolved once", async ({ an
   await pressTwice(page.getByRole("button", { name: "解散群聊" }));
   await expect(page.getByText("群组解散成功")).toBeVisible();
   await expect(page.locator(".toast")).toHaveCount(1);
+});
+
+test("two quick taps on a phone go one step, and what is typed that quickly is typed", async ({
+  anna,
+  ben: { page, userID },
+  service,
+}) => {
+  await service.post("/test/create-group", { name: "船社", userIDs: [userID, anna.userID] });
+  await openGroup(page, "船社");
+  await pressTwice(page.getByRole("button", { name: "更多" }));
+  await page.getByRole("button", { name: "群管理" }).tap();
+  await pressTwice(page.getByRole("button", { name: "新增管理员" }));
+  const member = page.getByRole("checkbox", { name: "Anna" });
+  await expect(member).not.toBeChecked();
+  await pressTwice(member);
+  await expect(member).toBeChecked();
+
+  const back = page.getByRole("button", { name: "返回" }).last();
+  await pressTwice(back);
+  await expect(member).toBeHidden();
+  await pressTwice(back);
+  await expect(page.getByRole("button", { name: "解散群聊" })).toBeVisible();
+  await pressTwice(back);
+  await expect(page.getByRole("log")).toBeVisible();
+
+  await page.getByRole("button", { name: "表情" }).tap();
+  await pressTwice(page.getByRole("button", { name: "[微笑]" }));
+  const emoji = page.getByRole("textbox", { name: "请输入消息" }).locator("img");
+  await expect(emoji).toHaveCount(2);
+  await page.getByRole("button", { name: "表情" }).tap();
+
+  await pressTwice(back);
+  await expect(page.getByRole("navigation")).toBeVisible();
+  await expect(page.getByRole("searchbox")).toBeHidden();
 });

@@ -1,9 +1,9 @@
-/** Fingers take so long for the second press, and stray so far. Of a mouse the browser itself says what a double click is. */
-const LONGEST_DOUBLE_TAP_MS = 300;
-const FARTHEST_DOUBLE_TAP_PX = 24;
+/** From one press to the next. Whoever presses again on purpose takes longer, or goes elsewhere. */
+const LONGEST_DOUBLE_PRESS_MS = 300;
+const FARTHEST_DOUBLE_PRESS_PX = 24;
 
 /** A second press would take back the first. */
-const SWITCHES = "[aria-expanded], [role=switch]";
+const SWITCHES = "[aria-expanded], [aria-pressed], [role=switch], [role=checkbox]";
 const CONTROLS = "button, a, input, textarea, select, [contenteditable=true]";
 
 interface Press {
@@ -16,24 +16,51 @@ interface Press {
  * such as "Send" in the place of "Stop answering", and closes no menu that the first has opened.
  */
 export function ignoreStrayPresses(): void {
-  let last: Press | undefined;
-  addEventListener(
-    "click",
-    (event) => {
-      // Keys press nothing twice by mistake, and programs mean what they do.
-      if (!event.isTrusted || event.detail === 0) return;
+  const presses = new PressJudge();
+  // On a busy page the second touch comes before the first one's click, and what that click changes later still.
+  const clicks = new PressJudge();
+  /** What the second press is made with, while it counts for nothing. */
+  let strayPointer = "";
 
-      const control = findControl(event.target as Element);
-      const isUnmeant = last?.control !== control || control.matches(SWITCHES);
-      if (last && isUnmeant && isSecondPress(event, last.event)) {
-        event.preventDefault();
-        event.stopImmediatePropagation();
-        return;
-      }
-      last = { control, event };
-    },
-    { capture: true },
-  );
+  const capture = true;
+  const handlePress = (event: PointerEvent): void => {
+    strayPointer = presses.isStray(event) ? event.pointerType : "";
+    if (strayPointer) event.stopImmediatePropagation();
+  };
+  const handleTouch = (event: TouchEvent): void => {
+    // A touch whose end is prevented clicks nothing.
+    if (strayPointer === "touch") stop(event);
+  };
+  const handleMouse = (event: MouseEvent): void => {
+    // Clicks by keys, programs and assistive technology come without a press, and are meant.
+    if (event.detail === 0) return;
+
+    const isStray = event.type === "click" && clicks.isStray(event);
+    if (isStray || strayPointer === "mouse") stop(event);
+  };
+  addEventListener("pointerdown", handlePress, { capture });
+  addEventListener("touchstart", handleTouch, { capture, passive: true });
+  addEventListener("touchend", handleTouch, { capture, passive: false });
+  addEventListener("mousedown", handleMouse, { capture });
+  addEventListener("click", handleMouse, { capture });
+}
+
+function stop(event: Event): void {
+  event.stopImmediatePropagation();
+  if (event.cancelable) event.preventDefault();
+}
+
+class PressJudge {
+  private last?: Press;
+
+  /** Answers whether this is the second press of two, and not meant for what it meets. */
+  isStray(event: MouseEvent): boolean {
+    const press = { control: findControl(event.target as Element), event };
+    if (this.last && isSecondPress(press, this.last) && isUnmeant(press, this.last)) return true;
+
+    this.last = press;
+    return false;
+  }
 }
 
 /** A label hands its press on to its field. */
@@ -41,10 +68,17 @@ function findControl(target: Element): Element {
   return target.closest("label")?.control ?? target.closest(CONTROLS) ?? target;
 }
 
-function isSecondPress(event: MouseEvent, before: MouseEvent): boolean {
-  if ((event as PointerEvent).pointerType !== "touch") return event.detail > 1;
-
+function isSecondPress({ event }: Press, { event: before }: Press): boolean {
   const distance = Math.hypot(event.clientX - before.clientX, event.clientY - before.clientY);
   const lengthMs = event.timeStamp - before.timeStamp;
-  return lengthMs < LONGEST_DOUBLE_TAP_MS && distance < FARTHEST_DOUBLE_TAP_PX;
+  return lengthMs < LONGEST_DOUBLE_PRESS_MS && distance < FARTHEST_DOUBLE_PRESS_PX;
+}
+
+/** Where the first control is still in its place, its neighbours are too: people type emoji that quickly. */
+function isUnmeant({ control }: Press, before: Press): boolean {
+  if (control === before.control) return control.matches(SWITCHES);
+
+  const { clientX, clientY } = before.event;
+  const present = document.elementFromPoint(clientX, clientY);
+  return !present || findControl(present) !== before.control;
 }
