@@ -19,7 +19,7 @@ import type { CallService } from "./service/call-service.ts";
 /** By then the first screen is there. Invitations wait in the messaging client meanwhile. */
 const QUIET_TIME_MS = 2_000;
 const FIRST_RETRY_PAUSE_MS = 1_000;
-const LONGEST_RETRY_PAUSE_MS = 60_000;
+const LONGEST_RETRY_PAUSE_MS = 10_000;
 
 /** This file comes with every chat, so it leaves the tables of the call kit to those who load later. */
 const VOICE = 1 satisfies CallMediaType;
