@@ -416,6 +416,27 @@ test("people go on being heard when they change the microphone", async ({ anna, 
   await expectToReceive(ben, anna);
 });
 
+test("whoever falls silent and hides is neither heard nor seen in the next room, though the chosen devices are gone", async ({
+  anna,
+}) => {
+  await enterAndPublish(anna, "stage");
+  const getFlag = () => anna.page.evaluate(() => callPage.client.room.localPublishFlag);
+  await expect.poll(getFlag).toBe(MutedFlag.AUDIO | MutedFlag.VIDEO);
+  const outcomes = await anna.page.evaluate(async () => {
+    const { client } = callPage;
+    const settled = await Promise.allSettled([
+      client.updateLocalAudio({ publish: false, option: { microphoneId: "unplugged" } }),
+      client.updateLocalVideo({ publish: false, option: { cameraId: "unplugged" } }),
+    ]);
+    await client.exitRoom();
+    await callPage.enter("balcony");
+    await client.startScreenShare();
+    return settled.map(({ status }) => status);
+  });
+  expect(outcomes).toEqual(["rejected", "rejected"]);
+  await expect.poll(getFlag).toBe(MutedFlag.AUX);
+});
+
 test("people are heard again after their devices were unplugged, and seen with the next camera", async ({
   anna,
   ben,

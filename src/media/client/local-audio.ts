@@ -59,8 +59,11 @@ export class LocalAudio {
     if (!track) return;
 
     const { publish, mute, option = {} } = options;
-    // Whoever falls silent is silent before anything else is heard.
-    if (publish === false) withdraw(room, track);
+    // Whoever falls silent is silent before anything else is heard, and stays so if the rest fails.
+    if (publish === false) {
+      config.publish = false;
+      withdraw(room, track);
+    }
     if (mute) void track.setMute(mute);
     if (option.microphoneId) await track.switchDevice(option.microphoneId);
     else if (option.audioTrack) await track.setInputMediaStreamTrack(option.audioTrack);

@@ -60,8 +60,11 @@ export class LocalVideo {
     if (!track) return;
 
     const { view, mute, option = {}, publish = config.publish } = options;
-    // Whoever hides is hidden before anything else is seen.
-    if (!publish) withdraw(room, track);
+    // Whoever hides is hidden before anything else is seen, and stays so if the rest fails.
+    if (!publish) {
+      config.publish = false;
+      withdraw(room, track);
+    }
     if (mute) await track.setMute(mute);
     // Another camera is captured with the new profile at once.
     setProfile(track, option);
