@@ -25,8 +25,8 @@ interface OwnConnectionOptions {
   readonly signalChannel: SignalChannel;
   readonly log: ScopedLogger;
   readonly isUplink: boolean;
-  /** Opens the connection anew, with all that it carries. */
-  readonly rebuild: () => Promise<void>;
+  /** Opens the connection anew, with all that it carries, unless it is told to stop. */
+  readonly rebuild: (signal: AbortSignal) => Promise<void>;
 }
 
 /** The connection of a single link, for browsers and networks where one for all doesn't work. */

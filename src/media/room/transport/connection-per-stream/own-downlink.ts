@@ -33,7 +33,7 @@ export class DownlinkConnection extends Downlink {
     const { room, signalChannel } = options;
     this.transport = new OwnConnection({
       ...{ link: this, room, signalChannel, log: this.log, isUplink: false },
-      rebuild: () => this.connect(this.subscribeState),
+      rebuild: (signal) => this.rebuild(signal),
     });
   }
 
@@ -64,6 +64,14 @@ export class DownlinkConnection extends Downlink {
 
   protected async release(): Promise<void> {
     this.transport.close();
+  }
+
+  /** In its turn: what is wanted or declined meanwhile must not be undone by what was wanted before. */
+  private rebuild(signal: AbortSignal): Promise<void> {
+    return this.takeTurn(async () => {
+      signal.throwIfAborted();
+      await this.connect(this.subscribeState);
+    });
   }
 
   private async connect(wanted: SubscribeState): Promise<void> {

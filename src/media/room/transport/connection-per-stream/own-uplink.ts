@@ -34,7 +34,7 @@ export class UplinkConnection extends Uplink {
     const { room, signalChannel } = options;
     this.transport = new OwnConnection({
       ...{ link: this, room, signalChannel, log: this.log, isUplink: true },
-      rebuild: () => this.rebuild(),
+      rebuild: (signal) => this.rebuild(signal),
     });
     this.on("connection-state-changed", (change) => this.handleStateChange(change));
   }
@@ -129,9 +129,13 @@ export class UplinkConnection extends Uplink {
     return negotiation;
   }
 
-  private async rebuild(): Promise<void> {
-    await this.doUnpublish();
-    await this.connect();
+  /** In its turn: what is published meanwhile finds a connection that the service knows. */
+  private rebuild(signal: AbortSignal): Promise<void> {
+    return this.takeTurn(async () => {
+      signal.throwIfAborted();
+      await this.doUnpublish();
+      await this.connect();
+    });
   }
 
   /** Offers all four sections, whatever is there to send. */
