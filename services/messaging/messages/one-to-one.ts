@@ -54,13 +54,21 @@ export class OneToOneMessages implements Topic {
     },
   ) {}
 
+  /** What is repeated has arrived, even if its sender may no longer write. It is looked for only then: that takes time. */
   send(request: SendRequest, call: Call): SendMessageAnswer {
-    const { positions, conversations, messages, quotes } = this.services;
-    const chat = conversations.findWithPeer(call.userId, request.To_Account)?.chat;
-    const earlier = chat === undefined ? undefined : this.findEarlier(request, chat, call);
-    if (earlier) return answerOf(earlier);
+    const chat = this.services.conversations.findWithPeer(call.userId, request.To_Account)?.chat;
+    const refusal = this.findRefusal(request, chat, call.userId);
+    const answer = refusal ? undefined : this.sendNew(request, call);
+    if (answer) return answer;
 
-    this.refuseUnwanted(request, chat, call.userId);
+    const earlier = chat === undefined ? undefined : this.findEarlier(request, chat, call);
+    if (!earlier) throw refusal!;
+    return answerOf(earlier);
+  }
+
+  /** Nothing for a message that is here already. */
+  private sendNew(request: SendRequest, call: Call): SendMessageAnswer | undefined {
+    const { positions, conversations, messages, quotes } = this.services;
     const content = sentContent(request);
     // Nothing is refused from here on: what begins a chat stays.
     const receiving = conversations.withPeer(request.To_Account, call.userId);
@@ -72,7 +80,8 @@ export class OneToOneMessages implements Topic {
       return this.deliverOnly(this.recordOf(message, request), receiving, call);
     }
 
-    messages.add(message);
+    if (!messages.add(message)) return undefined;
+
     const record = this.recordOf(message, request);
     this.tellReceiver(receiving, { C2cMsgArray: [record] }, call, { position });
     call.pushToOwnOthers({ C2cMsgArray: [syncRecord(record)] }, { position });
@@ -85,15 +94,19 @@ export class OneToOneMessages implements Topic {
     return this.services.repeated.find({ kind, target, chat, clientTime, random }, call);
   }
 
-  private refuseUnwanted(request: SendRequest, chat: number | undefined, sender: string): void {
+  private findRefusal(
+    request: SendRequest,
+    chat: number | undefined,
+    sender: string,
+  ): Refusal | undefined {
     const { permissions, invitations } = this.services;
     const { To_Account: receiver, MsgRandom: random, MsgBody } = request;
     const message = { chat, sender, receiver, random };
     const refusal = permissions.findRefusal(sender, receiver);
-    if (refusal && !invitations.isAwaited(MsgBody, message)) throw refusal;
-    if (invitations.isMadeUp(MsgBody, message)) {
-      throw new Refusal(ErrorCode.NOT_ALLOWED, "The receiver has not called the sender");
-    }
+    if (refusal && !invitations.isAwaited(MsgBody, message)) return refusal;
+    return invitations.isMadeUp(MsgBody, message)
+      ? new Refusal(ErrorCode.NOT_ALLOWED, "The receiver has not called the sender")
+      : undefined;
   }
 
   /** Typing hints and the like reach whoever is there now and leave no trace. */

@@ -123,7 +123,8 @@ export class StoredMessages {
     private readonly positions: Positions,
   ) {
     this.insert = database.prepare(
-      `INSERT INTO messages (${Object.values(COLUMNS).join(", ")}) VALUES (${FIELDS.map(() => "?").join(", ")})`,
+      `INSERT INTO messages (${Object.values(COLUMNS).join(", ")}) VALUES (${FIELDS.map(() => "?").join(", ")})
+       ON CONFLICT (client_time, random, chat, sender) DO NOTHING`,
     );
     this.update = database.prepare(
       "UPDATE messages SET body = ?, cloud_data = ?, version = ? WHERE position = ?",
@@ -186,9 +187,9 @@ export class StoredMessages {
     );
   }
 
-  /** Call it within a change. */
-  add(message: StoredMessage): void {
-    this.insert.run(...valuesOf(message));
+  /** Answers false when the message is here already. Call it within a change. */
+  add(message: StoredMessage): boolean {
+    return this.insert.run(...valuesOf(message)).changes === 1;
   }
 
   /** The message that was sent before with the same identity. */
