@@ -25,6 +25,7 @@ const { QVMRVideoStreamTypeBig, QVMRVideoStreamTypeSub } = QVMRVideoStreamType;
 
 /** What carries the voice alone is bad for a call with pictures. */
 const POOR_LINE = QVMRQuality.QVMRQuality_Bad;
+const DISCONNECTED = QVMRQuality.QVMRQuality_Down;
 
 /** Turns what the media client tells of its room into the events of a media cloud. */
 export class MediaEvents {
@@ -136,11 +137,17 @@ export class MediaEvents {
         isLost ? QVMRQuality.QVMRQuality_Down : toQuality(measured),
       );
     };
+    const ownLevels = [
+      uplinkNetworkQuality,
+      isLinePoor ? POOR_LINE : 0,
+      // All the others come by the same line.
+      downlinkNetworkQuality === DISCONNECTED ? DISCONNECTED : 0,
+    ];
     // Of who can't be reached there are no statistics.
     const others = new Set([...this.remoteUserIDs, ...unreachableUsers.filter(Boolean)]);
     cloud.emit(
       "onNetworkQuality",
-      rate("", isLinePoor ? Math.max(uplinkNetworkQuality, POOR_LINE) : uplinkNetworkQuality),
+      rate("", Math.max(...ownLevels)),
       [...others].map((userID) => rate(userID, downlinkNetworkQuality)),
     );
   }

@@ -194,8 +194,9 @@ test("the network quality names those of whom the last statistics spoke, and who
   });
   room.events.emit("network-quality", quality);
   room.events.emit("network-quality", { ...quality, isLinePoor: true });
+  room.events.emit("network-quality", { ...quality, downlinkNetworkQuality: 6 });
 
-  const [[, statistics], [, own, others], [, ownOfPoorLine]] = told;
+  const [[, statistics], [, own, others], [, ownOfPoorLine], [, ownOfBrokenLine]] = told;
   expect(statistics).toMatchObject({
     ...{ rtt: 20, upLoss: 1, downLoss: 2, sentBytes: 3, receivedBytes: 4 },
     localStatisticsArraySize: 0,
@@ -206,6 +207,7 @@ test("the network quality names those of whom the last statistics spoke, and who
   });
   expect(own).toEqual(new QVMRQualityInfo("", 1));
   expect(ownOfPoorLine).toEqual(new QVMRQualityInfo("", 4));
+  expect(ownOfBrokenLine).toEqual(new QVMRQualityInfo("", 6));
   expect(others).toEqual([
     new QVMRQualityInfo("ben", 3),
     new QVMRQualityInfo("carol", 3),
