@@ -32,6 +32,10 @@ export class StatsCollector {
     this.receivedMedia = new ReceivedMediaReader(room, log);
   }
 
+  get isOutgoingLinePoor(): boolean {
+    return this.room.uplinkConnection !== null && this.sentMedia.line.isPoor;
+  }
+
   async getStatsReport({
     uplinkConnection,
     downlinkConnections,
