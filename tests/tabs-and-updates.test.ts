@@ -91,6 +91,28 @@ test("a reload leaves the chat open with what is written in it, and on a phone t
   await expect(ben.page.getByRole("log")).toBeHidden();
 });
 
+test("whoever has gone back in a chat is there again after a reload", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  for (let number = 100; number < 160; number += 1) {
+    const text = `Verse ${number}`;
+    await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text });
+  }
+  await openChat(anna, "Ben");
+  const verse = page.getByRole("log").getByText("Verse 115");
+  while (!(await verse.isVisible())) {
+    await page.getByRole("button", { name: "查看更多" }).click();
+    await expect(page.locator("[aria-busy=true]")).toHaveCount(0);
+  }
+  await verse.evaluate((element) => element.scrollIntoView({ block: "center" }));
+  await expect(page.getByRole("button", { name: "回到最新位置" })).toBeVisible();
+  await page.reload();
+  await expect(verse).toBeInViewport();
+});
+
 test("a message counts as read when its reader is back", async ({ anna, ben, service }) => {
   await beginChat(anna, ben, service);
   const { page } = anna;
