@@ -14,6 +14,5 @@ if (typeof document !== "undefined") document.documentElement.dataset.layout = i
 export { default as LoadingSpinner } from "../common/LoadingSpinner.vue";
 export { isH5, isMobile, isPC } from "#common";
 export { useLayer } from "../common/use-layer.ts";
-export { closeOnBack } from "../page/close-on-back.ts";
 export { showToast } from "../common/toast/show-toast.ts";
 export { ToastType } from "../shared/constants.ts";
