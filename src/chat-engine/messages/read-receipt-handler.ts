@@ -44,6 +44,10 @@ export class ReadReceiptHandler extends ClientAccess {
     const message = options.message.getMessage();
     const { data } = await this.ask("getGroupMessageReadMemberList", { ...options, message });
     const { cursor, isCompleted, messageID, unreadUserIDList, readUserIDList } = data;
+    // The numbers come with the receipts, and nobody may have sent one yet.
+    const hasNumbers = Boolean(message.readReceiptInfo?.unreadCount);
+    if (!isCompleted && !hasNumbers) void this.getMessageReadReceiptList([message]);
+
     const userIDList = [...unreadUserIDList, ...readUserIDList];
     const users = userIDList.length > 0 ? await this.getUsers(userIDList) : [];
     const isUnreadAsked = unreadUserIDList.length > 0;

@@ -48,3 +48,23 @@ test("members come page by page, begin anew when somebody reads, and can be aske
   await vi.waitFor(() => expect(namesOf("unread")).toEqual(["first"]));
   expect([countOf("unread"), countOf("read")]).toEqual([1, 1]);
 });
+
+test("of a message that nobody has read yet, all are counted who don't fit on the first page", async () => {
+  const conversationID = "GROUPchoir";
+  const message = sampleMessage({ conversationID, conversationType: "GROUP" } as never);
+  const store = QEPStore.getInstance();
+  store.update("conversation", "currentConversationID", conversationID);
+  store.update("chat", "messageList", [message]);
+  client.answer("getGroupMessageReadMemberList", ({ filter }: Query) => ({
+    cursor: "next",
+    isCompleted: filter === 0,
+    unreadUserIDList: filter === 1 ? ["first"] : [],
+    readUserIDList: [],
+  }));
+  client.answer("getMessageReadReceiptList", ([asked]: (typeof message)[]) => ({
+    messageList: [Object.assign(asked, { readReceiptInfo: { readCount: 0, unreadCount: 299 } })],
+  }));
+
+  const { countOf } = useMessageReaders(message.ID);
+  await vi.waitFor(() => expect(countOf("unread")).toBe(299));
+});

@@ -61,10 +61,11 @@ export function useMessageReaders(messageID: string) {
     }
   }
 
-  /** Of a message that nobody has read yet the store knows no numbers. */
+  /** The store's numbers may be missing or older than the list. */
   function countOf(kind: ReaderKind): number | undefined {
     const list = lists[kind];
-    return list?.isCompleted ? list.members.length : list && counts.value[kind];
+    if (!list || list.isCompleted) return list?.members.length;
+    return Math.max(list.members.length, counts.value[kind]);
   }
 
   return { lists, countOf, isFetching, loadMore };
