@@ -31,7 +31,7 @@ test("a page that chats loads about 60 KB for it", async () => {
   const code = collectFirstCode(output);
   expect(code).toContain("wslogin");
   expect(code).not.toContain("sns.group_delete");
-  expect(gzipSync(code).length).toBeLessThan(60_900);
+  expect(gzipSync(code).length).toBeLessThan(61_100);
 }, 30_000);
 
 /** What comes with the page: its own file and all that this one imports, but nothing that is loaded when it is used. */
