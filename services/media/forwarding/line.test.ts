@@ -39,10 +39,12 @@ interface Second {
 /** A voice and a picture on their way to one browser, over a line with a queue. Time passes as quickly as it can. */
 class SimulatedCall {
   readonly line: Line = new Line((bytes) => {
+    if (!this.isFilming) return 0;
     const length = Math.max(1, Math.min(255, Math.round(bytes)));
     this.send(length);
     return length;
   });
+  isFilming = true;
   private readonly waiting = new WaitingPictures(this.line);
   private readonly times = new ArrivalTimes();
   private readonly reports: { readonly at: number; readonly bytes: Buffer }[] = [];
@@ -69,7 +71,7 @@ class SimulatedCall {
           if (!this.send(SOUND_BYTES)) lostVoice += 1;
           if (this.freeAt - this.now > LATE_MS) lateVoice += 1;
         }
-        if (this.now % FRAME_INTERVAL_MS === 0) {
+        if (this.isFilming && this.now % FRAME_INTERVAL_MS === 0) {
           this.film((bytes) => {
             if (this.send(bytes)) pictureBytes += bytes;
           });
@@ -149,6 +151,18 @@ it.each([
     }
   },
 );
+
+it("shows the first picture though the line was full while only the voice used it", () => {
+  const call = new SimulatedCall();
+  call.isFilming = false;
+  call.pass(3);
+  call.pass(1, { kilobits: 40 });
+  expect(call.line.isLimited).toBe(true);
+  call.pass(3);
+  expect(call.line.isLimited).toBe(false);
+  call.isFilming = true;
+  expect(call.pass(3).at(-1)!.pictureKilobits).toBeGreaterThan(1000);
+});
 
 it("tries whether a line carries more without holding up the voice", () => {
   const call = new SimulatedCall();

@@ -269,9 +269,10 @@ export class Line {
     }
     const due = Math.min(1, (now - startedAt) / lastsMs) * bytes;
     while (probe.sentBytes < due) {
-      // There may be no picture whose repairs could carry it.
       if (this.sendPadding(due - probe.sentBytes) === 0) {
-        this.endProbe(false, now);
+        // Before the first picture nothing could ever tell that the line carries more, and sound needs no limit.
+        this.limit = Infinity;
+        this.endProbe(true, now);
         return;
       }
     }
