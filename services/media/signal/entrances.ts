@@ -61,6 +61,7 @@ export class Entrances {
   /** For a client that uses one connection per stream, and opens them later. */
   joinWithoutConnection(client: SignalClient, request: Entry): JoinAnswer {
     this.checkSignature(client, request.userSig);
+    this.checkOpen(client);
     const { room, member } = this.enter(client, request);
     return {
       publishers: room.publishersFor(member),
@@ -162,10 +163,14 @@ export class Entrances {
     return { ...opened, media };
   }
 
+  /** Whoever has given up waiting may be in the room already, over another socket. */
+  private checkOpen(client: SignalClient): void {
+    if (!client.isOpen) throw new Refusal(AnswerCode.NOT_IN_ROOM, "The socket has closed");
+  }
+
   private enterWith(connection: number, client: SignalClient, request: Entry): Seat {
     try {
-      // Whoever has given up waiting may be in the room already, over another socket.
-      if (!client.isOpen) throw new Refusal(AnswerCode.NOT_IN_ROOM, "The socket has closed");
+      this.checkOpen(client);
       return this.enter(client, request, connection);
     } catch (error) {
       this.rooms.forwarding.close(connection);

@@ -139,6 +139,11 @@ export class Entrance {
   }
 }
 
+/** Whether the service has said no, and not only been out of reach or late. */
+export function isRefusal(error: unknown): boolean {
+  return error instanceof CoreRtcError && error.extraCode !== 0;
+}
+
 function createJoinError(code: number, message = ""): CoreRtcError {
   return new CoreRtcError({
     code: CoreErrorCode.JOIN_ROOM_FAILED,

@@ -12,7 +12,7 @@ import type { Scene } from "../base/scene.ts";
 import { getEnv } from "../base/settings.ts";
 import { CloseCode, type PublishedUserRecord } from "../protocol/index.ts";
 import { joinRule } from "./connection-rules.ts";
-import type { Entrance } from "./entrance.ts";
+import { type Entrance, isRefusal } from "./entrance.ts";
 import { leaveSeat, takeSeat } from "./joined-rooms.ts";
 import type { Room } from "./room.ts";
 import { setIsNeedToSchedule } from "./schedule.ts";
@@ -76,14 +76,12 @@ export class Joining {
     const joinWithRetry = runWithRetry({
       retryFunction: () => this.tryToJoin(params, roomId, frameWorkType),
       settings: joinRule,
-      onError: ({ error, retry, reject, retriedCount }) => {
+      onError: ({ error, retry, reject }) => {
         if (room.isDestroyed) {
           reject(error);
           return;
         }
-        // The service may have let this user in, and its answer be late: for the others nobody has left.
-        if (retriedCount < joinRule.retries) room.signalChannel?.close(CloseCode.SILENT);
-        this.prepareRetry();
+        this.prepareRetry(error);
         retry();
       },
       onRetrying: (count) => log.warn(`join retry ${count}`),
@@ -100,7 +98,7 @@ export class Joining {
     }
   }
 
-  private prepareRetry(): void {
+  private prepareRetry(error: unknown): void {
     const { room } = this;
     const log = room.getLogger();
     if (room.isUsingCachedSchedule) {
@@ -109,6 +107,8 @@ export class Joining {
     } else if (room.signalChannel?.isConnected && room.signalChannel.keepAlive) {
       log.warn("is using keepAlive ws, retry join");
     }
+    // The service may have let this user in, and its answer be late: who tries again hasn't left for the others.
+    if (!isRefusal(error)) room.signalChannel?.close(CloseCode.SILENT);
     room.reset();
   }
 

@@ -6,7 +6,7 @@ import { eventLogger, KIBANA_EVENT } from "../base/reports/event-log.ts";
 import { throttlePromise, waitFor } from "../base/waiting.ts";
 import { CloseCode } from "../protocol/index.ts";
 import { rejoinRule } from "./connection-rules.ts";
-import type { Entrance } from "./entrance.ts";
+import { type Entrance, isRefusal } from "./entrance.ts";
 import type { JoinParameters } from "./joining.ts";
 import type { Room } from "./room.ts";
 import { isSharedLink } from "./shared-links.ts";
@@ -69,8 +69,7 @@ export class Rejoining {
         room.people.handlePublishers({ userList: publishers });
         return;
       } catch (error) {
-        const isRefused = error instanceof CoreRtcError && error.extraCode !== 0;
-        if (isRefused || !room.isJoined || attempt === rejoinRule.attempts) throw error;
+        if (isRefusal(error) || !room.isJoined || attempt === rejoinRule.attempts) throw error;
       }
     }
   }

@@ -60,14 +60,20 @@ it("tells why it was refused, after a second try, and can join later", async () 
   await expect(join(room)).rejects.toMatchObject({ extraCode: 70100 });
   expect(service.commands.filter((command) => command === "join")).toHaveLength(2);
   expect(room.state).toBe("[*]");
-  // The others may see this user since the first try: only the last one ends with a goodbye.
-  await expect
-    .poll(() => service.closeCodes.slice(-2))
-    .toEqual([CloseCode.SILENT, CloseCode.NORMAL]);
 
   service.begin();
   await join(room);
   await room.leave();
+});
+
+it("says no goodbye to those who may see it already while it waits for an answer in vain", async () => {
+  service.begin({ join: undefined });
+  service.config = { singlePC: false, enterRoomTimeout: 1 };
+  await expect(join(createRoom())).rejects.toThrow();
+  await expect
+    .poll(() => service.closeCodes.slice(-2))
+    .toEqual([CloseCode.SILENT, CloseCode.SILENT]);
+  service.config = { singlePC: false };
 });
 
 it("enters without a proxy after one that leads nowhere, but keeps one that leads to a refusal", async () => {
