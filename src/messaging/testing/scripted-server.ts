@@ -56,6 +56,7 @@ export class ScriptedServer {
 
   private constructor(private readonly sockets: WebSocketServer) {
     sockets.on("connection", (socket, request) => this.handleConnection(socket, request));
+    sockets.shouldHandle = () => !this.isRefusing;
   }
 
   /** The base address; the client adds "/binfo" or "/info". */
@@ -109,7 +110,7 @@ export class ScriptedServer {
     for (const socket of this.sockets.clients) socket.terminate();
   }
 
-  /** While refusing, new connections are cut at once. */
+  /** While refusing, no new connection opens, not even for a moment. */
   refuseConnections(isRefusing: boolean): void {
     this.isRefusing = isRefusing;
     if (isRefusing) this.dropConnections();
@@ -121,8 +122,6 @@ export class ScriptedServer {
   }
 
   private handleConnection(socket: WebSocket, request: IncomingMessage): void {
-    if (this.isRefusing) return socket.terminate();
-
     const connection = this.connectionCount++;
     const isBinary = request.url?.startsWith("/binfo") ?? false;
     if (isBinary) this.binary.add(socket);
