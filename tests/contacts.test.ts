@@ -55,6 +55,23 @@ test("a request counts until it is seen, also when the list of them is open", as
   await expect(page.getByRole("button", { name: "通讯录", exact: true })).toBeVisible();
 });
 
+test("whoever is blocked and then deleted as a friend is no friend on the card", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  const { page } = anna;
+  await openContacts(page);
+  await page.getByRole("button", { name: "我的好友" }).click();
+  await rowOf(ben, page).click();
+  await page.getByRole("switch", { name: "加入黑名单" }).click();
+  await cardOf(ben, page).getByRole("button", { name: "删除好友" }).click();
+  await expect(page.getByText("删除好友成功")).toBeVisible();
+  await expect(cardOf(ben, page).getByRole("switch")).toBeChecked();
+  await expect(cardOf(ben, page).getByRole("button")).toHaveCount(0);
+});
+
 async function askForFriendship(page: Page, person: Person): Promise<void> {
   await openContacts(page);
   await page.getByRole("button", { name: "添加好友/群聊" }).first().click();
