@@ -74,6 +74,7 @@ export class Entrances {
 
   resume(client: SignalClient, request: Pick<ReconnectRequest, "roomId" | "useStringRoomId">) {
     this.checkSignature(client, client.caller.signature);
+    this.checkOpen(client);
     const { userId } = client.caller;
     const { seat: earlier } = client;
     const seat = this.rooms.resume(client, nameOf(client, request), this.people.tinyIdOf(userId));

@@ -10,6 +10,7 @@ import { stringify } from "../base/text-forms.ts";
 import { version } from "../base/version.ts";
 import {
   AnswerCode,
+  CloseCode,
   SignalCommand,
   type ClientAbility,
   type JoinRequest,
@@ -96,6 +97,13 @@ export class Entrance {
       });
     }
     return data.publishers;
+  }
+
+  /** The service may have let this user in, and its answer be late: who tries again hasn't left for the others. */
+  giveUp(error: unknown): void {
+    const { room } = this;
+    if (!isRefusal(error)) room.signalChannel?.close(CloseCode.SILENT);
+    room.reset();
   }
 
   private createRequest(params: JoinParameters, ability: ClientAbility | undefined): JoinRequest {

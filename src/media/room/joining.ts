@@ -10,9 +10,9 @@ import { countOutcome } from "../base/reports/counters.ts";
 import { ENV_NAME, eventLogger } from "../base/reports/event-log.ts";
 import type { Scene } from "../base/scene.ts";
 import { getEnv } from "../base/settings.ts";
-import { CloseCode, type PublishedUserRecord } from "../protocol/index.ts";
+import type { PublishedUserRecord } from "../protocol/index.ts";
 import { joinRule } from "./connection-rules.ts";
-import { type Entrance, isRefusal } from "./entrance.ts";
+import type { Entrance } from "./entrance.ts";
 import { leaveSeat, takeSeat } from "./joined-rooms.ts";
 import type { Room } from "./room.ts";
 import { setIsNeedToSchedule } from "./schedule.ts";
@@ -107,9 +107,7 @@ export class Joining {
     } else if (room.signalChannel?.isConnected && room.signalChannel.keepAlive) {
       log.warn("is using keepAlive ws, retry join");
     }
-    // The service may have let this user in, and its answer be late: who tries again hasn't left for the others.
-    if (!isRefusal(error)) room.signalChannel?.close(CloseCode.SILENT);
-    room.reset();
+    this.entrance.giveUp(error);
   }
 
   private async tryToJoin(

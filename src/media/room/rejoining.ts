@@ -44,7 +44,7 @@ export class Rejoining {
       if (!room.isJoined) return;
 
       log.warn("reJoin fail", error);
-      room.reset();
+      this.entrance.giveUp(error);
       room.emit("error", createRejoinError(room.roomId));
       return;
     }
