@@ -1,6 +1,8 @@
 import { delay } from "es-toolkit";
 
 const RETRY_PAUSE_MS = 1_000;
+/** What was sent into a tunnel may be answered only minutes after it. */
+const LONGEST_ANSWER_MS = 10_000;
 
 let question: Promise<void> | undefined;
 
@@ -15,8 +17,9 @@ async function askForPage(): Promise<void> {
 }
 
 export async function isServed(address: string): Promise<boolean> {
+  const signal = AbortSignal.timeout(LONGEST_ANSWER_MS);
   try {
-    return (await fetch(address, { method: "HEAD", cache: "no-store" })).ok;
+    return (await fetch(address, { method: "HEAD", cache: "no-store", signal })).ok;
   } catch {
     return false;
   }
