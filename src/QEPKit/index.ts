@@ -16,6 +16,7 @@ export { default as CommonDialog } from "./common/CommonDialog.vue";
 export { default as PageBar } from "./common/PageBar.vue";
 export { default as UnreadBadge } from "./common/UnreadBadge.vue";
 export { closeOnBack, stayOnBack } from "./page/close-on-back.ts";
+export { isSavingFiles } from "./page/download-file.ts";
 export { provideAppServices } from "./shared/app-services.ts";
 export { showFailure } from "./shared/failure-texts.ts";
 export { loadWhenShown };

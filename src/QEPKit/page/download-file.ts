@@ -19,6 +19,11 @@ export function downloadFile(address: string, name: string): Promise<boolean> {
   return download;
 }
 
+/** The files would be lost with the page. */
+export function isSavingFiles(): boolean {
+  return downloads.size > 0;
+}
+
 async function save(address: string, name: string): Promise<boolean> {
   const content = await fetchContent(address);
   if (!content) {

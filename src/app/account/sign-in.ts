@@ -18,6 +18,7 @@ export const loadChat = loadOnce(async () => {
   const { ensureImReady, requireImReady } = login;
   kit.provideAppServices({ canInteractWith, ensureImReady, requireImReady });
   postponeReloadsWhile(isUserBusy);
+  postponeReloadsWhile(kit.isSavingFiles);
   askBeforeLoss();
   keepOpenChat();
   login.watchKickOuts();

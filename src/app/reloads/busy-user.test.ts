@@ -8,7 +8,7 @@ afterEach(() => document.body.replaceChildren());
 test.each([
   ["nothing is written", `<input autofocus>`, false, false],
   ["a message is being written", `<div contenteditable tabindex="0">Hi</div>`, true, false],
-  ["somebody is looked for", `<input type="search" value="Ben">`, true, false],
+  ["somebody is looked for", `<input enterkeyhint="search" value="Ben">`, true, false],
   ["a form is filled in", `<input value="Ben">`, true, true],
   ["a dialog is open", `<input><div aria-modal="true"></div>`, true, true],
 ])(

@@ -2,7 +2,7 @@ import { QEPChatService, QEPStore } from "#chat-engine";
 
 const WRITABLE = "input, textarea, [contenteditable]";
 /** What is written in a chat comes along, and words to search for are soon written again. */
-const HARMLESS = "[contenteditable], [type=search]";
+const HARMLESS = "[contenteditable], [enterkeyhint=search]";
 
 /**
  * Whether a reload would come in the middle of an upload, a word, a choice or a film. Whoever copies something from
