@@ -37,12 +37,13 @@ async function fetchAgain(element: FileElement): Promise<void> {
   else if (element.error) loadAgain(element);
 }
 
-/** What somebody has begun goes on where it stopped. */
+/** What somebody has begun goes on where it stopped. Nothing starts to sound in a pocket: the press may be long ago. */
 function loadAgain(player: HTMLMediaElement): void {
   const { currentTime, paused } = player;
   player.load();
   player.currentTime = currentTime;
-  if (!paused) player.play().catch(() => {});
+  const isExpected = currentTime > 0 || !document.hidden;
+  if (!paused && isExpected) player.play().catch(() => {});
 }
 
 function isFile(target: unknown): target is FileElement {
