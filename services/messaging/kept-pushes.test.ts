@@ -87,7 +87,7 @@ it("keeps what changes different things, in its order, and stores once what many
   expect(count.get()).toEqual({ count: 1 });
 });
 
-it("keeps only whether somebody is in a group now, however often that has changed", () => {
+it("keeps only the last time that somebody came into a group, and the last that he was taken out", () => {
   const group = { Name: "Team", Type: "Private" } as const;
   const { GroupId } = messaging.ask("ben", "group_open_http_svc.create_group", group).answer;
   const add = { GroupId, MemberList: [{ Member_Account: "anna" }] };
@@ -100,7 +100,8 @@ it("keeps only whether somebody is in a group now, however often that has change
       for (const { to, item } of pushes) if (to === "anna") send(item);
     }
   }
-  expect(comeBack()).toEqual([expect.stringContaining(`"ReportType":4`)]);
+  const kept = [7, 4].map((type) => expect.stringContaining(`"ReportType":${type}`) as string);
+  expect(comeBack()).toEqual(kept);
 });
 
 it("lets a client that would miss too much log in anew", () => {

@@ -31,9 +31,8 @@ type ItemOf<Kind extends PushKind> = Kind extends number
     ? { C2cNotifyMsgArray: [Extract<Notice["C2cNotifyMsgArray"][0], Record<Kind, unknown>>] }
     : Extract<PushItem, Record<Kind, unknown>>;
 
-/** Whether somebody is in a group. Its members can take the same person in and out without end. */
-const STAYS: readonly GroupNoticeType[] = [
-  GroupNoticeType.INVITED,
+/** How somebody's stay in a group ends. Its members can take the same person in and out without end. */
+const ENDS_OF_STAYS: readonly GroupNoticeType[] = [
   GroupNoticeType.REMOVED,
   GroupNoticeType.DISMISSED,
   GroupNoticeType.BANNED_FROM_LIVE_GROUP,
@@ -57,10 +56,12 @@ const RULES: { readonly [Kind in PushKind]: Rule<ItemOf<Kind>> } = {
   MsgReactionNotify: "kept",
 
   5: ({ GroupTips: [{ MsgBody, GroupInfo }] }) => {
-    const isAboutStay = "ReportType" in MsgBody && STAYS.includes(MsgBody.ReportType);
-    if (isAboutStay) return [GroupInfo.GroupId, "stay"];
-    if ("ReportType" in MsgBody && MsgBody.ReportType === GroupNoticeType.APPLICATION_SETTLED) {
-      return [GroupInfo.GroupId, "settled"];
+    if ("ReportType" in MsgBody) {
+      const { ReportType } = MsgBody;
+      // No later invitation replaces the end: it may be to another group that has taken the ID.
+      if (ENDS_OF_STAYS.includes(ReportType)) return [GroupInfo.GroupId, "out"];
+      if (ReportType === GroupNoticeType.INVITED) return [GroupInfo.GroupId, "in"];
+      if (ReportType === GroupNoticeType.APPLICATION_SETTLED) return [GroupInfo.GroupId, "settled"];
     }
     if (!("GroupMsgReceiptList" in MsgBody)) return null;
     const [{ TinyId, MsgClientTime, MsgRandom }] = MsgBody.GroupMsgReceiptList;

@@ -157,3 +157,26 @@ test("a second break right after the first leaves no gap in front of an own text
   const all = ["missed", "mine", "later"];
   await vi.waitFor(() => expect(ben.texts).toEqual(all), WHEN_BACK_MS);
 }, 20_000);
+
+test("a group that was dissolved and founded anew meanwhile shows what is said in the new one", async () => {
+  const groupID = "club";
+  const club = `GROUP${groupID}`;
+  const found = () =>
+    ann.client.createGroup({
+      groupID,
+      name: "Club",
+      type: "Public",
+      memberList: [{ userID: ben.userID }],
+    });
+  await found();
+  await vi.waitFor(() => expect(ben.listed(club)).toBeDefined());
+  await ben.open(club);
+  await ben.say(club, "in the old one");
+  line.cut();
+  await ann.client.dismissGroup(groupID);
+  await found();
+  await ann.say(club, "in the new one");
+  line.mend();
+  const all = ["KOVCustomElem", "in the new one"];
+  await vi.waitFor(() => expect(ben.texts).toEqual(all), WHEN_BACK_MS);
+}, 20_000);

@@ -86,9 +86,12 @@ export class GroupDataHandler {
     return this.core.appStore.groupStore.getGroupMap();
   }
 
-  /** What is held from an earlier stay lacks all that was said in between. */
+  /** What is held from an earlier stay lacks all that was said in between, and may be of another group with the same ID. */
   private forgetMessages(groupID: string): void {
-    this.core.message.messageHistory.forgetConversation(`${TYPES.CONV_GROUP}${groupID}`);
+    const conversationID = `${TYPES.CONV_GROUP}${groupID}`;
+    this.core.message.messageHistory.forgetConversation(conversationID);
+    const name = EVENT.HISTORY_CLEARED;
+    this.core.notificationCenter.emitOuterEvent(name, { name, data: [conversationID] });
     this.core.ssoLog.debug("_clearGroupLocalMessage", `groupID:${groupID}`);
   }
 

@@ -64,8 +64,7 @@ export class GroupSystemNotification {
         if (!isLive) void this.addGroup({ groupID, name, type });
         break;
       case GroupNoticeType.INVITED:
-        // Of a removal before it, whoever was away hears nothing: what the user is in the group may be new.
-        void this.addGroup({ groupID, name, type: isLive ? undefined : type }, true);
+        void this.addGroup({ groupID, name, type: isLive ? undefined : type });
         break;
       case GroupNoticeType.CREATED:
         // On another of the user's devices.
@@ -87,12 +86,11 @@ export class GroupSystemNotification {
   }
 
   /** With its type known the group is listed at once, before the first news of it come. The profile tells the rest. */
-  private async addGroup(news: GroupNews, isAlwaysAsked = false): Promise<void> {
+  private async addGroup(news: GroupNews): Promise<void> {
     const { groupID, type } = news;
-    const isKnown = this.groups.hasLocalGroup(groupID);
-    if (isKnown && !isAlwaysAsked) return;
+    if (this.groups.hasLocalGroup(groupID)) return;
 
-    if (type && !isKnown) {
+    if (type) {
       this.groups.updateLocalGroup([news]);
       this.groups.emitGroupListUpdate();
     }

@@ -262,6 +262,8 @@ test.each([
   await vi.waitFor(() => expect(received).toHaveLength(2));
   const { data } = await client.getConversationProfile("GROUPband");
   expect(data.conversation.unreadCount).toBe(1);
+  // What is asked for late would come to the next test.
+  await vi.waitFor(() => expect(data.conversation.groupProfile?.name).toBe("The band"));
 });
 
 test("what is said in a new group counts, though an earlier one of the same ID had more messages", async () => {
