@@ -91,6 +91,23 @@ test("a group that is dissolved with two presses is dissolved once", async ({ an
   await expect(page.locator(".toast")).toHaveCount(1);
 });
 
+test("Enter that is held down too long answers no question", async ({ anna, ben, service }) => {
+  const { page } = anna;
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  const row = page.getByRole("listitem").getByRole("button", { name: "Ben" });
+  await row.click({ button: "right" });
+  await page.getByRole("menuitem", { name: "删除会话" }).focus();
+  await page.keyboard.down("Enter");
+  const answer = page.getByRole("dialog").getByRole("button", { name: "确定" });
+  await expect(answer).toBeFocused();
+  await page.keyboard.down("Enter");
+  await page.waitForTimeout(PAUSE_MS);
+  await expect(answer).toBeFocused();
+  await page.keyboard.up("Enter");
+  await page.keyboard.press("Enter");
+  await expect(row).toBeHidden();
+});
+
 test("two quick taps on a phone go one step, and what is typed that quickly is typed", async ({
   anna,
   ben: { page, userID },

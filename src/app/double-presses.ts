@@ -13,7 +13,8 @@ interface Press {
 
 /**
  * Whoever presses twice means one press on what stood there at first. The second goes to nothing that has just come there,
- * such as "Send" in the place of "Stop answering", and closes no menu that the first has opened.
+ * such as "Send" in the place of "Stop answering", and closes no menu that the first has opened. Likewise a key that is held
+ * down too long agrees to no question that it has brought up.
  */
 export function ignoreStrayPresses(): void {
   const presses = new PressJudge();
@@ -27,6 +28,7 @@ export function ignoreStrayPresses(): void {
     strayPointer = presses.isStray(event) ? event.pointerType : "";
     if (strayPointer) event.stopImmediatePropagation();
   };
+  const handleRelease = (event: PointerEvent): void => presses.handleRelease(event);
   const handleTouch = (event: TouchEvent): void => {
     // A touch whose end is prevented clicks nothing.
     if (strayPointer === "touch") stop(event);
@@ -38,11 +40,23 @@ export function ignoreStrayPresses(): void {
     const isStray = event.type === "click" && clicks.isStray(event);
     if (isStray || strayPointer === "mouse") stop(event);
   };
+  /** What had the focus when Enter went down. */
+  let keyControl: Element | undefined;
+  const handleKey = (event: KeyboardEvent): void => {
+    if (event.key !== "Enter") return;
+
+    const control = findControl(event.target as Element);
+    if (!event.repeat) keyControl = control;
+    else if (control !== keyControl || control.matches(SWITCHES)) stop(event);
+  };
   addEventListener("pointerdown", handlePress, { capture });
+  addEventListener("pointerup", handleRelease, { capture });
+  addEventListener("pointercancel", handleRelease, { capture });
   addEventListener("touchstart", handleTouch, { capture, passive: true });
   addEventListener("touchend", handleTouch, { capture, passive: false });
   addEventListener("mousedown", handleMouse, { capture });
   addEventListener("click", handleMouse, { capture });
+  addEventListener("keydown", handleKey, { capture });
 }
 
 function stop(event: Event): void {
@@ -61,6 +75,12 @@ class PressJudge {
     this.last = press;
     return false;
   }
+
+  /** Whoever has moved meanwhile has scrolled or turned a page, and may soon do so again. */
+  handleRelease(event: PointerEvent): void {
+    const isPress = event.type === "pointerup" && this.last && isSamePlace(event, this.last.event);
+    if (!isPress) this.last = undefined;
+  }
 }
 
 /** A label hands its press on to its field. */
@@ -69,9 +89,15 @@ function findControl(target: Element): Element {
 }
 
 function isSecondPress({ event }: Press, { event: before }: Press): boolean {
+  // Slow hands have told their system how long a double click may take.
+  const isDoubleClick = event.detail === 2;
+  const isSoon = event.timeStamp - before.timeStamp < LONGEST_DOUBLE_PRESS_MS;
+  return (isDoubleClick || isSoon) && isSamePlace(event, before);
+}
+
+function isSamePlace(event: MouseEvent, before: MouseEvent): boolean {
   const distance = Math.hypot(event.clientX - before.clientX, event.clientY - before.clientY);
-  const lengthMs = event.timeStamp - before.timeStamp;
-  return lengthMs < LONGEST_DOUBLE_PRESS_MS && distance < FARTHEST_DOUBLE_PRESS_PX;
+  return distance < FARTHEST_DOUBLE_PRESS_PX;
 }
 
 /** Where the first control is still in its place, its neighbours are too: people type emoji that quickly. */
