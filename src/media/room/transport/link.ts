@@ -41,7 +41,8 @@ export abstract class MediaLink extends Emitter<LinkEvents> {
   readonly tinyId: string;
   protected readonly room: Room;
   protected readonly log: ScopedLogger;
-  protected isClosed = false;
+  /** For good. */
+  isClosed = false;
   private readonly isUplink: boolean;
   private currentState: ConnectionState = ConnectionState.DISCONNECTED;
   /** What changes the link's media happens one after the other. */

@@ -99,6 +99,21 @@ export class OwnConnection implements LinkTransport {
     );
   }
 
+  /** What the line was lost for comes about with the next connection: that carries all that is wanted by then. */
+  async outlastLoss(change: Promise<void>): Promise<void> {
+    const { link } = this.options;
+    try {
+      await change;
+    } catch (error) {
+      if (link.isClosed || !isLoss(error)) throw error;
+
+      await this.startReconnection();
+      const isGivenUp =
+        !this.isReconnecting && link.getCurrentState() !== ConnectionState.CONNECTED;
+      if (isGivenUp) throw error;
+    }
+  }
+
   close(): void {
     this.reconnection.stop();
     this.drop();
@@ -172,4 +187,15 @@ export class OwnConnection implements LinkTransport {
     log.warn("firewall restriction");
     link.emit("firewall-restriction");
   }
+}
+
+const LOSSES: readonly number[] = [
+  CoreErrorCode.API_CALL_TIMEOUT,
+  CoreErrorCode.API_CALL_ABORTED,
+  CoreErrorCode.ICE_TRANSPORT_ERROR,
+];
+
+/** Whether the service was out of reach, and hasn't refused. */
+export function isLoss(error: unknown): boolean {
+  return error instanceof CoreRtcError && LOSSES.includes(error.code);
 }

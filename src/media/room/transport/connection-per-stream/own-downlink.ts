@@ -1,6 +1,6 @@
 import { parse } from "sdp-transform";
 
-import { ConnectionState } from "../../../base/enums.ts";
+import { ConnectionState, type RemoteStreamType } from "../../../base/enums.ts";
 import { CoreRtcError } from "../../../base/errors/core-rtc-error.ts";
 import { CoreErrorCode } from "../../../base/errors/error-codes.ts";
 import { composeErrorMessage } from "../../../base/errors/error-message.ts";
@@ -45,6 +45,10 @@ export class DownlinkConnection extends Downlink {
 
   set videoCodec(codec: VideoCodec) {
     this.receivedVideoCodec = codec;
+  }
+
+  override subscribe(wanted: SubscribeState, streamType: RemoteStreamType): Promise<void> {
+    return this.failWhenClosed(this.transport.outlastLoss(super.subscribe(wanted, streamType)));
   }
 
   override close(reason: string): void {

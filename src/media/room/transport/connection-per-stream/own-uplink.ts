@@ -16,7 +16,7 @@ import { checkPublishResultCode } from "../publish-answers.ts";
 import { chooseStereo, SendSection } from "../sdp.ts";
 import { setSenderMaxBitrate } from "../sender-settings.ts";
 import { Uplink, type BandwidthOptions, type PublishOptions } from "../uplink.ts";
-import { OwnConnection } from "./own-connection.ts";
+import { isLoss, OwnConnection } from "./own-connection.ts";
 
 const DEFAULT_AUDIO_KBPS = 40;
 /** With it, receivers would have to turn the picture. */
@@ -45,23 +45,22 @@ export class UplinkConnection extends Uplink {
   }
 
   publish(options: PublishOptions): Promise<void> {
-    return this.failWhenClosed(
-      this.takeTurn(async () => {
-        const wanted = this.leaveOutWithdrawn(options);
-        if (!wanted.localAudioTrack && !wanted.localVideoTrack) return;
+    const publishing = this.takeTurn(async () => {
+      const wanted = this.leaveOutWithdrawn(options);
+      if (!wanted.localAudioTrack && !wanted.localVideoTrack) return;
 
-        this.watchTrack(wanted.localAudioTrack);
-        this.watchTrack(wanted.localVideoTrack);
-        this.keepTracks(wanted);
-        try {
-          if (!this.getPeerConnection()) await this.connect();
-          else await this.addStream(wanted);
-        } catch (error) {
-          this.dropTracks(wanted);
-          throw error;
-        }
-      }),
-    );
+      this.watchTrack(wanted.localAudioTrack);
+      this.watchTrack(wanted.localVideoTrack);
+      this.keepTracks(wanted);
+      try {
+        if (!this.getPeerConnection()) await this.connect();
+        else await this.addStream(wanted);
+      } catch (error) {
+        if (!isLoss(error)) this.dropTracks(wanted);
+        throw error;
+      }
+    });
+    return this.failWhenClosed(this.transport.outlastLoss(publishing));
   }
 
   async setBandwidth({ bandwidth, type, videoType }: BandwidthOptions): Promise<void> {
@@ -141,6 +140,8 @@ export class UplinkConnection extends Uplink {
   /** Offers all four sections, whatever is there to send. */
   private async connect(): Promise<void> {
     const connection = this.transport.open();
+    // Browsers never finish what is being negotiated when a connection is closed.
+    this.lastNegotiation = Promise.resolve();
     const tracks = this.getSentTracks();
     const streams = [new MediaStream(tracks.filter((track) => track !== undefined))];
     for (const [index, track] of tracks.entries()) {
