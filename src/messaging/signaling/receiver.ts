@@ -56,6 +56,8 @@ export class SignalingReceiver {
   /** Whom the user has blocked. Missing until the service has told it. */
   private blocked: ReadonlySet<string> | undefined;
   private isBlacklistAwaited = false;
+  /** The service's time, in seconds, when the connection was last there again. What is older was missed. */
+  private backSince = 0;
 
   constructor(
     private readonly core: PluginCore,
@@ -69,6 +71,9 @@ export class SignalingReceiver {
     notificationCenter.subscribeOuterEvent(EVENT.MESSAGE_MODIFIED, this.handleModified, this);
     notificationCenter.subscribeOuterEvent(EVENT.GROUP_LIST_UPDATED, this.handleGroupList, this);
     notificationCenter.subscribeOuterEvent(EVENT.BLACKLIST_UPDATED, this.handleBlacklist, this);
+    notificationCenter.subscribeInnerEvent(core.InnerEvent.RECONNECTED, () => {
+      this.backSince = core.timeManager.getServerTimeSeconds();
+    });
     notificationCenter.subscribeInnerEvent(core.InnerEvent.LOGOUT, () => {
       this.blocked = undefined;
       this.isBlacklistAwaited = false;
@@ -116,7 +121,8 @@ export class SignalingReceiver {
   private handleReceived({ data: messages }: { data: readonly ChatMessage[] }): void {
     const signals = this.takeUnheard(messages);
     // What comes by itself is new, also when the device's clock says otherwise.
-    if (this.isListening && signals.length === 1) return this.handleActionSignaling(signals);
+    const isNew = signals.length === 1 && signals[0].time >= this.backSince;
+    if (this.isListening && isNew) return this.handleActionSignaling(signals);
 
     // Several come together when the connection was lost meanwhile.
     this.keep(signals);

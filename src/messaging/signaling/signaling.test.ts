@@ -204,6 +204,15 @@ test("a call rings though the device's clock has been put forward meanwhile", as
   expect(told).toEqual([["newInvitationReceived", "i", "call", ["ann"]]]);
 });
 
+test("a call that has run out while the line was away doesn't ring", async () => {
+  listen();
+  ann.server.dropConnections();
+  await ann.server.received("im_open_status.wslogin", 2);
+  const MsgTimeStamp = Math.floor(Date.now() / 1000) - 60;
+  await ann.receive(record("bob", {}, { MsgTimeStamp }));
+  expect(told).toEqual([]);
+});
+
 test("listening ends with the last listener", async () => {
   const name = QSignaling.NEW_INVITATION_RECEIVED;
   const [first, second] = [vi.fn(), vi.fn()];
