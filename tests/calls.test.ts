@@ -224,6 +224,23 @@ test("a phone's way back makes a call small and doesn't end it", async ({ anna, 
   await Promise.all([anna, ben].map(expectToBeFree));
 });
 
+test("a phone's way back leads from those who can be invited to the call", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openGroupOf(service, [ben, anna]);
+  await press(ben, "语音通话");
+  await choose(ben.page.getByRole("dialog"), "Anna");
+  await press(ben, "邀请成员");
+  const people = ben.page.getByRole("dialog", { name: "邀请成员" });
+  await expect(people).toBeVisible();
+  await ben.page.goBack();
+  await expect(people).toBeHidden();
+  await press(ben, "挂断");
+  await Promise.all([anna, ben].map(expectToBeFree));
+});
+
 test("a third is invited into a group call, and the last one doesn't stay alone", async ({
   anna,
   ben,
