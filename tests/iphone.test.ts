@@ -99,8 +99,8 @@ test("where a browser can't make calls, both sides are told so", async ({
 
   await openChat(anna, "Ida");
   await anna.page.getByRole("button", { name: "语音通话" }).click();
-  await phone.tap("Accept");
-  await phone.see("This browser can't make calls");
+  await phone.tap("接听");
+  await phone.see("当前浏览器不支持通话");
   await expect(anna.page.getByRole("log")).toContainText("对方已拒绝");
 });
 

@@ -32,7 +32,7 @@ export class PhoneBrowser {
     const [display] = (await once(screen.stdio[3]!, "data")) as [Buffer];
     const port = await findFreePort();
     const driver = spawn(DRIVER, [`--port=${port}`], {
-      // Of the languages that every machine has, calls choose English.
+      // A language that every machine has.
       env: { ...process.env, DISPLAY: `:${String(display).trim()}`, LC_ALL: "C.UTF-8" },
       stdio: "ignore",
     });

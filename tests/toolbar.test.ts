@@ -73,10 +73,8 @@ test("a picture and a film that can't be used say so, and no torn picture stays"
     await expect(reason).toBeVisible();
     await expect(reason).toBeHidden();
   }
-  const picture = messages(page).getByRole("img", { name: "[图片]" });
-  expect(await picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(
-    0,
-  );
+  // The torn one waits unseen behind the tile: it is asked for again when the line is back.
+  await expect(messages(page).getByRole("img", { name: "[图片]" })).toHaveCSS("opacity", "0");
   await expect(page.getByRole("button", { name: "发送失败" })).toHaveCount(2);
 });
 
