@@ -42,9 +42,10 @@ export class GroupDataHandler {
 
   /** The user is in this group no more. */
   deleteLocalGroup(groupID: string): void {
+    // While the list of groups is on its way, messages of one that isn't known yet are held already.
+    this.leftGroupIDs.add(groupID);
     if (!this.groups.delete(groupID)) return;
 
-    this.leftGroupIDs.add(groupID);
     // The service forgets these as well, so that they are gone when the user comes back. A later group may have the same ID,
     // and numbers its messages from 1.
     this.core.appStore.conversationStore.updateConversation(

@@ -106,10 +106,9 @@ export class GroupSystemNotification {
   private removeGroup(groupID: string, isLive: boolean): void {
     const { conversationStore } = this.core.appStore;
     const conversationID = `${TYPES.CONV_GROUP}${groupID}`;
-    if (this.groups.hasLocalGroup(groupID)) {
-      this.groups.deleteLocalGroup(groupID);
-      this.groups.emitGroupListUpdate();
-    }
+    const wasListed = this.groups.hasLocalGroup(groupID);
+    this.groups.deleteLocalGroup(groupID);
+    if (wasListed) this.groups.emitGroupListUpdate();
     if (isLive) conversationStore.deleteConversation(conversationID);
     else conversationStore.setUnreadCount(conversationID, 0);
   }

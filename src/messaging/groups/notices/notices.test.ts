@@ -282,6 +282,18 @@ test("what is said in a new group counts, though an earlier one of the same ID h
   expect(data.conversation.unreadCount).toBe(1);
 });
 
+test("nothing stays of a group that ended before it was listed when another one takes its ID", async () => {
+  const cleared: string[] = [];
+  client.on(EVENT.HISTORY_CLEARED, ({ data }) => cleared.push(...data));
+  tell(5, entry({ ReportType: 5 }, "band"));
+  tell(5, entry({ ReportType: 7 }, "band"));
+  await vi.waitFor(async () => {
+    const { groupList } = (await client.getGroupList()).data;
+    expect(groupList.map(({ name }) => name)).toEqual(["The choir", "The band"]);
+  });
+  expect(cleared).toEqual(["GROUPband"]);
+});
+
 test("whoever comes into many groups at once asks for all of them together", async () => {
   const clubs = Array.from({ length: 40 }, (_, index) => `club ${index}`);
   const community = "@HDX#_town";
