@@ -10,7 +10,7 @@ const PAUSE_MS = 150;
  */
 async function pressTwice(target: Locator): Promise<void> {
   const page = target.page();
-  await target.click({ trial: true });
+  await expect(target).toBeInViewport({ ratio: 1 });
   const { x, y, width, height } = (await target.boundingBox())!;
   const place = { x: x + width / 2, y: y + height / 2 };
   const hasTouch = await page.evaluate(() => navigator.maxTouchPoints > 0);

@@ -41,6 +41,7 @@ test("a photo that is confirmed on its way is saved, unless another picture is c
     await route.continue();
   });
   const choosePhoto = async (): Promise<void> => {
+    await expect(page.getByRole("dialog", { name: "选择头像" })).toBeHidden();
     await page.getByRole("button", { name: "头像" }).tap();
     await Promise.all([
       page.waitForRequest("**/api/user/avatar"),

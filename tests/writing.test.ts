@@ -119,6 +119,8 @@ test("a refused message says why, and goes out again when the other no longer mi
   await field.fill("你在吗？");
   await field.press("Enter");
   await expect(anna.page.getByText("对方拒收了您的消息")).toBeVisible();
+  // Two taps as quick as those of tests would count as one.
+  await ben.page.waitForTimeout(300);
   await block.tap();
   await expect(block).not.toBeChecked();
   await anna.page.getByRole("button", { name: "发送失败" }).click();

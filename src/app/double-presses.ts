@@ -1,5 +1,5 @@
-/** From one press to the next. Whoever presses again on purpose takes longer, or goes elsewhere. */
-const LONGEST_DOUBLE_PRESS_MS = 300;
+/** From one tap to the next. Whoever taps again on purpose takes longer, or goes elsewhere. */
+const LONGEST_DOUBLE_TAP_MS = 300;
 const FARTHEST_DOUBLE_PRESS_PX = 24;
 
 /** A second press would take back the first. */
@@ -20,25 +20,30 @@ export function ignoreStrayPresses(): void {
   const presses = new PressJudge();
   // On a busy page the second touch comes before the first one's click, and what that click changes later still.
   const clicks = new PressJudge();
-  /** What the second press is made with, while it counts for nothing. */
-  let strayPointer = "";
+  let isByMouse = false;
+  /** The press under way counts for nothing. */
+  let isStray = false;
 
   const capture = true;
   const handlePress = (event: PointerEvent): void => {
-    strayPointer = presses.isStray(event) ? event.pointerType : "";
-    if (strayPointer) event.stopImmediatePropagation();
+    isByMouse = event.pointerType === "mouse";
+    // Of a mouse the next event tells more.
+    isStray = !isByMouse && presses.isStray(event, isSoon);
+    if (isStray) event.stopImmediatePropagation();
   };
   const handleRelease = (event: PointerEvent): void => presses.handleRelease(event);
   const handleTouch = (event: TouchEvent): void => {
     // A touch whose end is prevented clicks nothing.
-    if (strayPointer === "touch") stop(event);
+    if (isStray) stop(event);
   };
   const handleMouse = (event: MouseEvent): void => {
     // Clicks by keys, programs and assistive technology come without a press, and are meant.
     if (event.detail === 0) return;
 
-    const isStray = event.type === "click" && clicks.isStray(event);
-    if (isStray || strayPointer === "mouse") stop(event);
+    const isSecond = isByMouse ? isDoubleClick : isSoon;
+    if (event.type === "click") isStray = clicks.isStray(event, isSecond) || isStray;
+    else if (isByMouse) isStray = presses.isStray(event, isSecond);
+    if (isStray) stop(event);
   };
   /** What had the focus when Enter went down. */
   let keyControl: Element | undefined;
@@ -68,9 +73,15 @@ class PressJudge {
   private last?: Press;
 
   /** Answers whether this is the second press of two, and not meant for what it meets. */
-  isStray(event: MouseEvent): boolean {
+  isStray(
+    event: MouseEvent,
+    isSecond: (event: MouseEvent, before: MouseEvent) => boolean,
+  ): boolean {
     const press = { control: findControl(event.target as Element), event };
-    if (this.last && isSecondPress(press, this.last) && isUnmeant(press, this.last)) return true;
+    const { last } = this;
+    if (last && isSecond(event, last.event) && isSamePlace(event, last.event)) {
+      if (isUnmeant(press, last)) return true;
+    }
 
     this.last = press;
     return false;
@@ -88,11 +99,13 @@ function findControl(target: Element): Element {
   return target.closest("label")?.control ?? target.closest(CONTROLS) ?? target;
 }
 
-function isSecondPress({ event }: Press, { event: before }: Press): boolean {
-  // Slow hands have told their system how long a double click may take.
-  const isDoubleClick = event.detail === 2;
-  const isSoon = event.timeStamp - before.timeStamp < LONGEST_DOUBLE_PRESS_MS;
-  return (isDoubleClick || isSoon) && isSamePlace(event, before);
+/** As slow as the user has told the system. */
+function isDoubleClick(event: MouseEvent): boolean {
+  return event.detail > 1;
+}
+
+function isSoon(event: MouseEvent, before: MouseEvent): boolean {
+  return event.timeStamp - before.timeStamp < LONGEST_DOUBLE_TAP_MS;
 }
 
 function isSamePlace(event: MouseEvent, before: MouseEvent): boolean {
