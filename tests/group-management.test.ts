@@ -51,7 +51,7 @@ test("a group is created, talks, gets an administrator, loses a member and is di
   await page.getByRole("button", { name: "确定" }).click();
   await expect(ben.page.getByRole("status").getByText("您已被管理员移出群聊")).toBeVisible();
   await expect(panel.getByRole("button", { name: "群成员 1 人" })).toBeVisible();
-  const groupButton = ben.page.getByRole("button", { name: "更多" });
+  const groupButton = ben.page.getByRole("button", { name: "更多", exact: true });
   await expect(groupButton).toBeHidden();
   await panel.getByRole("button", { name: "添加成员" }).click();
   await chooseMember(page, "Ben");

@@ -17,20 +17,28 @@ beforeEach(() => {
   pressed.mockClear();
 });
 
-function send(type: string, clientX: number, detail = 0): void {
-  const options = { bubbles: true, cancelable: true, clientX, detail, pointerType: "mouse" };
+type Pointer = "mouse" | "touch";
+
+function send(type: string, pointerType: Pointer, clientX: number, detail = 0): void {
+  const options = { bubbles: true, cancelable: true, clientX, detail, pointerType };
   const event = new PointerEvent(type, options);
   Object.defineProperty(event, "timeStamp", { value: now });
   document.querySelector("button")!.dispatchEvent(event);
 }
 
 /** Each press shows the next buttons, and lasts no time. */
-function press(pages: readonly string[], pauseMs: number, clicks: readonly number[]): void {
+function press(
+  pointer: Pointer,
+  pages: readonly string[],
+  pauseMs: number,
+  clicks: readonly number[],
+): void {
   for (const [index, page] of pages.entries()) {
     if (document.body.innerHTML !== page) document.body.innerHTML = page;
-    send("pointerdown", 0);
-    send("pointerup", 0);
-    send("click", 0, clicks[index]);
+    send("pointerdown", pointer, 0);
+    if (pointer === "mouse") send("mousedown", pointer, 0, clicks[index]);
+    send("pointerup", pointer, 0);
+    send("click", pointer, 0, clicks[index]);
     now += pauseMs;
   }
 }
@@ -40,21 +48,24 @@ const mark = `<button id="mark" role="checkbox"></button>`;
 const stop = `<button id="stop"></button>`;
 const write = `<button id="send"></button>`;
 
-test.each([
+const toTen = Array.from({ length: 10 }, (_, index) => index + 1);
+
+test.each<[string, Pointer, string[], number, number[], number]>([
+  ["an emoji ten times in a second", "mouse", Array(10).fill(emoji), 100, toTen, 10],
+  ["a mark that is tapped twice at once", "touch", [mark, mark], 200, [1, 1], 1],
+  ["a mark that is tapped and taken back", "touch", [mark, mark], 400, [1, 1], 2],
+  ["a double tap on what has just come there", "touch", [stop, write], 200, [1, 1], 1],
   [
-    "an emoji ten times in a second",
-    Array(10).fill(emoji),
-    100,
-    [1, 2, 3, 4, 5, 6, 7, 8, 9, 10],
-    10,
+    "a double click of slow hands on what has just come there",
+    "mouse",
+    [stop, write],
+    400,
+    [1, 2],
+    1,
   ],
-  ["a mark twice at once", [mark, mark], 200, [1, 1], 1],
-  ["a mark that is taken back", [mark, mark], 400, [1, 1], 2],
-  ["what has just come there", [stop, write], 200, [1, 1], 1],
-  ["what has just come there, with slow hands", [stop, write], 400, [1, 2], 1],
-  ["what has come there before", [stop, write], 400, [1, 1], 2],
-])("%s", (_, pages, pauseMs, clicks, count) => {
-  press(pages, pauseMs, clicks);
+  ["a click on what has come there before", "mouse", [stop, write], 400, [1, 1], 2],
+])("%s", (_, pointer, pages, pauseMs, clicks, count) => {
+  press(pointer, pages, pauseMs, clicks);
   expect(pressed).toHaveBeenCalledTimes(count);
 });
 
@@ -63,8 +74,8 @@ test("pictures can be turned as quickly as fingers swipe", () => {
   document.addEventListener("pointerdown", turned);
   for (const picture of [stop, write]) {
     document.body.innerHTML = picture;
-    send("pointerdown", 200);
-    send("pointerup", 50);
+    send("pointerdown", "touch", 200);
+    send("pointerup", "touch", 50);
     now += 200;
   }
   expect(turned).toHaveBeenCalledTimes(2);
