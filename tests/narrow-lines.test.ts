@@ -65,12 +65,6 @@ test("over a line that gets narrow the voice stays whole and pictures go on, and
     .poll(async () => (await receive(ben)).kilobits, PATIENCE)
     .toBeGreaterThan(WHOLE_KILOBITS);
   await expect(note).toBeHidden();
-
-  // Only his own browser knows that his pictures don't get through as they should.
-  await service.post("/test/disturb-media", { userID, uplinkKilobits: NARROW_KILOBITS });
-  await expect(note).toBeVisible(PATIENCE);
-  await service.post("/test/disturb-media", {});
-  await expect(note).toBeHidden(PATIENCE);
   await browser.close();
 });
 

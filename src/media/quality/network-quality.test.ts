@@ -55,7 +55,6 @@ function createCall() {
     tinyIdToUserIdMap: new Map([["7", "ben"]]),
     scheduleResult: {},
     singlePC: { detectTCPAndUDP: vi.fn() },
-    statsCollector: { isOutgoingLinePoor: false },
     uplinkConnection: { on: () => {}, getPeerConnection: () => connection },
   };
   const signalChannel = Object.assign(new Emitter<Record<string, unknown[]>>(), { rtt: 0 });

@@ -35,7 +35,7 @@ export interface NetworkQualityEvent {
   uplinkLoss: number;
   downlinkRTT: number;
   downlinkLoss: number;
-  /** This client gets smaller pictures than it wants, or none, or can't send its own as they should be. */
+  /** As the service finds it: this client gets smaller pictures than it wants, or none. */
   isLinePoor: boolean;
   /** While a round trip takes long, where the service wants to know more. */
   pingResults?: Partial<PingResults>;
@@ -186,7 +186,7 @@ export class NetworkQualityMonitor extends Emitter<{
       uplinkLoss,
       downlinkRTT,
       downlinkLoss,
-      isLinePoor: this.isLinePoor || room.statsCollector.isOutgoingLinePoor,
+      isLinePoor: this.isLinePoor,
       ...(pingSettings && { pingResults: isSlow ? this.pingResults : {} }),
     });
     if (isSlow) void this.pingDomains(pingSettings);

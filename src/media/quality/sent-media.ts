@@ -4,7 +4,6 @@ import type { ScopedLogger } from "../base/reports/logger.ts";
 import type { Uplink } from "../room/transport/uplink.ts";
 import type { LocalVideoTrack } from "../track/camera-track.ts";
 import type { LocalTrack } from "../track/local-track.ts";
-import { OutgoingLine } from "./outgoing-line.ts";
 import { findMediaPath, isStream, type WebRtcReport } from "./webrtc-reports.ts";
 
 /** Counters since the stream began; `fpsCapture` is a rate. Times are seconds. */
@@ -63,33 +62,26 @@ const STREAM_TYPES = {
 
 /** Reads what an uplink sends, and tells when an encoder changes or has to do with less. */
 export class SentMediaReader {
-  line = new OutgoingLine();
   private readonly encoders = new Map<PictureName, EncoderState>();
 
   constructor(private readonly log: ScopedLogger) {}
 
   reset(): void {
     this.encoders.clear();
-    this.line = new OutgoingLine();
   }
 
   /** `seconds` have passed since the last time. */
   read(uplink: Uplink, reports: readonly WebRtcReport[], seconds: number): SentMedia {
     const ssrcs = uplink.getSSRC();
-    const { rtt, outgoingKilobits } = findMediaPath(reports);
     const readStream = (name: PictureName) => {
       const report = reports.find(
         (entry) => isStream(entry, "outbound-rtp", "video") && entry.ssrc === ssrcs[name],
       );
       if (report && name !== "small") this.watchEncoder(uplink, name, report);
-      if (name === "video") {
-        const isSending = Boolean(report?.framesPerSecond);
-        this.line.handleReport(outgoingKilobits, isSending ? uplink.mainPictureKilobits : 0);
-      }
       return readPicture(report);
     };
     const media = {
-      rtt,
+      rtt: findMediaPath(reports).rtt,
       audio: readSound(uplink, reports),
       processedAudioLevel: uplink.localMainAudioTrack?.getInternalAudioLevelAfter3A(),
       video: readStream("video"),

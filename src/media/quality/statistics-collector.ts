@@ -32,10 +32,6 @@ export class StatsCollector {
     this.receivedMedia = new ReceivedMediaReader(room, log);
   }
 
-  get isOutgoingLinePoor(): boolean {
-    return this.room.uplinkConnection !== null && this.sentMedia.line.isPoor;
-  }
-
   async getStatsReport({
     uplinkConnection,
     downlinkConnections,

@@ -48,7 +48,6 @@ export interface WebRtcReport extends RTCStats {
   nominated?: boolean;
   selected?: boolean;
   currentRoundTripTime?: number;
-  availableOutgoingBitrate?: number;
 }
 
 const READ_TYPES = new Set([
@@ -69,14 +68,13 @@ export async function readReports(connection: RTCPeerConnection): Promise<WebRtc
   return reports;
 }
 
-/** The way that the media take: its bytes and, if they are known, its round-trip time in milliseconds and what it carries. */
+/** The way that the media take: its bytes and its round-trip time in milliseconds, if it is known. */
 export function findMediaPath(reports: readonly WebRtcReport[]) {
   const path = reports.findLast(isSelectedCandidatePair);
   return {
     bytesSent: path?.bytesSent ?? 0,
     bytesReceived: path?.bytesReceived ?? 0,
     rtt: Math.floor((path?.currentRoundTripTime ?? 0) * 1000),
-    outgoingKilobits: (path?.availableOutgoingBitrate || Infinity) / 1000,
   };
 }
 

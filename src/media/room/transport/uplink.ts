@@ -235,12 +235,6 @@ export abstract class Uplink extends MediaLink {
     this.emitConnectionStateChangedEvent(ConnectionState.DISCONNECTED);
   }
 
-  /** What the camera's picture may take in a second. Others may want less of it than the line carries. */
-  get mainPictureKilobits(): number {
-    const parameters = this.getSenders()[SendSection.BIG_VIDEO]?.getParameters();
-    return (parameters?.encodings[0]?.maxBitrate ?? Infinity) / 1000;
-  }
-
   protected getSenders(): RTCRtpSender[] {
     return this.getPeerConnection()?.getSenders() ?? [];
   }
