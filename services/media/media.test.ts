@@ -468,6 +468,49 @@ it("sends small pictures over a narrow line and spoils nothing for the others, w
   await spread.stop();
 }, 60_000);
 
+it("lets whoever speaks through over a line that carries one voice, and leaves no gaps in the others", async () => {
+  const traveller = await createUser();
+  const { client: listener } = await enter("tunnel", traveller);
+  listener.reportArrivals();
+  const speakers: TestMediaClient[] = [];
+  for (const audioSsrc of [100, 101, 102]) {
+    const { client } = await enter("tunnel");
+    await client.publish({ audio: true });
+    const pictures = { bigVideoSsrc: audioSsrc + 100, bigVideoRtxSsrc: audioSsrc + 200 };
+    await listener.subscribe(client.tinyId, { ...SSRCS, ...pictures, audioSsrc });
+    speakers.push(client);
+  }
+  let [speaking, sequence] = [0, 0];
+  const talking = setInterval(() => {
+    sequence += 1;
+    for (const [index, client] of speakers.entries()) {
+      const soundLevel = index === speaking ? 25 : 80;
+      const sound = {
+        ssrc: 10,
+        payloadType: SOUND_PAYLOAD,
+        payload: Buffer.alloc(100),
+        soundLevel,
+      };
+      client.sendPacket({ ...sound, sequence, timestamp: sequence * 960 });
+    }
+  }, 20);
+  await service.post("/test/disturb-media", { userID: traveller.userID, kilobits: 100 });
+  await new Promise((resolve) => setTimeout(resolve, 3000));
+
+  for (speaking of [1, 2, 0]) {
+    listener.packets.length = 0;
+    const packetsOf = (speaker: number) =>
+      listener.packets.filter(({ ssrc }) => ssrc === 100 + speaker);
+    await until(() => packetsOf(speaking).filter(({ payload }) => payload.length > 1).length > 100);
+    for (const index of speakers.keys()) {
+      const sequences = packetsOf(index).map((packet) => packet.sequence);
+      expect(sequences).toEqual(sequences.map((_, place) => sequences[0] + place));
+    }
+  }
+  clearInterval(talking);
+  for (const client of [listener, ...speakers]) client.close();
+}, 20_000);
+
 it("keeps pictures from nobody because of people elsewhere, and from a crowd only for a moment", async () => {
   const port = randomInt(20_000, 60_000);
   const crowded = await TestService.start({ MEDIA_PORT: String(port) });

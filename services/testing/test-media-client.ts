@@ -32,8 +32,10 @@ export const REPAIR_PAYLOAD = 109;
 
 const CHECK_INTERVAL_MS = 2500;
 const ARRIVAL_REPORT_INTERVAL_MS = 100;
-/** The number of the header extension. */
+/** The numbers of the header extensions. */
+const LEVEL_EXTENSION = 1;
 const ARRIVAL_EXTENSION = 3;
+const SOUND_LEVEL = "urn:ietf:params:rtp-hdrext:ssrc-audio-level";
 const ARRIVAL_TIMES = "http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01";
 
 /** First bytes of H.264 units: the parameters before a key frame, and a part of another picture. */
@@ -46,6 +48,8 @@ interface SentPacket {
   readonly sequence: number;
   readonly timestamp: number;
   readonly payload: Buffer;
+  /** Decibels below the loudest. */
+  readonly soundLevel?: number;
 }
 
 /** A media client of few words: one signal socket and one connection, as a browser opens them, without any media. */
@@ -189,17 +193,18 @@ export class TestMediaClient {
     });
   }
 
-  sendPacket({ ssrc, payloadType, sequence, timestamp, payload }: SentPacket): void {
-    const header = Buffer.alloc(20);
+  sendPacket({ ssrc, payloadType, sequence, timestamp, payload, soundLevel }: SentPacket): void {
+    const header = Buffer.alloc(24);
     header[0] = 0x90;
     header[1] = payloadType;
     header.writeUInt16BE(sequence & 0xffff, 2);
     header.writeUInt32BE(timestamp >>> 0, 4);
     header.writeUInt32BE(ssrc, 8);
-    header.writeUInt32BE(0xbede0001, 12);
+    header.writeUInt32BE(0xbede0002, 12);
     // Numbers all packets of the connection, so that the service can tell when they arrived.
     header[16] = 0x31;
     header.writeUInt16BE(this.transportSequence++ & 0xffff, 17);
+    if (soundLevel !== undefined) header.set([LEVEL_EXTENSION << 4, soundLevel], 19);
     const written = {
       ssrc,
       sequenceNumber: sequence & 0xffff,
@@ -282,6 +287,7 @@ export async function createAbility(): Promise<ClientAbility> {
   const certificate = await RTCDtlsTransport.SetupCertificate();
   const [{ algorithm, value }] = certificate.getFingerprints();
   const extensions = [{ id: ARRIVAL_EXTENSION, uri: ARRIVAL_TIMES }];
+  const level = { id: LEVEL_EXTENSION, uri: SOUND_LEVEL };
   const h264 = {
     payload: PICTURE_PAYLOAD,
     codec: "H264",
@@ -301,7 +307,7 @@ export async function createAbility(): Promise<ClientAbility> {
   return {
     ice: { ufrag: "test", password: "" },
     dtls: { hash: algorithm, fingerprint: value, setup: "actpass" },
-    audio: { codecs: [opus], extensions },
+    audio: { codecs: [opus], extensions: [...extensions, level] },
     video: { codecs: [h264], decoders: [h264], extensions },
     useDataChannel: false,
   };

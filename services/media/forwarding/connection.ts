@@ -24,6 +24,7 @@ import { SoundRepeats } from "./sound-repeats.ts";
 import { SecureTransport, type ConnectionCheck } from "./secure-transport.ts";
 import type { Way } from "./udp-sockets.ts";
 import type { Uplink } from "./uplink.ts";
+import { ChosenVoices, type Voice } from "./voices.ts";
 import { WaitingPictures, type WaitingPacket } from "./waiting-pictures.ts";
 import { setInterval } from "../../unattended.ts";
 
@@ -85,6 +86,7 @@ export class Connection {
   private readonly soundRepeats = new SoundRepeats();
 
   private readonly soundRate = new Rate();
+  private readonly chosenVoices = new ChosenVoices();
   /** Kilobits a second that the line has left after sound. */
   private pictureRate = Infinity;
   /** Whether the pictures have shares of a narrow line. */
@@ -199,6 +201,10 @@ export class Connection {
     }
   }
 
+  carries(voice: Voice): boolean {
+    return !this.isNarrow || this.chosenVoices.has(voice, performance.now());
+  }
+
   /** Answers whether the receiver may get one more packet again. */
   takeRepair(): boolean {
     return this.repairAllowance.take();
@@ -227,7 +233,7 @@ export class Connection {
     if (this.isConnected) this.way?.send(this.transport.encryptRtcp(packets));
   }
 
-  /** Several times a second: says how much of each picture the line carries. */
+  /** Several times a second: says which voices the line carries, and how much of each picture. */
   shareLine(now: number): void {
     const soundRate = this.soundRate.read(now);
     if (!this.isNarrow && !this.isSharing) return;
@@ -235,6 +241,8 @@ export class Connection {
     const hasJustNarrowed = !this.isSharing;
     this.isSharing = this.isNarrow;
     this.pictureRate = Math.max(0, this.line.limit - soundRate) * PART_FOR_PICTURES;
+    const voices = [...this.downlinks.values()].flatMap(({ voice }) => voice ?? []);
+    this.chosenVoices.choose(this.line.limit, voices, now);
     const pictures = this.shownPictures;
     const offers = pictures.map((picture) => picture.offer(now));
     const shares = this.isNarrow ? shareLine(this.pictureRate, offers) : [];
@@ -382,10 +390,12 @@ export class Connection {
     this.line.tick(now);
   }
 
-  /** Any picture's repairs can carry it. */
+  /** Any picture's repairs can carry it, be the picture shown or not. */
   private sendPadding(bytes: number): number {
+    const payloadType = this.client.outgoing.find(({ rtx }) => rtx !== 0)?.rtx;
+    if (payloadType === undefined) return 0;
     for (const downlink of this.downlinks.values()) {
-      const sent = downlink.sendPadding(bytes);
+      const sent = downlink.sendPadding(bytes, payloadType);
       if (sent > 0) return sent;
     }
     return 0;

@@ -4,10 +4,16 @@ import { middleOfTime, writeSenderReport, type ReportBlock } from "./rtcp.ts";
 import { unwrapSequence, type MediaPacket } from "./rtp-packet.ts";
 import type { OfferedPicture, PictureSize } from "./line-shares.ts";
 import type { Source } from "./source.ts";
+import type { Voice } from "./voices.ts";
 import type { PictureStream } from "./waiting-pictures.ts";
 
 const SOUND_TICKS_PER_MS = 48;
 const PICTURE_TICKS_PER_MS = 90;
+
+/** As often a browser hears of a voice for which the line has no room. */
+const SILENCE_INTERVAL_MS = 400;
+/** Of the byte that each piece of sound begins with: that it is a single one. */
+const SINGLE_PIECE_MASK = 0xfc;
 
 /** Its length stands in its last byte. */
 const MAX_PADDING_BYTES = 255;
@@ -54,6 +60,8 @@ export class Downlink implements PictureStream {
   private lastSequence: number | undefined;
   private lastTimestamp = 0;
   private lastSentAt = 0;
+  /** Sound that the line had no room for. */
+  private hasLeftOut = false;
   private repairSequence = 0;
 
   private packetCount = 0;
@@ -86,6 +94,11 @@ export class Downlink implements PictureStream {
 
   get isWhole(): boolean {
     return this.size === "big";
+  }
+
+  /** Pictures have none. */
+  get voice(): Voice | undefined {
+    return this.isPicture ? undefined : this.source?.voice;
   }
 
   /** What it could show at the moment. */
@@ -151,7 +164,8 @@ export class Downlink implements PictureStream {
     if (sequence < this.firstSequence) return;
 
     this.newestSequence = Math.max(this.newestSequence, sequence);
-    if (this.isPicture && this.connection.isNarrow) this.delay(packet);
+    if (!this.isPicture) this.speak(packet);
+    else if (this.connection.isNarrow) this.delay(packet);
     else this.pass(packet);
   }
 
@@ -180,13 +194,12 @@ export class Downlink implements PictureStream {
   }
 
   /** Lets the receiver tell how much more the line carries. Answers how many bytes have left. */
-  sendPadding(bytes: number): number {
-    const rtx = this.connection.outgoingCodec(this.codec)?.rtx;
-    if (!rtx || !this.rtxSsrc || this.lastSequence === undefined) return 0;
+  sendPadding(bytes: number, payloadType: number): number {
+    if (!this.rtxSsrc) return 0;
 
     const length = Math.max(1, Math.min(MAX_PADDING_BYTES, Math.round(bytes)));
     const fields = {
-      payloadType: rtx,
+      payloadType,
       isMarked: false,
       isPadding: true,
       sequence: this.repairSequence++,
@@ -219,6 +232,25 @@ export class Downlink implements PictureStream {
   measureRoundTrip({ lastReport, delay }: ReportBlock, now: number): number | undefined {
     const sentAt = this.reportTimes.get(lastReport);
     return sentAt === undefined ? undefined : Math.max(0, now - sentAt - delay / 65.536);
+  }
+
+  /** A voice for which the line has no room is to the browser one that says nothing, and not one that gets lost. */
+  private speak(packet: MediaPacket): void {
+    const isHeard = this.connection.carries(this.voice!);
+    if (!isHeard && performance.now() - this.lastSentAt < SILENCE_INTERVAL_MS) {
+      this.hasLeftOut = true;
+      return;
+    }
+    if (this.hasLeftOut) this.closeGap(packet);
+    const silence = () => Buffer.of(packet.payload[0] & SINGLE_PIECE_MASK);
+    this.pass(isHeard ? packet : { ...packet, payload: silence() });
+  }
+
+  /** Times go on as they are. */
+  private closeGap({ sequence }: MediaPacket): void {
+    this.hasLeftOut = false;
+    this.firstSequence = sequence;
+    if (this.lastSequence !== undefined) this.sequenceShift = this.lastSequence + 1 - sequence;
   }
 
   private delay(packet: MediaPacket): void {

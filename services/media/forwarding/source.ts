@@ -4,6 +4,7 @@ import type { Neighbours } from "./neighbours.ts";
 import type { PacketHistory } from "./packet-history.ts";
 import { Rate } from "./rate.ts";
 import type { MediaPacket } from "./rtp-packet.ts";
+import { Voice } from "./voices.ts";
 
 /** Browsers need some time for a key frame, and each costs as much as many others. */
 const KEY_FRAME_PAUSE_MS = 300;
@@ -22,6 +23,8 @@ export interface Carrier {
 
 /** What one publisher sends of one kind, whatever carries it, and who gets it. */
 export class Source {
+  /** Whoever speaks, when it is sound. */
+  readonly voice = new Voice();
   private carrier: Carrier | undefined;
   /** Who gets it. */
   private readonly downlinks = new Set<Downlink>();
@@ -122,6 +125,7 @@ export class Source {
     else if (this.isKeyFrameWanted) this.askForKeyFrame();
     if (this.isCarriedHere) this.neighbours.handOn(this.id, packet);
     this.rate.add(packet.payload.length);
+    if (!this.isPicture) this.voice.handlePacket(packet, performance.now());
     for (const downlink of this.downlinks) downlink.handlePacket(packet);
   }
 

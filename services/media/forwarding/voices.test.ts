@@ -1,0 +1,91 @@
+import { expect, it } from "vitest";
+import { ChosenVoices, Voice } from "./voices.ts";
+
+const PACKET_MS = 20;
+const CHOICE_MS = 250;
+/** Kilobits a second, for one voice alone. */
+const LINE_RATE = 85;
+const [LOUD, QUIET] = [25, 70];
+
+/** Seconds. */
+type Span = readonly [from: number, to: number];
+
+/** Answers whether somebody went over the line in all or in none of the packets of a time, or in some. */
+function converse(speech: readonly (readonly Span[])[]) {
+  const voices = speech.map(() => new Voice());
+  const passed = speech.map((): boolean[] => []);
+  const chosen = new ChosenVoices();
+  for (let now = 0; now < 12_000; now += PACKET_MS) {
+    for (const [index, voice] of voices.entries()) {
+      const isSpeaking = speech[index].some(([from, to]) => now >= from * 1000 && now < to * 1000);
+      const soundLevel = isSpeaking ? LOUD : QUIET;
+      voice.handlePacket({ soundLevel, payload: Buffer.alloc(100) }, now);
+      passed[index].push(chosen.has(voice, now));
+    }
+    if (now % CHOICE_MS === 0) chosen.choose(LINE_RATE, voices, now);
+  }
+  return (person: number, [from, to]: Span) => {
+    const part = passed[person].slice((from * 1000) / PACKET_MS, (to * 1000) / PACKET_MS);
+    if (part.every(Boolean)) return "whole";
+    return part.some(Boolean) ? "in part" : "out";
+  };
+}
+
+it.each<{ name: string; speech: Span[][]; whole: [number, Span][]; out: [number, Span][] }>([
+  {
+    name: "one after the other",
+    speech: [[[1, 4]], [[4, 7]], [[7, 10]]],
+    whole: [
+      [0, [1, 4]],
+      [1, [4, 7]],
+      [2, [7, 10]],
+    ],
+    out: [
+      [0, [6, 12]],
+      [1, [1, 4]],
+      [2, [1, 7]],
+    ],
+  },
+  {
+    name: "somebody who goes on while others say a short word",
+    speech: [[[1, 11]], [[4, 4.5]], [[7, 7.5]]],
+    whole: [
+      [0, [1, 11]],
+      [1, [4, 4.5]],
+      [2, [7, 7.5]],
+    ],
+    out: [[1, [5, 12]]],
+  },
+  {
+    name: "whoever speaks beside a noise that never ends",
+    speech: [
+      [[0, 12]],
+      [
+        [3, 7],
+        [7.5, 10],
+      ],
+      [],
+    ],
+    whole: [[1, [3, 10]]],
+    out: [[0, [5, 10]]],
+  },
+])("lets through whole, where only one fits: $name", ({ speech, whole, out }) => {
+  const hear = converse(speech);
+  for (const [person, span] of whole)
+    expect([person, span, hear(person, span)]).toEqual([person, span, "whole"]);
+  for (const [person, span] of out)
+    expect([person, span, hear(person, span)]).toEqual([person, span, "out"]);
+});
+
+it("leaves nobody out while there is room, or somebody doesn't tell how loud he is", () => {
+  const voices = [new Voice(), new Voice(), new Voice()];
+  const chosen = new ChosenVoices();
+  const countChosen = (lineRate: number) => {
+    chosen.choose(lineRate, voices, 5000);
+    return voices.filter((voice) => chosen.has(voice, 5000)).length;
+  };
+  expect(countChosen(200)).toBe(3);
+  expect(countChosen(LINE_RATE)).toBe(1);
+  voices[2].handlePacket({ soundLevel: undefined, payload: Buffer.alloc(100) }, 5000);
+  expect(countChosen(LINE_RATE)).toBe(3);
+});

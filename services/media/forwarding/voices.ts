@@ -1,0 +1,86 @@
+import { ENVELOPE_BYTES } from "./line.ts";
+import type { MediaPacket } from "./rtp-packet.ts";
+
+/** Decibels below the loudest that a packet can tell. What a quiet room sounds like is far below. */
+const LEAST_LOUD = 50;
+const LEVEL_BITS = 0x7f;
+
+/** Until a word has faded away. */
+const FADING_MS = 250;
+/** Whoever is silent for so long has said what he had to say. */
+const PAUSE_MS = 700;
+/** Shorter words, such as "yes" and "really?", interrupt nobody. */
+const BEGINNING_MS = 1000;
+/** Then the next choice has found a place for those who go on. */
+const LONGEST_BEGINNING_MS = 1300;
+
+const PACKETS_PER_SECOND = 50;
+const USUAL_BYTES = 100;
+
+/** Whether somebody speaks, as the packets of the sound tell it. */
+export class Voice {
+  /** Some clients never tell how loud they are. */
+  isTold = true;
+  private bytes = USUAL_BYTES;
+  private begunAt = 0;
+  private loudAt = 0;
+
+  handlePacket(
+    { soundLevel, payload }: Pick<MediaPacket, "soundLevel" | "payload">,
+    now: number,
+  ): void {
+    this.isTold = soundLevel !== undefined;
+    if (soundLevel === undefined || (soundLevel & LEVEL_BITS) > LEAST_LOUD) return;
+
+    if (now - this.loudAt > PAUSE_MS) this.begunAt = now;
+    this.loudAt = now;
+    this.bytes += (payload.length - this.bytes) / 16;
+  }
+
+  /** What it takes in a second while it speaks. */
+  get kilobits(): number {
+    return ((this.bytes + ENVELOPE_BYTES) * PACKETS_PER_SECOND * 8) / 1000;
+  }
+
+  isLoud(now: number): boolean {
+    return now - this.loudAt < FADING_MS;
+  }
+
+  isBeginning(now: number): boolean {
+    return this.isLoud(now) && this.loudAt - this.begunAt < LONGEST_BEGINNING_MS;
+  }
+
+  /** The higher one goes first: of those who speak whoever began last, then whoever spoke last. */
+  rank(now: number): number {
+    const silence = now - this.loudAt;
+    if (silence > PAUSE_MS) return -silence;
+    return this.loudAt - this.begunAt < BEGINNING_MS ? 0 : this.begunAt;
+  }
+}
+
+/**
+ * Which voices go over a line that is too narrow for all of them. Whoever begins to speak goes beside the chosen ones for
+ * a moment, so that nobody's first word is lost and a short one interrupts nobody.
+ */
+export class ChosenVoices {
+  private voices: readonly Voice[] = [];
+  private chosen: ReadonlySet<Voice> = new Set();
+
+  /** Several times a second. The line's rate is in kilobits a second. */
+  choose(lineRate: number, voices: readonly Voice[], now: number): void {
+    this.voices = voices;
+    let left = lineRate;
+    const fitting = voices
+      .toSorted((one, other) => other.rank(now) - one.rank(now))
+      .filter(({ kilobits }, index) => (left -= kilobits) >= 0 || index === 0);
+    this.chosen = new Set(voices.every(({ isTold }) => isTold) ? fitting : voices);
+  }
+
+  has(voice: Voice, now: number): boolean {
+    if (!this.chosen.has(voice)) return voice.isBeginning(now);
+
+    const isForAll = this.chosen.size === this.voices.length;
+    // In his pauses a chosen one makes room.
+    return isForAll || voice.isLoud(now) || !this.voices.some((other) => other.isBeginning(now));
+  }
+}
