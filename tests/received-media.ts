@@ -1,11 +1,15 @@
 import type { Page } from "@playwright/test";
 
-/** All that a page has received so far, whoever it came from. */
-export interface ReceivedMedia {
-  /** Pieces of sound that were played, and those of them that were made up for missing ones. */
+/** Pieces of sound that were played, and those of them that were made up for missing ones. */
+export interface ReceivedSound {
   readonly samples: number;
   readonly madeUpSamples: number;
-  /** By the number of each stream. */
+}
+
+/** All that a page has received so far, whoever it came from. */
+export interface ReceivedMedia extends ReceivedSound {
+  /** By the number of each stream, as the pictures. */
+  readonly voices: Readonly<Record<string, ReceivedSound & { readonly energy: number }>>;
   readonly pictures: Readonly<Record<string, number>>;
   readonly pictureBytes: number;
 }
@@ -33,6 +37,7 @@ export function readReceivedMedia(page: Page): Promise<ReceivedMedia> {
     const received = {
       samples: 0,
       madeUpSamples: 0,
+      voices: {} as Record<string, ReceivedMedia["voices"][string]>,
       pictures: {} as Record<string, number>,
       pictureBytes: 0,
     };
@@ -41,8 +46,11 @@ export function readReceivedMedia(page: Page): Promise<ReceivedMedia> {
       for (const entry of report.values() as Iterable<RTCInboundRtpStreamStats>) {
         if (entry.type !== "inbound-rtp") continue;
         if (entry.kind === "audio") {
-          received.samples += entry.totalSamplesReceived ?? 0;
-          received.madeUpSamples += entry.concealedSamples ?? 0;
+          const { totalSamplesReceived: samples = 0, concealedSamples: madeUpSamples = 0 } = entry;
+          received.samples += samples;
+          received.madeUpSamples += madeUpSamples;
+          const energy = entry.totalAudioEnergy ?? 0;
+          received.voices[entry.ssrc] = { samples, madeUpSamples, energy };
         } else {
           received.pictures[entry.ssrc] = entry.framesDecoded ?? 0;
           received.pictureBytes += entry.bytesReceived ?? 0;

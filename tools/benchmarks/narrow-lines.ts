@@ -1,6 +1,6 @@
 /**
  * What somebody hears and sees of a video call while their line is narrow, or loses packets: through the service, and
- * directly between the same browsers over the same kind of line.
+ * directly between the same browsers over the same kind of line. The others speak one after the other.
  * `PEOPLE=2 LINES='{"kilobits":300}' WAYS=service npm run bench narrow-lines` tries one case.
  */
 import { existsSync } from "node:fs";
@@ -16,6 +16,7 @@ import { openPerson, type Person } from "../../tests/fixtures.ts";
 import { writeMovingFilm } from "../../tests/moving-film.ts";
 import { readReceivedMedia, watchConnections } from "../../tests/received-media.ts";
 import { LocalService } from "../../tests/service.ts";
+import { Conversation } from "../conversation.ts";
 import { DirectCall } from "../direct-call.ts";
 
 const SYSTEM_BROWSER = "/usr/bin/chromium-headless-shell";
@@ -59,6 +60,7 @@ const browser = await chromium.launch({
   args: [
     "--use-fake-device-for-media-stream",
     "--use-fake-ui-for-media-stream",
+    "--autoplay-policy=no-user-gesture-required",
     `--use-file-for-fake-video-capture=${film}`,
   ],
 });
@@ -66,6 +68,7 @@ try {
   for (const size of SIZES) {
     for (const way of WAYS) {
       const people = await openPeople(browser, size);
+      const conversation = await Conversation.between(people.map(({ page }) => page));
       const call = await (way === "service" ? callOverService(people) : callDirectly(people));
       await waitForPictures(people[0], size - 1);
       await pause(SETTLE_MS);
@@ -76,7 +79,7 @@ try {
           uplinkKilobits && `${uplinkKilobits} kbit/s on the way from there`,
           lostPercent && `${lostPercent} % lost`,
         ];
-        const found = await measure(call, line);
+        const found = await measure(call, conversation, line);
         console.log(`${size} people, ${way}, ${name.filter(Boolean).join(" and ")}: ${found}`);
       }
       await call.end();
@@ -131,12 +134,21 @@ async function callDirectly(people: readonly Person[]): Promise<Call> {
   };
 }
 
-async function measure({ people, disturb }: Call, line: Line): Promise<string> {
-  const { page } = line.uplinkKilobits ? people[1] : people[0];
+async function measure(
+  { people, disturb }: Call,
+  conversation: Conversation,
+  line: Line,
+): Promise<string> {
+  const pages = people.map(({ page }) => page);
+  const [page, ...speakers] = line.uplinkKilobits ? [pages[1], pages[0]] : pages;
+  await conversation.begin(page, speakers);
   const usual = await receive(page, RATE_MS);
   await disturb(line);
-  const first = await receive(page, FIRST_MS);
-  const later = await receive(page, LATER_MS);
+  const missingFirst = await conversation.listen(FIRST_MS);
+  const [missingLater, later] = await Promise.all([
+    conversation.listen(LATER_MS),
+    receive(page, LATER_MS),
+  ]);
   await disturb({});
   const mendedAt = performance.now();
   let recovered = "not again";
@@ -147,7 +159,8 @@ async function measure({ people, disturb }: Call, line: Line): Promise<string> {
     break;
   }
   return (
-    `${first.missing} of the voice missing in the first 5 s, then ${later.missing}; ` +
+    `${toPercent(missingFirst)} of the voice missing in the first 5 s, ` +
+    `then ${toPercent(missingLater)}; ` +
     `${later.pictures} pictures a second with ${later.kilobits} kbit/s; ` +
     `the old rate of ${usual.kilobits} kbit/s ${recovered}`
   );
@@ -169,16 +182,17 @@ async function receive(page: Person["page"], milliseconds: number) {
   await pause(milliseconds);
   const after = await readReceivedMedia(page);
   const seconds = (performance.now() - startedAt) / 1000;
-  const missing =
-    (after.madeUpSamples - before.madeUpSamples) / (after.samples - before.samples || 1);
   const pictures = Object.entries(after.pictures).map(
     ([stream, count]) => (count - (before.pictures[stream] ?? 0)) / seconds,
   );
   return {
-    missing: `${(100 * missing).toFixed(1)} %`,
     pictures: pictures.map((count) => count.toFixed(1)).join(" + "),
     kilobits: Math.round(((after.pictureBytes - before.pictureBytes) * 8) / 1000 / seconds),
   };
+}
+
+function toPercent(part: number): string {
+  return `${(100 * part).toFixed(1)} %`;
 }
 
 function readLines(): Line[] | undefined {
