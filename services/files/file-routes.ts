@@ -26,6 +26,9 @@ const COVER = /^cover(?:&|$)/;
  * the page asks under another host name. Elsewhere there is none, and so no file is ever served as what could run.
  */
 export class FileRoutes {
+  /** The newest request with content of each file. */
+  private readonly arriving = new Map<string, { body: Readable; reply: Promise<WebReply> }>();
+
   constructor(
     private readonly uploads: Uploads,
     private readonly files: StoredFiles,
@@ -64,7 +67,7 @@ export class FileRoutes {
           body: "",
         };
       case "PUT":
-        return this.receive(fileId, request);
+        return this.receiveNewest(fileId, request);
       case "GET":
       case "HEAD":
         return this.serve(fileId, request);
@@ -73,10 +76,26 @@ export class FileRoutes {
     }
   }
 
+  /**
+   * Whoever sends again has lost the line of the request before, and the service may not know that yet. Two at a time
+   * would write into the same file.
+   */
+  private async receiveNewest(fileId: string, request: WebRequest): Promise<WebReply> {
+    const before = this.arriving.get(fileId);
+    before?.body.destroy();
+    const reply = Promise.allSettled([before?.reply]).then(() => this.receive(fileId, request));
+    const arrival = { body: request.body, reply };
+    this.arriving.set(fileId, arrival);
+    try {
+      return await reply;
+    } finally {
+      if (this.arriving.get(fileId) === arrival) this.arriving.delete(fileId);
+    }
+  }
+
   private async receive(fileId: string, { headers, body }: WebRequest): Promise<WebReply> {
     const length = Number(headers["content-length"]);
     const piece = readPiece(headers["content-range"], length);
-    // Two at a time would write into the same file.
     const upload = this.uploads.take(fileId);
     const isExpected = upload && piece && this.store.expects(fileId, piece);
     const refusal = isExpected

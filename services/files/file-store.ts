@@ -4,20 +4,19 @@ import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { UploadFileType } from "#messaging/protocol";
-import type { FreeSpace } from "../free-space.ts";
+import { DiskNearlyFull, type FreeSpace } from "../free-space.ts";
 import { useSpareThread } from "../spare-threads.ts";
 import { setTimeout } from "../unattended.ts";
 import { type FilePiece, isLastPiece } from "./byte-range.ts";
 import { isVideo, playedMediaType } from "./media-types.ts";
 import { preparePicture } from "./renditions.ts";
 import type { StoredFile, StoredFiles } from "./stored-files.ts";
-import type { Upload } from "./uploads.ts";
+import { type Upload, UPLOAD_LIFETIME_MS } from "./uploads.ts";
 import { makeVideoCover } from "./video-covers.ts";
 import { WrongContent } from "./wrong-content.ts";
 
 const WRITE_AT_ONCE_BYTES = 1024 * 1024;
 const FIRST_BYTES = 16;
-const MAX_WAIT_FOR_PIECE_MS = 2 * 60 * 1000;
 
 const PLAIN_DETAILS = { width: 0, height: 0, isScaled: false };
 
@@ -86,8 +85,7 @@ export class FileStore {
         }),
       );
       if (!isLastPiece(piece)) {
-        const giveUp = setTimeout(() => this.drop(fileId), MAX_WAIT_FOR_PIECE_MS).unref();
-        this.begun.set(fileId, { arrived: start + length, size, giveUp });
+        this.keepBegun(fileId, start + length, size);
         return;
       }
 
@@ -95,7 +93,10 @@ export class FileStore {
       await useSpareThread(() => flush(path));
       await this.files.add({ fileId, owner, name, kind, size, ...details });
     } catch (error) {
-      await this.drop(fileId);
+      const isCutOff = !content.readableEnded && !(error instanceof DiskNearlyFull);
+      // The pieces before stay for whoever has only lost the line. On a full disk others need the room.
+      if (isCutOff && start > 0) this.keepBegun(fileId, start, size);
+      else await this.drop(fileId);
       throw error;
     }
     await this.finish(fileId);
@@ -103,6 +104,11 @@ export class FileStore {
 
   private async finish(fileId: string): Promise<void> {
     await rename(join(this.unfinished, fileId), this.folderOf(fileId));
+  }
+
+  private keepBegun(fileId: string, arrived: number, size: number): void {
+    const giveUp = setTimeout(() => this.drop(fileId), UPLOAD_LIFETIME_MS).unref();
+    this.begun.set(fileId, { arrived, size, giveUp });
   }
 
   private forgetBegun(fileId: string): void {

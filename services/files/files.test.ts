@@ -1,4 +1,4 @@
-import { readdir } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { request } from "node:http";
 import { join } from "node:path";
 import { crc32 } from "node:zlib";
@@ -7,6 +7,7 @@ import sharp from "sharp";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { TestClient } from "../testing/test-client.ts";
 import { TestService } from "../testing/test-service.ts";
+import { readFileId } from "./file-address.ts";
 
 const { IMAGE, VIDEO, AUDIO, FILE } = UploadFileType;
 const MEGABYTE = 1024 * 1024;
@@ -126,6 +127,28 @@ test("a file comes in pieces, also when one is sent twice", async () => {
     });
   }
   expect(await (await fetch(address)).text()).toBe("north, south");
+});
+
+test.each([
+  ["and the service hears of it", true],
+  ["and nobody tells the service", false],
+])("a file goes on with the piece that was lost with the line, %s", async (_case, isHeard) => {
+  const { address } = await sign(ann, FILE, `train-${isHeard}.txt`);
+  expect(await put(address, "nort", "bytes 0-3/12")).toMatchObject({ status: 200 });
+  const lost = request(address, {
+    method: "PUT",
+    headers: { "Content-Length": 4, "Content-Range": "bytes 4-7/12" },
+  });
+  const isEnded = new Promise((resolve) => lost.on("error", resolve));
+  lost.write("h,");
+  const content = join(service.dataFolder, "files/unfinished", readFileId(address)!, "content");
+  await vi.waitFor(async () => expect(await readFile(content, "utf8")).toBe("north,"));
+  if (isHeard) lost.destroy();
+
+  expect(await put(address, "h, s", "bytes 4-7/12")).toMatchObject({ status: 200 });
+  expect(await put(address, "outh", "bytes 8-11/12")).toMatchObject({ status: 200 });
+  expect(await (await fetch(address)).text()).toBe("north, south");
+  await isEnded;
 });
 
 test.each([

@@ -196,7 +196,7 @@ test("a file arrives though the page sleeps between its pieces until they are fo
     .spyOn(UploadRequest.prototype, "open")
     .mockImplementationOnce(open)
     .mockImplementationOnce(function (this: UploadRequest, method, url) {
-      vi.advanceTimersByTime(6 * 60 * 1000);
+      vi.advanceTimersByTime(16 * 60 * 1000);
       open.call(this, method, url);
     });
   const content = "north ".repeat(20_000);
@@ -210,6 +210,31 @@ test("a file arrives though the page sleeps between its pieces until they are fo
   expect(sleep.mock.calls[2][1]).not.toBe(sleep.mock.calls[1][1]);
   expect(await readdir(join(service.dataFolder, "files/unfinished"))).toEqual([]);
   sleep.mockRestore();
+});
+
+test.each([
+  ["by itself after a short break", 1],
+  ["when it is sent again after a long one", 3],
+])("a file goes on where it was interrupted, %s", async (_case, lostCount) => {
+  const { send } = UploadRequest.prototype;
+  const sending = vi.spyOn(UploadRequest.prototype, "send").mockImplementationOnce(send);
+  for (let lost = 0; lost < lostCount; lost++) {
+    sending.mockImplementationOnce(function (this: UploadRequest) {
+      this.dispatchEvent(new Event("error"));
+    });
+  }
+  const ranges = vi.spyOn(UploadRequest.prototype, "setRequestHeader");
+  const content = `west ${lostCount} `.repeat(20_000);
+  const message = ann.client.createFileMessage({
+    ...TO_BEN,
+    payload: { file: new File([content], "ways.txt") },
+  });
+  await ann.client.sendMessage(message).catch(() => ann.client.resendMessage(message));
+  const { fileUrl } = await nextForBen<FileContent>();
+  expect(await (await fetch(fileUrl)).text()).toBe(content);
+  expect(ranges.mock.calls.filter(([, range]) => range.startsWith("bytes 0-"))).toHaveLength(1);
+  ranges.mockRestore();
+  sending.mockRestore();
 });
 
 test("a file that could not be sent for a fault of the network is sent the next time", async () => {

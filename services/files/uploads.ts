@@ -20,7 +20,8 @@ import type { StoredFile, StoredFiles } from "./stored-files.ts";
  */
 const FILE_ADDRESS = `https://${FILE_HOST}`;
 
-const UPLOAD_LIFETIME_MS = 15 * 60 * 1000;
+/** After each piece anew. */
+export const UPLOAD_LIFETIME_MS = 15 * 60 * 1000;
 /** Of each account. */
 const MAX_OPEN_UPLOADS = 1000;
 

@@ -29,7 +29,10 @@ export interface UploadSignatureAnswer {
     str_final_ip?: string;
     /** 1: the user has uploaded this file before. */
     uint32_exist_flag?: Flag;
-    /** 1: the file may come in pieces, one after the other, each with its `Content-Range`. */
+    /**
+     * 1: the file may come in pieces, one after the other, each with its `Content-Range`. After a break it goes on with
+     * the one that got no answer; a 403 then says that those before are gone.
+     */
     uint32_piece_flag?: Flag;
   }[];
 }

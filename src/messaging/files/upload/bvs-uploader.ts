@@ -50,22 +50,35 @@ export interface UploadSignature {
   readonly takesPieces: boolean;
 }
 
+interface UploadPlace {
+  readonly signature: UploadSignature;
+  readonly target: UploadTarget;
+}
+
+/** An upload that goes on where it stands after a break. */
+interface Upload {
+  /** What the storage calls the file. */
+  readonly name: string;
+  place?: UploadPlace;
+}
+
 /** Puts files into the storage. */
 export class BvsUploader {
   /** The storage's clock minus that of this device. */
   private systemClockOffset = 0;
+  /** By the message, which may be sent again. */
+  private readonly interrupted = new WeakMap<ChatMessage, Upload>();
 
   constructor(private readonly core: PluginCore) {}
 
   async uploadToBVS(request: UploadRequest): Promise<UploadSignature> {
-    const { file } = request;
+    const { file, message } = request;
     const startTime = Date.now();
-    const name = await createObjectName(file);
-    const upload = () => this.uploadAs(name, request);
-    const signature = await upload().catch((error: unknown) => {
-      if (!(error instanceof UploadHttpError) || error.code !== LOST_CONNECTION) throw error;
-      // Under a new address: the storage may still wait for the rest at the old one.
-      return upload();
+    const upload = this.interrupted.get(message) ?? { name: await createObjectName(file) };
+    this.interrupted.delete(message);
+    const signature = await this.uploadThroughBreaks(upload, request).catch((error: unknown) => {
+      this.interrupted.set(message, upload);
+      throw error;
     });
 
     const cost = `size:${file.size} time:${Date.now() - startTime}ms`;
@@ -84,13 +97,39 @@ export class BvsUploader {
     return (await channel.sendPacket(packet, { requestId })) as AnswerBody<Name>;
   }
 
-  private async uploadAs(name: string, request: UploadRequest): Promise<UploadSignature> {
+  /** A try that brings the file no further is followed by one more. */
+  private async uploadThroughBreaks(
+    upload: Upload,
+    request: UploadRequest,
+  ): Promise<UploadSignature> {
+    for (let isLastTry = false; ;) {
+      const arrivedBefore = arrivedOf(upload);
+      try {
+        return await this.upload(upload, request);
+      } catch (error) {
+        const isLost = error instanceof UploadHttpError && error.code === LOST_CONNECTION;
+        const hasMoved = arrivedOf(upload) > arrivedBefore;
+        if (!isLost || (isLastTry && !hasMoved)) throw error;
+
+        isLastTry = !hasMoved;
+      }
+    }
+  }
+
+  private async upload(upload: Upload, request: UploadRequest): Promise<UploadSignature> {
     const { message, uploadFileType: kind } = request;
-    // One repetition, whatever went wrong. Without a connection the request waits for the next one.
-    const sign = () => this.fetchSignature(name, kind, message);
+    // One repetition, whatever went wrong. Without a connection the request waits for the next one, and after a break it
+    // tells whether the file has arrived after all: the storage's last answer may have been lost.
+    const sign = () => this.fetchSignature(upload.name, kind, message);
     const signature = await sign().catch(sign);
-    if (!signature.isStored) await this.uploadFile(request, signature);
-    return signature;
+    if (signature.isStored) return signature;
+
+    // A whole file goes to a new address: the storage may still wait for the rest at the old one.
+    if (!upload.place?.target.arrived) {
+      upload.place = { signature, target: this.createTarget(signature) };
+    }
+    await this.uploadFile(request, upload.place);
+    return upload.place.signature;
   }
 
   private async fetchSignature(
@@ -143,16 +182,18 @@ export class BvsUploader {
     };
   }
 
-  private async uploadFile(request: UploadRequest, signature: UploadSignature): Promise<void> {
-    const { uploadUrl, uploadIP, takesPieces } = signature;
+  private createTarget({ uploadUrl, uploadIP, takesPieces }: UploadSignature): UploadTarget {
     if (!uploadUrl) throw new ChatError({ message: "The service gave no address for the upload" });
 
     const { fileUploadProxy } = this.core.store.get("instance") ?? {};
     const url = fileUploadProxy
       ? uploadUrl.replace(/^https:\/\/[^/]*/, () => fileUploadProxy)
       : uploadUrl;
-    const target: UploadTarget = { url, uploadIP, takesPieces };
-    const put = () => sendFile(request, signature, target);
+    return { url, uploadIP, takesPieces, arrived: 0 };
+  }
+
+  private async uploadFile(request: UploadRequest, place: UploadPlace): Promise<void> {
+    const put = () => sendFile(request, place);
     try {
       await put().catch((error: unknown) => {
         if (!this.shouldRetry(error)) throw error;
@@ -183,15 +224,19 @@ export class BvsUploader {
   }
 }
 
+function arrivedOf({ place }: Upload): number {
+  return place?.target.arrived ?? 0;
+}
+
 /** Pages put the bytes, mini-apps have their host send a form. */
 async function sendFile(
   { file, uploadFileType, onProgress }: UploadRequest,
-  { downloadUrl, fileKey }: UploadSignature,
-  target: UploadTarget,
+  { signature, target }: UploadPlace,
 ): Promise<void> {
   if (!("path" in file)) return putFile(target, file, onProgress);
 
   const { url } = target;
+  const { downloadUrl, fileKey } = signature;
   const upload = { file, uploadFileType, url, downloadUrl, fileKey, onProgress };
   const { status, text, date } = await getMiniApp()!.files.upload(upload);
   if (status !== 200) throw new UploadHttpError(status, text, date);

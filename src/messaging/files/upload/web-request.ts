@@ -28,6 +28,8 @@ export interface UploadTarget {
   /** Another way to the same storage, if there is one. */
   readonly uploadIP: string;
   readonly takesPieces: boolean;
+  /** So many bytes have come in pieces, and need not be sent again after a break. */
+  arrived: number;
 }
 
 /** The storage has not taken the file. */
@@ -53,7 +55,9 @@ export async function putFile(
 ): Promise<void> {
   const handleSent = (bytes: number) => onProgress(Math.floor((100 * bytes) / file.size) / 100);
   try {
-    await (target.takesPieces ? putPieces : put)(target.url, file, handleSent);
+    await (target.takesPieces
+      ? putPieces(target, file, handleSent)
+      : put(target.url, file, handleSent));
   } catch (error) {
     const { url, uploadIP } = target;
     const wasAnswered = error instanceof UploadHttpError && error.code !== LOST_CONNECTION;
@@ -64,27 +68,34 @@ export async function putFile(
   }
 }
 
-async function putPieces(url: string, file: Blob, handleSent: SentListener): Promise<void> {
+async function putPieces(
+  target: UploadTarget,
+  file: Blob,
+  handleSent: SentListener,
+): Promise<void> {
   let length = SMALLEST_PIECE_BYTES;
-  let end = 0;
   do {
-    const start = end;
+    const start = target.arrived;
     const piece = file.slice(start, start + length, file.type);
-    end += piece.size;
+    const end = start + piece.size;
     const range = `bytes ${start}-${end - 1}/${file.size}`;
     const startTime = performance.now();
     try {
-      await put(url, piece, (bytes) => handleSent(start + bytes), range);
+      await put(target.url, piece, (bytes) => handleSent(start + bytes), range);
     } catch (error) {
-      // While the page slept, the storage may have forgotten the pieces before.
-      const isGivenUp = start > 0 && error instanceof UploadHttpError && error.code === FORBIDDEN;
-      throw isGivenUp ? new UploadHttpError(LOST_CONNECTION) : error;
+      const isForgotten = start > 0 && error instanceof UploadHttpError && error.code === FORBIDDEN;
+      if (!isForgotten) throw error;
+
+      // The storage doesn't wait for ever: after a long break the file begins anew.
+      target.arrived = 0;
+      throw new UploadHttpError(LOST_CONNECTION);
     }
+    target.arrived = end;
 
     const bytesPerMs = piece.size / (performance.now() - startTime);
     const pieceMs = bytesPerMs < NARROW_BYTES_PER_MS ? PIECE_MS : PIECE_ON_WIDE_LINE_MS;
     length = Math.max(SMALLEST_PIECE_BYTES, Math.round(bytesPerMs * pieceMs));
-  } while (end < file.size);
+  } while (target.arrived < file.size);
 }
 
 /** Not by `fetch`, which says nothing of the progress of an upload. */
