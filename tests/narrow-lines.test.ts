@@ -22,6 +22,7 @@ const test = base.extend<object, { film: string }>({
 test.describe.configure({ timeout: 120_000 });
 
 const NARROW_KILOBITS = 300;
+const NARROW_UPLINK_KILOBITS = 100;
 /** What a whole picture takes at least. */
 const WHOLE_KILOBITS = 700;
 /** The voice may suffer for so long after the line has become narrow. */
@@ -65,6 +66,12 @@ test("over a line that gets narrow the voice stays whole and pictures go on, and
     .poll(async () => (await receive(ben)).kilobits, PATIENCE)
     .toBeGreaterThan(WHOLE_KILOBITS);
   await expect(note).toBeHidden();
+
+  // Only his own browser knows that the others' view of him suffers.
+  await service.post("/test/disturb-media", { userID, uplinkKilobits: NARROW_UPLINK_KILOBITS });
+  await expect(note).toBeVisible(PATIENCE);
+  await service.post("/test/disturb-media", {});
+  await expect(note).toBeHidden(PATIENCE);
   await browser.close();
 });
 

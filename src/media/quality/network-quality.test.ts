@@ -55,6 +55,7 @@ function createCall() {
     tinyIdToUserIdMap: new Map([["7", "ben"]]),
     scheduleResult: {},
     singlePC: { detectTCPAndUDP: vi.fn() },
+    statsCollector: { isOutgoingLinePoor: false },
     uplinkConnection: { on: () => {}, getPeerConnection: () => connection },
   };
   const signalChannel = Object.assign(new Emitter<Record<string, unknown[]>>(), { rtt: 0 });
@@ -106,6 +107,18 @@ it("rates what is sent by what the service counts", () => {
   // Nothing is counted any more.
   vi.advanceTimersByTime(2100);
   expect(monitor.uplinkNetworkQuality).toBe(6);
+  monitor.stop();
+});
+
+it.each([
+  { name: "misses much of this voice again and again", losses: [20, 2, 10, 23, 2], isPoor: true },
+  { name: "has missed much of it once, as in a break", losses: [0, 60, 0], isPoor: false },
+  { name: "hears it whole again", losses: [20, 18, 20, 0, 0, 0], isPoor: false },
+])("calls the line poor when the service $name: $isPoor", async ({ losses, isPoor }) => {
+  const { monitor, push, told } = createCall();
+  for (const loss of losses) push({ expectAudPkg: 100, recvAudPkg: 100 - loss });
+  await vi.advanceTimersByTimeAsync(2100);
+  expect(told.at(-1)?.isLinePoor).toBe(isPoor);
   monitor.stop();
 });
 

@@ -35,7 +35,7 @@ export interface NetworkQualityEvent {
   uplinkLoss: number;
   downlinkRTT: number;
   downlinkLoss: number;
-  /** As the service finds it: this client gets smaller pictures than it wants, or none. */
+  /** This client gets smaller pictures than it wants, or none, or others don't hear or see it as they should. */
   isLinePoor: boolean;
   /** While a round trip takes long, where the service wants to know more. */
   pingResults?: Partial<PingResults>;
@@ -54,6 +54,11 @@ const { UNKNOWN, EXCELLENT, GOOD, POOR, BAD, VERY_BAD, DISCONNECTED } = NetworkQ
 const INTERVAL_MS = 2000;
 /** A host that takes longer is hard to reach. */
 const SLOW_PING_MS = 700;
+
+/** In percent: listeners hear gaps. On a narrow line a few seconds are worse than others. */
+const LOST_SOUND = 8;
+const WATCHED_PERIODS = 4;
+const BAD_PERIODS = 2;
 
 /** From this loss in percent, or this round trip in milliseconds, the network is that bad. The worse of the two counts. */
 const LIMITS = [
@@ -75,7 +80,10 @@ export class NetworkQualityMonitor extends Emitter<{
   uplinkLoss = 0;
   downlinkRTT = 0;
   downlinkLoss = 0;
-  private isLinePoor = false;
+  /** As the service finds it. */
+  private isIncomingLinePoor = false;
+  /** The last ones, in percent. */
+  private soundLosses: number[] = [];
 
   private readonly room: Room;
   private readonly signalChannel: SignalChannel;
@@ -138,13 +146,20 @@ export class NetworkQualityMonitor extends Emitter<{
     else this.rateUplink(UNKNOWN);
   }
 
+  private get isLinePoor(): boolean {
+    const isVoicePoor = this.soundLosses.filter((loss) => loss >= LOST_SOUND).length >= BAD_PERIODS;
+    return this.isIncomingLinePoor || isVoicePoor || this.room.statsCollector.isOutgoingLinePoor;
+  }
+
   private handleUplinkStatistics({
     data: { code, data },
   }: SignalResponse<typeof SignalResponseEvent.UPLINK_NETWORK_STATS>): void {
     if (code !== AnswerCode.OK) return;
 
     this.updateDelays(data.delay);
-    this.isLinePoor = data.isLinePoor ?? false;
+    this.isIncomingLinePoor = data.isLinePoor ?? false;
+    const soundLoss = toPercent(data.expectAudPkg - data.recvAudPkg, data.expectAudPkg);
+    this.soundLosses = [soundLoss, ...this.soundLosses].slice(0, WATCHED_PERIODS);
     if (data.wsRtt) this.signalChannel.rtt = data.wsRtt;
     const uplink = this.room.uplinkConnection;
     if (!uplink) this.rateUplink(UNKNOWN);

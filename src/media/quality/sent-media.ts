@@ -4,6 +4,7 @@ import type { ScopedLogger } from "../base/reports/logger.ts";
 import type { Uplink } from "../room/transport/uplink.ts";
 import type { LocalVideoTrack } from "../track/camera-track.ts";
 import type { LocalTrack } from "../track/local-track.ts";
+import { OutgoingLine } from "./outgoing-line.ts";
 import { findMediaPath, isStream, type WebRtcReport } from "./webrtc-reports.ts";
 
 /** Counters since the stream began; `fpsCapture` is a rate. Times are seconds. */
@@ -62,12 +63,14 @@ const STREAM_TYPES = {
 
 /** Reads what an uplink sends, and tells when an encoder changes or has to do with less. */
 export class SentMediaReader {
+  line = new OutgoingLine();
   private readonly encoders = new Map<PictureName, EncoderState>();
 
   constructor(private readonly log: ScopedLogger) {}
 
   reset(): void {
     this.encoders.clear();
+    this.line = new OutgoingLine();
   }
 
   /** `seconds` have passed since the last time. */
@@ -78,6 +81,7 @@ export class SentMediaReader {
         (entry) => isStream(entry, "outbound-rtp", "video") && entry.ssrc === ssrcs[name],
       );
       if (report && name !== "small") this.watchEncoder(uplink, name, report);
+      if (name === "video") this.watchLine(uplink, report);
       return readPicture(report);
     };
     const media = {
@@ -90,6 +94,19 @@ export class SentMediaReader {
     };
     readCaptureRates(uplink, reports, media, seconds);
     return media;
+  }
+
+  /** Codecs differ in how they count. */
+  private watchLine(
+    { videoCodec, mainPictureKilobits: wanted }: Uplink,
+    { framesEncoded = 0, qpSum = 0, targetBitrate = 0 }: Partial<WebRtcReport> = {},
+  ): void {
+    this.line.handlePictures({
+      framesEncoded,
+      qpSum: videoCodec === "h264" ? qpSum : 0,
+      allowed: targetBitrate / 1000,
+      wanted,
+    });
   }
 
   private watchEncoder(

@@ -32,6 +32,11 @@ export class StatsCollector {
     this.receivedMedia = new ReceivedMediaReader(room, log);
   }
 
+  /** What is sent suffers from what the line carries, as far as the browser tells. */
+  get isOutgoingLinePoor(): boolean {
+    return this.room.uplinkConnection !== null && this.sentMedia.line.isPoor;
+  }
+
   async getStatsReport({
     uplinkConnection,
     downlinkConnections,

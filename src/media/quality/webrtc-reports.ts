@@ -13,6 +13,8 @@ export interface WebRtcReport extends RTCStats {
   packetsSent?: number;
   framesEncoded?: number;
   framesSent?: number;
+  qpSum?: number;
+  targetBitrate?: number;
   keyFramesEncoded?: number;
   nackCount?: number;
   pliCount?: number;

@@ -235,6 +235,12 @@ export abstract class Uplink extends MediaLink {
     this.emitConnectionStateChangedEvent(ConnectionState.DISCONNECTED);
   }
 
+  /** What the camera's picture may take in a second. The others may want less of it than the own line carries. */
+  get mainPictureKilobits(): number {
+    const parameters = this.getSenders()[SendSection.BIG_VIDEO]?.getParameters();
+    return (parameters?.encodings[0]?.maxBitrate ?? Infinity) / 1000;
+  }
+
   protected getSenders(): RTCRtpSender[] {
     return this.getPeerConnection()?.getSenders() ?? [];
   }
