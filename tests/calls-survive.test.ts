@@ -1,3 +1,5 @@
+import { type IncomingSignalFrame, SIGNAL_PATH, SignalCommandCode } from "#media/protocol";
+
 import {
   button,
   expectLine,
@@ -38,6 +40,8 @@ const LONGEST_WITHOUT_LINE_MS = 45_000;
 const AT_ONCE_MS = 1000;
 /** An invitation that nobody takes back rings for 30 s. */
 const TAKING_BACK_MS = 15_000;
+/** Longer than other requests wait for theirs. */
+const LATE_ANSWER_MS = 6000;
 /** By then a callee is on the way into the room. */
 const ACCEPTING_MS = 300;
 
@@ -320,6 +324,22 @@ test("a call comes about though a line is away while somebody enters the room", 
   }
 });
 
+test("whoever waits long for the way into the room can hang up, and call again at once", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openChats(service, anna, ben);
+  const isOnTheWay = delayEntries(anna);
+  await talk(anna, ben, "语音通话");
+  await isOnTheWay;
+  await press(anna, "挂断");
+  await expectToBeFree(anna);
+
+  await talk(anna, ben, "语音通话");
+  await expectToTalk(anna, ben);
+});
+
 test("whoever refuses the microphone learns how to allow it, and nobody waits for them", async ({
   ben,
   dora,
@@ -402,6 +422,20 @@ test("a caller who hangs up while the other one answers leaves nobody in a call"
   await talk(ben, anna, "语音通话");
   await expectToTalk(anna, ben);
 });
+
+/** Ends when the service lets the person in for the first time. Each time its answer comes late. */
+function delayEntries({ page }: Person): Promise<void> {
+  return new Promise((resolve) => {
+    void page.routeWebSocket(new RegExp(SIGNAL_PATH), (near) => {
+      near.connectToServer().onMessage((text) => {
+        const { cmd } = JSON.parse(String(text)) as IncomingSignalFrame;
+        const isEntry = cmd === SignalCommandCode.JOIN_ROOM_RESULT;
+        setTimeout(() => near.send(text), isEntry ? LATE_ANSWER_MS : 0);
+        if (isEntry) resolve();
+      });
+    });
+  });
+}
 
 /** Runs in the page: no connection for media comes up, as behind a firewall, until the document hears of a way. */
 function blockMedia(): void {

@@ -10,6 +10,9 @@ const MAX_BODY_BYTES = 1024 * 1024;
 /** Attempts until a client that has a connection for each stream gives a lost one up. */
 const RETRY_COUNT = 30;
 
+/** Whoever gave up sooner and asked again would be as late, and never get in while the service or the line is slow. */
+const ENTRANCE_TIMEOUT_SECONDS = 10;
+
 /** Answers what the media client asks outside of its socket. */
 export function answerMediaRequest(request: WebRequest): Promise<WebReply> | undefined {
   if (request.method !== "POST") return undefined;
@@ -30,7 +33,12 @@ async function answerSchedule(request: WebRequest): Promise<WebReply> {
       iceServers: [],
       iceTransportPolicy: "all",
       qvmrAutoConf: {},
-      config: { scheduleCache: false, switchRoom: true, retryCount: RETRY_COUNT },
+      config: {
+        scheduleCache: false,
+        switchRoom: true,
+        retryCount: RETRY_COUNT,
+        enterRoomTimeout: ENTRANCE_TIMEOUT_SECONDS,
+      },
     },
   };
   return { headers: JSON_HEADERS, body: JSON.stringify(answer) };

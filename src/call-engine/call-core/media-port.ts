@@ -134,7 +134,9 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
   private user: CallUser | undefined;
   private isInRoom = false;
   private hasSmallPicture = false;
-  /** While the room is being left. */
+  /** Until the room is left: as long as an entry takes that was still under way. */
+  private exit: Promise<unknown> = Promise.resolve();
+  /** The same, for what doesn't wait so long. */
   private leaving: Promise<unknown> = Promise.resolve();
   /** Counts the times that a room was left, by which an entry knows whether it is still wanted. */
   private exits = 0;
@@ -186,6 +188,7 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
     this.exits++;
     this.isInRoom = false;
     const exit = this.exitRoom();
+    this.exit = exit;
     this.leaving = Promise.race([exit, pause(longestWaits.exit)]);
     return Promise.race([exit, pause(longestWaits.count), this.pageGone]);
   }
@@ -301,7 +304,8 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
 
   private async enterOnce({ roomId, strRoomId, mediaType }: Room): Promise<void> {
     const { exits } = this;
-    await this.leaving;
+    // The media client lets nobody in sooner, and until then it tells of the last room.
+    await this.exit;
     this.checkWanted(exits);
 
     this.isInRoom = true;
@@ -312,7 +316,6 @@ export class BridgedMedia extends Emitter<MediaPortEvents> implements MediaPort 
     const scene =
       mediaType === QEPCallType.AUDIO_CALL ? QVMRAppSceneAudioCall : QVMRAppSceneVideoCall;
     await this.runNow("enterRoom", [params, scene], "onEnterRoom");
-    if (exits !== this.exits && !this.isInRoom) void this.leave();
     this.checkWanted(exits);
   }
 

@@ -93,7 +93,7 @@ test("whoever hangs up on the way into the room doesn't get there", async () => 
   cloud.emit("onEnterRoom", 10);
   arrive();
   await expect(late).rejects.toMatchObject({ code: -1203 });
-  await vi.waitFor(() => expect(exitRoom).toHaveBeenCalledTimes(4));
+  expect(exitRoom).toHaveBeenCalledTimes(3);
 });
 
 test("an entry that fails after its call has ended leaves the next call alone", async () => {
@@ -155,6 +155,24 @@ test("what is told late of the last room doesn't reach the next call", async () 
   cloud.emit("onRemoteUserLeaveRoom", "carl");
 
   expect(left.mock.calls).toEqual([["ben"]]);
+});
+
+test("the next call isn't over when the last room is left late", async () => {
+  const { cloud, media, exitRoom } = await startMedia();
+  vi.useFakeTimers();
+  const removed = vi.fn();
+  media.on("removed", removed);
+  exitRoom.mockImplementationOnce(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 8000));
+    cloud.emit("onExitRoom", 0);
+  });
+  void media.leave();
+  const entry = media.enter(room);
+  await vi.advanceTimersByTimeAsync(8000);
+  await entry;
+
+  expect(removed).not.toHaveBeenCalled();
+  vi.useRealTimers();
 });
 
 test.each([
