@@ -411,7 +411,10 @@ export class Connection {
       for (const block of readReportBlocks(packet)) {
         const downlink = this.downlinks.get(block.ssrc);
         if (!downlink) continue;
-        if (!downlink.isPicture) this.soundRepeats.handleReport(block.lostOf256, now);
+        // What a full line has lost would be lost again.
+        if (!downlink.isPicture && this.line.isLossy) {
+          this.soundRepeats.handleReport(block.lostOf256, now);
+        }
         const roundTrip = downlink.measureRoundTrip(block, now);
         this.measuredRoundTrip = roundTrip ?? this.measuredRoundTrip;
       }

@@ -31,6 +31,8 @@ const LOSS_PERIOD_MS = 1000;
 const LEAST_PACKETS_OF_LOSS = 20;
 /** So much is lost on a bad line, too. */
 const TOLERATED_LOSS = 0.1;
+/** From then on sound is sent twice. */
+const LEAST_LOSS = 0.01;
 
 /** Kilobits a second. */
 const LEAST_LIMIT = 30;
@@ -84,6 +86,8 @@ interface Probe {
 export class Line {
   /** Kilobits a second that may leave; Infinity without a limit. */
   limit = Infinity;
+  /** Whether packets get lost also while none has to wait. True until the browser tells of it. */
+  isLossy = true;
 
   private next = 0;
   private readonly sentAt = new Float64Array(CAPACITY);
@@ -246,6 +250,7 @@ export class Line {
     // The losses of a full line are told late.
     if (packets < LEAST_PACKETS_OF_LOSS || now - this.fullAt < 2 * LOSS_PERIOD_MS) return;
 
+    this.isLossy = part >= LEAST_LOSS;
     if (this.suspicion) {
       const { loss, limit } = this.suspicion;
       this.suspicion = undefined;
