@@ -56,6 +56,8 @@ const ENOUGH_AGAIN = 600;
 
 /** The rest is for headers, repairs and key frames. */
 const PART_FOR_PICTURES = 0.88;
+/** It goes before the cameras, and mostly stands still. One that always moves leaves them some. */
+const PART_FOR_SCREEN = 0.8;
 
 /** When a line gets narrow, pictures go on if it carries at least so much of them. */
 const LEAST_PART = 0.5;
@@ -243,7 +245,10 @@ export class Connection {
     this.pictureRate = Math.max(0, this.line.limit - soundRate) * PART_FOR_PICTURES;
     const voices = [...this.downlinks.values()].flatMap(({ voice }) => voice ?? []);
     this.chosenVoices.choose(this.line.limit, voices, now);
-    const pictures = this.shownPictures;
+    for (const screen of this.shownPictures.filter(({ isScreen }) => isScreen)) {
+      screen.setShare(this.isNarrow ? this.pictureRate * PART_FOR_SCREEN : Infinity);
+    }
+    const pictures = this.shownCameras;
     const offers = pictures.map((picture) => picture.offer(now));
     const shares = this.isNarrow ? shareLine(this.pictureRate, offers) : [];
     for (const [index, picture] of pictures.entries()) {
@@ -258,7 +263,7 @@ export class Connection {
 
   /** Follows when the publishers have their new limits. */
   choosePictures(now: number): void {
-    const pictures = this.shownPictures;
+    const pictures = this.shownCameras;
     if (!this.isSharing && pictures.every(({ isWhole }) => isWhole)) return;
 
     const offers = pictures.map((picture) => picture.offer(now));
@@ -378,6 +383,10 @@ export class Connection {
       this.narrowTimer = undefined;
       this.waitingPictures.release(now);
     }
+  }
+
+  private get shownCameras(): Downlink[] {
+    return this.shownPictures.filter(({ isScreen }) => !isScreen);
   }
 
   private get shownPictures(): Downlink[] {

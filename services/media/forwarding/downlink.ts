@@ -3,6 +3,7 @@ import type { Connection } from "./connection.ts";
 import { middleOfTime, writeSenderReport, type ReportBlock } from "./rtcp.ts";
 import { unwrapSequence, type MediaPacket } from "./rtp-packet.ts";
 import type { OfferedPicture, PictureSize } from "./line-shares.ts";
+import type { Showing } from "./messages.ts";
 import type { Source } from "./source.ts";
 import type { Voice } from "./voices.ts";
 import type { PictureStream } from "./waiting-pictures.ts";
@@ -69,12 +70,20 @@ export class Downlink implements PictureStream {
   /** When each report left, by the middle of its time. */
   private readonly reportTimes = new Map<number, number>();
 
+  readonly ssrc: number;
+  readonly isPicture: boolean;
+  readonly isScreen: boolean;
+  private readonly rtxSsrc: number;
+
   constructor(
     private readonly connection: Connection,
-    readonly ssrc: number,
-    private readonly rtxSsrc: number,
-    readonly isPicture: boolean,
-  ) {}
+    { ssrc, rtxSsrc, isPicture, isScreen }: Showing,
+  ) {
+    this.ssrc = ssrc;
+    this.rtxSsrc = rtxSsrc;
+    this.isPicture = isPicture;
+    this.isScreen = isScreen;
+  }
 
   /** `small` shows the same as `big`. */
   show(big: Source | undefined, small?: Source): void {
@@ -143,7 +152,7 @@ export class Downlink implements PictureStream {
   /** The line was too narrow for what waited. */
   skip(): void {
     this.isWaiting = true;
-    this.source?.askForKeyFrame();
+    if (!this.hasToWaitForScreen()) this.source?.askForKeyFrame();
   }
 
   handlePacket(packet: MediaPacket): void {
@@ -152,6 +161,7 @@ export class Downlink implements PictureStream {
     const isOtherCodec = codec !== this.codec && sequence > this.newestSequence;
     if (isOtherCodec && !this.isWaiting) this.restart();
     if (this.isWaiting) {
+      if (this.hasToWaitForScreen()) return;
       if (!isStart) {
         if (performance.now() >= this.keyFrameFrom) this.source?.askForKeyFrame();
         return;
@@ -210,8 +220,11 @@ export class Downlink implements PictureStream {
     return length;
   }
 
+  /** Receivers ask when they have waited for long, but the next page of a screen may only need its time. */
   askForKeyFrame(): void {
-    this.source?.askForKeyFrame();
+    if (!this.connection.waitingPictures.hasLateScreen(performance.now())) {
+      this.source?.askForKeyFrame();
+    }
   }
 
   /** Lets the receiver bring sound and picture together. */
@@ -251,6 +264,12 @@ export class Downlink implements PictureStream {
     this.hasLeftOut = false;
     this.firstSequence = sequence;
     if (this.lastSequence !== undefined) this.sequenceShift = this.lastSequence + 1 - sequence;
+  }
+
+  /** Until a screen is through, a camera's key frame would be in vain. */
+  private hasToWaitForScreen(): boolean {
+    const { waitingPictures } = this.connection;
+    return this.isPicture && !this.isScreen && waitingPictures.hasLateScreen(performance.now());
   }
 
   private delay(packet: MediaPacket): void {

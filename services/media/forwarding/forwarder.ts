@@ -149,13 +149,14 @@ export class Forwarder {
     connection.addUplink(new Uplink(connection, ssrc, rtxSsrc, source));
   }
 
-  private show({ connection: id, ssrc, rtxSsrc, isPicture, source, smallSource }: Showing): void {
+  private show(showing: Showing): void {
+    const { connection: id, ssrc, isPicture, source, smallSource } = showing;
     const connection = this.connections.get(id);
     if (!connection) return;
 
     let downlink = connection.findDownlink(ssrc);
     if (!downlink) {
-      downlink = new Downlink(connection, ssrc, rtxSsrc, isPicture);
+      downlink = new Downlink(connection, showing);
       connection.addDownlink(downlink);
     }
     const [shown, small] = [source, smallSource].map((sourceId) =>

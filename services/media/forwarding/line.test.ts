@@ -128,7 +128,7 @@ class SimulatedCall {
   }
 }
 
-const stream = { skip: () => {} };
+const stream = { isScreen: false, skip: () => {} };
 
 it.each([
   { kilobits: 1000, pictureKilobits: 600 },

@@ -56,6 +56,7 @@ export interface Showing {
   readonly ssrc: number;
   readonly rtxSsrc: number;
   readonly isPicture: boolean;
+  readonly isScreen: boolean;
   /** 0 shows nothing and keeps the stream. */
   readonly source: number;
   /** The same picture in small, for lines that don't carry the other one; 0 without it. */

@@ -4,6 +4,9 @@ import { ENVELOPE_BYTES, type Line } from "./line.ts";
 const LONGEST_WAIT_MS = 800;
 /** A key frame is as large as many others. Dropped, it would only bring the next one. */
 const LONGEST_WAIT_OF_KEY_FRAME_MS = 2000;
+/** A page of text is large, and comes once. */
+const LONGEST_WAIT_OF_SCREEN_MS = 30_000;
+const SHORT_WAIT_MS = 300;
 
 /** Pictures may leave a little faster than the limit for a while, as key frames do. */
 const PART_OF_LIMIT = 1.1;
@@ -26,6 +29,7 @@ export interface WaitingPacket {
 }
 
 export interface PictureStream {
+  readonly isScreen: boolean;
   /** What waited is gone. */
   skip(): void;
 }
@@ -35,22 +39,29 @@ interface Entry {
   readonly since: number;
 }
 
-/** Pictures on their way to one browser wait here while its line is narrow, so that sound overtakes them. */
+/**
+ * Pictures on their way to one browser wait here while its line is narrow, so that sound overtakes them. Shared screens go
+ * before cameras: who can't read them misses more.
+ */
 export class WaitingPictures {
-  private readonly repairs: Entry[] = [];
-  private readonly parts: Entry[] = [];
+  private readonly screens = new Queue();
+  private readonly cameras = new Queue();
   /** Bytes that may leave. The debts of what has left stay while nothing waits. */
   private credit = 0;
   private countedAt = 0;
-  /** When a stream last had to begin anew, with a key frame. */
+  /** When a camera's stream last had to begin anew, with a key frame. */
   private begunAt = -Infinity;
 
   constructor(private readonly line: Line) {}
 
+  /** Whether a screen takes all that the line carries for longer than a moment. */
+  hasLateScreen(now: number): boolean {
+    const { oldestSince = now } = this.screens;
+    return now - oldestSince > SHORT_WAIT_MS;
+  }
+
   add(packet: WaitingPacket, now: number): void {
-    const queue = packet.lostSequence === undefined ? this.parts : this.repairs;
-    if (queue === this.repairs && this.isWaiting(packet)) return;
-    queue.push({ packet, since: now });
+    this.queueOf(packet.stream).add(packet, now);
     this.release(now);
   }
 
@@ -62,39 +73,26 @@ export class WaitingPictures {
   /** Every few milliseconds while there is a limit, and once after it. */
   release(now: number): void {
     this.earn(now);
-    const oldest = this.repairs[0] ?? this.parts[0];
     const isBeginning = now - this.begunAt < 2 * LONGEST_WAIT_OF_KEY_FRAME_MS;
     const longestWait = isBeginning ? LONGEST_WAIT_OF_KEY_FRAME_MS : LONGEST_WAIT_MS;
-    if (oldest && now - oldest.since > longestWait) this.skipAll(now);
+    this.screens.skipLate(now - LONGEST_WAIT_OF_SCREEN_MS);
+    if (this.cameras.skipLate(now - longestWait)) this.begunAt = now;
     while (!this.line.isLimited || this.credit > 0) {
-      const next = this.repairs.shift() ?? this.parts.shift();
+      const next = this.screens.take() ?? this.cameras.take();
       if (!next) return;
-      this.credit -= next.packet.bytes + ENVELOPE_BYTES;
-      next.packet.leave();
+      this.credit -= next.bytes + ENVELOPE_BYTES;
+      next.leave();
     }
   }
 
   /** The stream goes on with something else. */
   forget(stream: PictureStream, now: number): void {
-    this.begunAt = now;
-    for (const queue of [this.repairs, this.parts]) {
-      const others = queue.filter(({ packet }) => packet.stream !== stream);
-      if (others.length < queue.length) queue.splice(0, queue.length, ...others);
-    }
+    if (!stream.isScreen) this.begunAt = now;
+    this.queueOf(stream).forget(stream);
   }
 
-  private skipAll(now: number): void {
-    this.begunAt = now;
-    const streams = new Set([...this.repairs, ...this.parts].map(({ packet }) => packet.stream));
-    this.repairs.length = 0;
-    this.parts.length = 0;
-    for (const stream of streams) stream.skip();
-  }
-
-  private isWaiting({ stream, lostSequence }: WaitingPacket): boolean {
-    return this.repairs.some(
-      ({ packet }) => packet.stream === stream && packet.lostSequence === lostSequence,
-    );
+  private queueOf({ isScreen }: PictureStream): Queue {
+    return isScreen ? this.screens : this.cameras;
   }
 
   private earn(now: number): void {
@@ -104,5 +102,49 @@ export class WaitingPictures {
     const credit = Math.max(this.credit, -LONGEST_DEBT_MS * bytesPerMs);
     this.credit = Math.min(MOST_CREDIT_BYTES, credit + (now - this.countedAt) * bytesPerMs);
     this.countedAt = now;
+  }
+}
+
+/** Repairs go first: without them nothing of what follows can be seen. */
+class Queue {
+  private repairs: Entry[] = [];
+  private parts: Entry[] = [];
+
+  get oldestSince(): number | undefined {
+    return (this.repairs[0] ?? this.parts[0])?.since;
+  }
+
+  add(packet: WaitingPacket, now: number): void {
+    const entry = { packet, since: now };
+    if (packet.lostSequence === undefined) this.parts.push(entry);
+    else if (!this.isWaiting(packet)) this.repairs.push(entry);
+  }
+
+  take(): WaitingPacket | undefined {
+    return (this.repairs.shift() ?? this.parts.shift())?.packet;
+  }
+
+  /** Drops everything if some of it has waited since then. Answers whether that was so. */
+  skipLate(since: number): boolean {
+    const { oldestSince } = this;
+    if (oldestSince === undefined || oldestSince >= since) return false;
+
+    const streams = new Set([...this.repairs, ...this.parts].map(({ packet }) => packet.stream));
+    this.repairs = [];
+    this.parts = [];
+    for (const stream of streams) stream.skip();
+    return true;
+  }
+
+  forget(stream: PictureStream): void {
+    const isOther = ({ packet }: Entry) => packet.stream !== stream;
+    this.repairs = this.repairs.filter(isOther);
+    this.parts = this.parts.filter(isOther);
+  }
+
+  private isWaiting({ stream, lostSequence }: WaitingPacket): boolean {
+    return this.repairs.some(
+      ({ packet }) => packet.stream === stream && packet.lostSequence === lostSequence,
+    );
   }
 }

@@ -1,0 +1,31 @@
+import { expect, it } from "vitest";
+
+import type { Line } from "./line.ts";
+import { WaitingPictures, type PictureStream } from "./waiting-pictures.ts";
+
+const PART_BYTES = 1140;
+const PARTS_OF_PAGE = 100;
+/** With what encryption adds, a part takes some 30 ms. */
+const LINE = { isLimited: true, isFilled: false, limit: 300 } as Line;
+
+it("lets a large page of a shared screen through first, and cameras go on afterwards", () => {
+  const waiting = new WaitingPictures(LINE);
+  const told: string[] = [];
+  const screen = { isScreen: true, skip: () => told.push("the screen begins anew") };
+  const camera = { isScreen: false, skip: () => told.push("the camera begins anew") };
+  const add = (stream: PictureStream, part: string, now: number) =>
+    waiting.add({ bytes: PART_BYTES, stream, leave: () => told.push(part) }, now);
+
+  add(camera, "camera", 0);
+  for (let part = 0; part < PARTS_OF_PAGE; part += 1) add(screen, "screen", 0);
+  let now = 0;
+  expect(waiting.hasLateScreen(now)).toBe(false);
+  do waiting.release((now += 5));
+  while (now < 500 || waiting.hasLateScreen(now));
+  expect(now).toBeGreaterThan(2500);
+
+  add(camera, "camera", now);
+  waiting.release(now + 500);
+  expect(told.filter((part) => part === "screen")).toHaveLength(PARTS_OF_PAGE);
+  expect(told.filter((part) => part !== "screen")).toEqual(["the camera begins anew", "camera"]);
+});
