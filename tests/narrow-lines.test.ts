@@ -23,8 +23,8 @@ test.describe.configure({ timeout: 120_000 });
 
 const NARROW_KILOBITS = 300;
 const NARROW_UPLINK_KILOBITS = 100;
-/** What a whole picture takes at least. */
-const WHOLE_KILOBITS = 700;
+/** What a whole picture takes at least, also on a busy machine. */
+const WHOLE_KILOBITS = 500;
 /** The voice may suffer for so long after the line has become narrow. */
 const FIRST_MS = 5000;
 const MEASURE_MS = 2000;

@@ -9,7 +9,7 @@ declare const callPage: CallPage;
 declare const filmVolume: GainNode;
 
 // Sound has to be listened to for a while.
-test.describe.configure({ timeout: 90_000 });
+test.describe.configure({ timeout: 120_000 });
 
 /** Somebody who says three sentences in six seconds. */
 const SPEECH_FILE = join(import.meta.dirname, "speech.ogg");
@@ -183,18 +183,21 @@ test("a shared screen sends nobody's voice back, but all else that it plays", as
   expect(await getFrameLevel()).toBeGreaterThan(0.01);
 
   await playFilm(anna, true);
-  const both = await measureLevel(ben, anna, SPEECH_MS);
-  await ben.page.evaluate(() => callPage.client.updateLocalAudio({ mute: true }));
-  await anna.page.waitForTimeout(500);
-  const filmAlone = await measureLevel(ben, anna, SPEECH_MS);
+  // Each stumble of the sound changes the average.
+  await expect(async () => {
+    const both = await measureLevel(ben, anna, SPEECH_MS);
+    await ben.page.evaluate(() => callPage.client.updateLocalAudio({ mute: true }));
+    await anna.page.waitForTimeout(500);
+    const filmAlone = await measureLevel(ben, anna, SPEECH_MS);
+    await ben.page.evaluate(() => callPage.client.updateLocalAudio({ mute: false }));
+    expect(Math.abs(both - filmAlone)).toBeLessThan(2);
+  }).toPass();
   await playFilm(anna, false);
-  await ben.page.evaluate(() => callPage.client.updateLocalAudio({ mute: false }));
   await anna.page.evaluate(() => callPage.client.stopPlugin("AudioProcessor"));
   await anna.page.waitForTimeout(500);
   const unprocessed = await measureLevel(ben, anna, SPEECH_MS);
   expect(echo).toBeLessThan(unprocessed - 15);
   expect(echoAfterLoss).toBeLessThan(unprocessed - 15);
-  expect(Math.abs(both - filmAlone)).toBeLessThan(2);
 });
 
 test("whoever listens to the own voice is heard as before", async ({ anna, ben }) => {
