@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "puppeteer-core";
 
 import {
@@ -12,11 +13,13 @@ import {
   watchMedia,
 } from "./callers.ts";
 import { FIREFOX_TONE, hasFirefox, launchFirefox, openInFirefox } from "./firefox-browser.ts";
-import { expect, openChat, register, type Session, write } from "./fixtures.ts";
+import { expect, openChat, PASSWORD, register, type Session, write } from "./fixtures.ts";
 import { measureTones, MIDDLE, readColors } from "./senses.ts";
 
 const TONES = { anna: 500, fay: FIREFOX_TONE };
 const LOST_MS = 3_000;
+/** By then a page that may would have loaded itself anew. */
+const UNTIL_RELOAD_MS = 6_000;
 
 /** Fay, in Firefox. */
 const test = base.extend<{ fay: Session & { readonly page: Page } }>({
@@ -92,4 +95,24 @@ test("a line that is away when the page asks for its calls leaves them ringing",
   await fay.page.locator("[aria-label=接听]").setTimeout(PATIENCE.timeout).click();
   await press(anna, "挂断");
   await expectToBeFree(anna);
+});
+
+test("a log-in that is half typed when the line takes the home screen away is kept, and leads there", async ({
+  fay: { page, userID },
+  line,
+}) => {
+  await page.evaluate(() => localStorage.clear());
+  const request = page.waitForRequest((request) => request.url().includes("HomeScreen"));
+  await page.goto(line.address);
+  await request;
+  line.lose();
+  await page.locator("[name=username]").fill(userID);
+  await page.locator("[name=password]").click();
+  await page.keyboard.type(PASSWORD.slice(0, 4));
+  await pause(LOST_MS);
+  line.mend();
+  await pause(UNTIL_RELOAD_MS);
+  await page.keyboard.type(PASSWORD.slice(4));
+  await page.keyboard.press("Enter");
+  await page.locator("nav").setTimeout(PATIENCE.timeout).wait();
 });

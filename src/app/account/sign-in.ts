@@ -8,7 +8,7 @@ import { hasValidSession } from "./session.ts";
  * the user types.
  */
 export const loadChat = loadOnce(async () => {
-  const [login, { askBeforeLoss, isUserBusy }, { keepOpenChat }, kit] = await Promise.all([
+  const [login, { askBeforeLoss }, { keepOpenChat }, kit] = await Promise.all([
     import("../messaging-login/index.ts"),
     import("../reloads/busy-user.ts"),
     import("../reloads/open-chat.ts"),
@@ -17,7 +17,6 @@ export const loadChat = loadOnce(async () => {
   ]);
   const { ensureImReady, requireImReady } = login;
   kit.provideAppServices({ canInteractWith, ensureImReady, requireImReady });
-  postponeReloadsWhile(isUserBusy);
   postponeReloadsWhile(kit.isSavingFiles);
   askBeforeLoss();
   keepOpenChat();

@@ -22,3 +22,14 @@ test.each([
     expect(isUserBusy()).toBe(whenAway);
   },
 );
+
+test("a filled form holds up a reload until it is gone, also once the focus has left it", () => {
+  document.body.innerHTML = `<form><textarea>Hi, it's me</textarea></form><button>`;
+  const [form, button] = document.body.children;
+  form.firstElementChild!.dispatchEvent(new Event("input", { bubbles: true }));
+  (button as HTMLElement).focus();
+  vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  expect(isUserBusy()).toBe(true);
+  form.remove();
+  expect(isUserBusy()).toBe(false);
+});

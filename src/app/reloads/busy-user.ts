@@ -1,8 +1,19 @@
 import { QEPChatService, QEPStore } from "#chat-engine";
 
-const WRITABLE = "input, textarea, [contenteditable]";
+const WRITABLE = "input:not([type=file], [type=radio]), textarea, [contenteditable]";
 /** What is written in a chat comes along, and words to search for are soon written again. */
 const HARMLESS = "[contenteditable], [enterkeyhint=search]";
+
+/** Where the user has last written something else. The focus may have left it since. */
+let formField: HTMLElement | undefined;
+
+globalThis.addEventListener?.(
+  "input",
+  ({ target }) => {
+    if (target instanceof HTMLElement && !target.matches(HARMLESS)) formField = target;
+  },
+  true,
+);
 
 /**
  * Whether a reload would come in the middle of an upload, a word, a choice or a film. Whoever copies something from
@@ -11,6 +22,8 @@ const HARMLESS = "[contenteditable], [enterkeyhint=search]";
 export function isUserBusy(): boolean {
   const chat = QEPChatService.getInstance();
   if (chat.isSending() || chat.wouldLoseMessages() || isChoosing() || isPlaying()) return true;
+
+  if (formField?.isConnected && hasText(formField)) return true;
 
   const field = document.activeElement;
   return hasText(field) && (document.hasFocus() || !field?.matches(HARMLESS));

@@ -7,16 +7,17 @@ import { hideUpdateToast, showUpdateToast } from "./update-banner.ts";
 
 const RELOAD_DELAY_MS = 1_200;
 
-const occupations: (() => boolean)[] = [];
+const occupations = new Set<() => boolean>();
 let isPending = false;
 
-/** Keeps the page from reloading under a user who is busy, such as with a call or in a dialog. */
-export function postponeReloadsWhile(isBusy: () => boolean): void {
-  occupations.push(isBusy);
+/** Keeps the page from reloading under a user who is busy, such as with a call or in a dialog. Answers how to end that. */
+export function postponeReloadsWhile(isBusy: () => boolean): () => void {
+  occupations.add(isBusy);
+  return () => void occupations.delete(isBusy);
 }
 
 export function isUserBusy(): boolean {
-  return occupations.some((isBusy) => isBusy());
+  return [...occupations].some((isBusy) => isBusy());
 }
 
 export function isReloadPending(): boolean {
