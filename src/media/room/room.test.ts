@@ -108,15 +108,18 @@ it("keeps its place after a lost connection, and enters anew when the place is g
   await room.leave();
 });
 
-it("builds media anew that stand still while there is another line to the service", async () => {
+it.each([
+  ["the browser calls lost", { connectionState: "disconnected" }],
+  ["bring nothing", { connectionState: "connected", getStats: async () => new Map() }],
+])("builds media anew that %s once there is another line to the service", async (_, lost) => {
   const room = createRoom();
   await join(room);
   const startReconnection = vi.fn<() => Promise<void>>(async () => {});
-  const getPeerConnection = () => ({ connectionState: "disconnected" });
+  const getPeerConnection = () => lost;
   const connection = { getPeerConnection, startReconnection, close: () => {} };
   room.singlePC = connection as unknown as SinglePeerConnection;
   service.dropConnections();
-  await expect.poll(() => startReconnection.mock.calls.length).toBe(1);
+  await expect.poll(() => startReconnection.mock.calls.length, { timeout: 5000 }).toBe(1);
   await room.leave();
 });
 

@@ -55,6 +55,7 @@ import { SignalChannel } from "./signal/signal-channel.ts";
 import type { Downlink } from "./transport/downlink.ts";
 import type { HealthDetector } from "./transport/health-detector.ts";
 import type { MediaLink } from "./transport/link.ts";
+import { isLost, isSilent } from "./transport/lost-connections.ts";
 import type { SinglePeerConnection } from "./transport/shared-connection.ts";
 import type { BandwidthOptions, Uplink } from "./transport/uplink.ts";
 
@@ -399,11 +400,8 @@ export class Room extends RoomBase {
 
   /** Browsers close connections of sleeping pages without a word, and wait long for one whose network is gone. */
   checkConnectionsToReconnect(): void {
-    const { singlePC } = this;
-    if (singlePC) {
-      if (singlePC.isReconnecting || !isLost(singlePC.getPeerConnection())) return;
-      this.log.warn("spc pc is lost but not reconnect");
-      void singlePC.startReconnection();
+    if (this.singlePC) {
+      void this.checkSharedConnection(this.singlePC);
       return;
     }
     for (const link of this.getAllConnections()) {
@@ -563,6 +561,16 @@ export class Room extends RoomBase {
     return this.statistics.getTransport();
   }
 
+  private async checkSharedConnection(shared: SinglePeerConnection): Promise<void> {
+    const connection = shared.getPeerConnection();
+    if (!isLost(connection) && !(await isSilent(connection))) return;
+    // It may have been built anew meanwhile.
+    if (shared.getPeerConnection() !== connection) return;
+
+    this.log.warn("spc pc is lost but not reconnect");
+    await shared.startReconnection();
+  }
+
   private createSignalChannel(): SignalChannel {
     const { mainUrl, backupUrl } = this.getSignalChannelUrl();
     const { unifiedProxy, scheduleResult } = this.addresses;
@@ -617,10 +625,6 @@ export class Room extends RoomBase {
     };
     innerEmitter.on(INNER_EVENT.JOIN_RECEIVED_CMD_RES, handleAnswer);
   }
-}
-
-function isLost(connection: RTCPeerConnection | undefined): boolean {
-  return connection?.connectionState === "closed" || connection?.connectionState === "disconnected";
 }
 
 function getCause(error: unknown): unknown {
