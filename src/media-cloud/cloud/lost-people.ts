@@ -4,9 +4,15 @@ type Stream = "audio" | "main" | "sub";
 
 /** Shorter breaks pass by themselves. */
 const LONGEST_SILENCE_MS = 3500;
+/** On the own line something comes many times a second. */
+const LONGEST_OWN_SILENCE_MS = 1500;
 const EVERYBODY = "*";
+const MYSELF = "";
 
-/** Knows whose network is gone: nothing comes of them any more though they speak or film, and the own line works. */
+/**
+ * Knows whose network is gone: nothing comes of them any more though they speak or film, and the own line works. When
+ * nothing at all comes of those who do, it is this user's.
+ */
 export class LostPeople {
   private readonly streams = new Map<string, Set<Stream>>();
   /** What this user wants to hear and see, by stream and person. What nothing is said of is wanted. */
@@ -19,7 +25,9 @@ export class LostPeople {
   private silentSince: ReadonlyMap<string, number> = new Map();
   private lost: ReadonlySet<string> = new Set();
   private bytesReceived = 0;
+  private receivedAt = 0;
 
+  /** The empty user ID is this user. */
   has(userID: string): boolean {
     return this.lost.has(userID);
   }
@@ -38,10 +46,13 @@ export class LostPeople {
     wishes.set(userID, isWanted);
   }
 
-  handleReport({ bytesReceived, remoteStatistics }: StatisticsReport): void {
+  /** Answers whether others are lost than before. */
+  handleReport({ bytesReceived, remoteStatistics }: StatisticsReport): boolean {
     const now = Date.now();
     const isLineAlive = bytesReceived > this.bytesReceived;
     this.bytesReceived = bytesReceived;
+    if (isLineAlive) this.receivedAt = now;
+    let isAnybodyMissed = false;
     const silentSince = new Map<string, number>();
     for (const { userId, audio, video } of remoteStatistics) {
       const since = this.silentSince.get(userId);
@@ -49,6 +60,7 @@ export class LostPeople {
       const streams = [...(this.streams.get(userId) ?? [])];
       const isSending = streams.length > 0;
       const isWanted = streams.some((stream) => this.isWanted(userId, stream));
+      isAnybodyMissed ||= since !== undefined && isSending && isWanted;
       // Nobody is to blame while the own line is broken, nor for what this user doesn't want to get.
       const isExcused = since !== undefined && (!isLineAlive || (isSending && !isWanted));
       if (isReceived || isExcused) silentSince.set(userId, now);
@@ -56,7 +68,12 @@ export class LostPeople {
     }
     this.silentSince = silentSince;
     const silences = [...silentSince].filter(([, since]) => now - since > LONGEST_SILENCE_MS);
-    this.lost = new Set(silences.map(([userID]) => userID));
+    const lost = new Set(silences.map(([userID]) => userID));
+    if (isAnybodyMissed && now - this.receivedAt > LONGEST_OWN_SILENCE_MS) lost.add(MYSELF);
+
+    const isNews = lost.size !== this.lost.size || [...lost].some((userID) => !this.has(userID));
+    this.lost = lost;
+    return isNews;
   }
 
   reset(): void {
@@ -65,6 +82,7 @@ export class LostPeople {
     this.silentSince = new Map();
     this.lost = new Set();
     this.bytesReceived = 0;
+    this.receivedAt = 0;
   }
 
   private isWanted(userID: string, stream: Stream): boolean {

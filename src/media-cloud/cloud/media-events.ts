@@ -31,6 +31,7 @@ const DISCONNECTED = QVMRQuality.QVMRQuality_Down;
 export class MediaEvents {
   /** Whom the last statistics spoke of. */
   private remoteUserIDs: readonly string[] = [];
+  private networkQuality: Change<"network-quality"> | undefined;
 
   constructor(
     client: QVMR,
@@ -70,10 +71,13 @@ export class MediaEvents {
       .on("connection-state-changed", (change) => this.handleConnectionState(change))
       .on("statistics", (report) => {
         this.remoteUserIDs = report.remoteStatistics.map(({ userId }) => userId);
-        lostPeople.handleReport(report);
         cloud.emit("onStatistics", toCloudStatistics(report));
+        if (lostPeople.handleReport(report)) this.tellNetworkQuality();
       })
-      .on("network-quality", (quality) => this.handleNetworkQuality(quality))
+      .on("network-quality", (quality) => {
+        this.networkQuality = quality;
+        this.tellNetworkQuality();
+      })
       .on("sei-message", (message) => {
         const stringData = String.fromCharCode(...new Uint8Array(message.data));
         cloud.emit("onRecvSEIMsg", message.userId, JSON.stringify({ ...message, stringData }));
@@ -89,6 +93,7 @@ export class MediaEvents {
   /** Whoever is in the next room is not known yet. */
   reset(): void {
     this.remoteUserIDs = [];
+    this.networkQuality = undefined;
     this.parts.lostPeople.reset();
   }
 
@@ -127,8 +132,11 @@ export class MediaEvents {
   }
 
   /** How well the others are received is measured for all of them together, unless nothing comes of somebody. */
-  private handleNetworkQuality(quality: Change<"network-quality">): void {
-    const { uplinkNetworkQuality, downlinkNetworkQuality, isLinePoor, unreachableUsers } = quality;
+  private tellNetworkQuality(): void {
+    if (!this.networkQuality) return;
+
+    const { uplinkNetworkQuality, downlinkNetworkQuality, isLinePoor, unreachableUsers } =
+      this.networkQuality;
     const { cloud, lostPeople } = this.parts;
     const rate = (userID: string, measured: number) => {
       const isLost = lostPeople.has(userID) || unreachableUsers.includes(userID);

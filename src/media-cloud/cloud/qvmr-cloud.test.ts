@@ -215,6 +215,28 @@ test("the network quality names those of whom the last statistics spoke, and who
   ]);
 });
 
+test("whose network is gone, and is back, is told with the statistics that show it", () => {
+  vi.useFakeTimers();
+  const { cloud, room } = createCloud();
+  const told: number[] = [];
+  cloud.on("onNetworkQuality", (_, [ben]) => told.push(ben.quality));
+  let bytesReceived = 0;
+  const report = (bitrate: number): void => {
+    vi.advanceTimersByTime(2000);
+    const remoteStatistics = [{ userId: "ben", audio: { bitrate }, video: [] }];
+    const localStatistics = { audio: { bitrate: 0 }, video: [] };
+    bytesReceived += 9;
+    room.events.emit("statistics", { bytesReceived, localStatistics, remoteStatistics });
+  };
+  room.events.emit("remote-audio-available", { userId: "ben" });
+  report(40);
+  const levels = { uplinkNetworkQuality: 1, downlinkNetworkQuality: 1 };
+  room.events.emit("network-quality", { ...levels, unreachableUsers: [] });
+  for (const bitrate of [0, 0, 0, 40]) report(bitrate);
+  expect(told).toEqual([1, 6, 1]);
+  vi.useRealTimers();
+});
+
 test.each([
   ["startLocalPreview", "startLocalVideo", 5302, QVMRCloudErrorCode.CameraNotAuthorized],
   ["startLocalPreview", "startLocalVideo", 5303, QVMRCloudErrorCode.CameraOccupied],
