@@ -26,6 +26,10 @@ test("knows who has lost the network from who isn't wanted, who is silent, and f
   expect(people.has("")).toBe(false);
   expect([report(0, 0, 0), report(0, 0, 0)]).toEqual([false, false]);
   expect(people.has("")).toBe(true);
+  // On a new connection.
+  bytesReceived = 0;
+  expect(report(9, 30, 0)).toBe(false);
+  expect(people.has("")).toBe(false);
 
   expect([report(9, 0, 0), report(9, 0, 0)]).toEqual([false, true]);
   // The loudspeaker is off, and Ben's camera too.

@@ -49,7 +49,8 @@ export class LostPeople {
   /** Answers whether others are lost than before. */
   handleReport({ bytesReceived, remoteStatistics }: StatisticsReport): boolean {
     const now = Date.now();
-    const isLineAlive = bytesReceived > this.bytesReceived;
+    // A connection that is built anew counts from the beginning.
+    const isLineAlive = bytesReceived !== this.bytesReceived;
     this.bytesReceived = bytesReceived;
     if (isLineAlive) this.receivedAt = now;
     let isAnybodyMissed = false;
