@@ -22,10 +22,14 @@ interface Network {
   readonly wayMs: number;
   /** Of how many packets one is lost. */
   readonly lostOneOf: number;
-  /** Once a second the browser is so busy that it reads nothing for a while. */
+  /** Now and then the browser is so busy that it reads nothing for a while. */
   readonly busyMs: number;
+  readonly busyEveryMs: number;
 }
-const GOOD: Network = { kilobits: 20_000, wayMs: 20, lostOneOf: Infinity, busyMs: 0 };
+const GOOD: Network = {
+  ...{ kilobits: 20_000, wayMs: 20, lostOneOf: Infinity },
+  ...{ busyMs: 0, busyEveryMs: 1000 },
+};
 
 /** From then on somebody hears a gap. */
 const LATE_MS = 70;
@@ -106,7 +110,7 @@ class SimulatedCall {
 
   private arrive(): void {
     const { now, line, waiting, times, reports } = this;
-    if (now % 1000 < this.network.busyMs) return;
+    if (now % this.network.busyEveryMs < this.network.busyMs) return;
     for (let read = 0; read < MOST_READ_AT_ONCE && this.onTheWay[0]?.at <= now; read += 1) {
       times.add(this.onTheWay.shift()!.number, now + CLOCK_DIFFERENCE_MS);
     }
@@ -164,10 +168,13 @@ it("shows the first picture though the line was full while only the voice used i
   expect(call.pass(3).at(-1)!.pictureKilobits).toBeGreaterThan(1000);
 });
 
-it("tries whether a line carries more without holding up the voice", () => {
+it.each([
+  { name: "", change: {} },
+  { name: " of a busy browser", change: { busyMs: 150, busyEveryMs: 330 } },
+])("tries whether a line$name carries more without holding up the voice", ({ change }) => {
   const call = new SimulatedCall();
   call.pass(3);
-  const seconds = call.pass(30, { kilobits: 1000 }).slice(3);
+  const seconds = call.pass(60, { kilobits: 1000, ...change }).slice(3);
   expect(seconds.reduce((sum, { lateVoice }) => sum + lateVoice, 0)).toBeLessThan(5);
 });
 

@@ -67,8 +67,10 @@ interface Probe {
   /** Known once all of it has left. */
   last: number;
   arrivedBytes: number;
-  firstArrivedAt: number;
-  lastArrivedAt: number;
+  /** When the first packet would have arrived if nothing had held it up. */
+  dueAt: number;
+  /** Kilobits a second. */
+  carried: number;
 }
 
 /**
@@ -167,7 +169,7 @@ export class Line {
       const lastsMs = PROBE_MS * Math.min(1, MOST_PROBE_BYTES / wanted);
       this.probe = {
         ...{ startedAt: now, lastsMs, bytes, sentBytes: 0, first: this.next, last: Infinity },
-        ...{ arrivedBytes: 0, firstArrivedAt: 0, lastArrivedAt: 0 },
+        ...{ arrivedBytes: 0, dueAt: 0, carried: 0 },
       };
     }
   }
@@ -287,18 +289,22 @@ export class Line {
   private countForProbe(sequence: number, arrivedAt: number, bytes: number): void {
     const { probe } = this;
     if (!probe || sequence < probe.first || sequence > probe.last) return;
-    if (probe.firstArrivedAt === 0) probe.firstArrivedAt = arrivedAt;
-    else probe.arrivedBytes += bytes;
-    probe.lastArrivedAt = arrivedAt;
+    if (probe.dueAt === 0) {
+      probe.dueAt = this.sentAt[sequence % CAPACITY] + this.quickest.least;
+      return;
+    }
+    probe.arrivedBytes += bytes;
+    if (probe.arrivedBytes < probe.bytes / 2) return;
+    // A busy browser reads some packets late, and none too early.
+    const carried = (probe.arrivedBytes * 8) / Math.max(1, arrivedAt - probe.dueAt);
+    probe.carried = Math.max(probe.carried, carried);
   }
 
   private readProbe(now: number): void {
     const { probe } = this;
     if (!probe || this.newestReported < probe.last) return;
 
-    const passed = Math.max(1, probe.lastArrivedAt - probe.firstArrivedAt);
-    const carried = ((probe.arrivedBytes * 8) / passed) * PART_OF_PROBED;
-    const limit = Math.min(carried, this.limit * MOST_GROWTH);
+    const limit = Math.min(probe.carried * PART_OF_PROBED, this.limit * MOST_GROWTH);
     const hasGrown = limit > this.limit * LEAST_GROWTH;
     if (hasGrown) this.limit = limit > this.enough ? Infinity : limit;
     this.endProbe(hasGrown, now);
@@ -325,6 +331,10 @@ class Quickest {
       this.endsAt = arrivedAt + QUICKEST_PERIOD_MS;
     }
     this.current = Math.min(this.current, delay);
+    return this.least;
+  }
+
+  get least(): number {
     return Math.min(this.current, this.previous);
   }
 
