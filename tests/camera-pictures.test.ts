@@ -1,5 +1,7 @@
 import { readFile } from "node:fs/promises";
 
+import sharp from "sharp";
+
 import type { LocalVideoOptions } from "../src/media/client/call-options.ts";
 import type { CallPage } from "./call-page/call-page.ts";
 import { expect, type Person } from "./fixtures.ts";
@@ -257,6 +259,21 @@ test("a screen can be shown in the camera's place, which gives it back afterward
   }
   await anna.page.evaluate(() => callPage.client.room.singlePC?.startReconnection());
   await expectPictures(ben, anna);
+});
+
+test("a picture whose connection is gone stays, and doesn't turn black", async ({ anna, ben }) => {
+  for (const { page } of [anna, ben]) await page.evaluate(() => callPage.enter("pier"));
+  await film(anna);
+  await expect.poll(() => see(ben, anna)).toEqual(SCENE);
+  await ben.page.evaluate(async (userId) => {
+    const { singlePC, remotePublishedUserMap } = callPage.client.room;
+    const track = remotePublishedUserMap.get(userId)!.remoteVideoTrack.mediaTrack!;
+    const end = new Promise((resolve) => track.addEventListener("ended", resolve));
+    singlePC!.getPeerConnection()!.close();
+    await end;
+  }, anna.userID);
+  const { channels } = await sharp(await ben.page.locator("video").screenshot()).stats();
+  for (const { mean } of channels.slice(0, 3)) expect(mean).toBeGreaterThan(100);
 });
 
 test("all views of oneself are mirrored alike", async ({ anna }) => {

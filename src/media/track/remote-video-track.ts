@@ -124,6 +124,12 @@ export class RemoteVideoTrack extends RemoteTrack {
     if (mirror !== "publish" && mirror !== "both") super.setMirror(mirror);
   }
 
+  /** The connection is gone, and it takes a while until there is another. */
+  protected override onTrackEnded(): void {
+    super.onTrackEnded();
+    this.player.holdPicture();
+  }
+
   /** The next subscription begins with the large picture. */
   protected override releasePlayer(): void {
     super.releasePlayer();

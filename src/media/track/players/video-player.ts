@@ -82,6 +82,14 @@ export class VideoPlayer extends MediaElementPlayer {
     if (isRenewed && this.element) this.element.poster = this.getVideoFrame();
   }
 
+  /** Shows what is seen now until the next track brings something. An ended one leaves a black picture. */
+  holdPicture(): void {
+    if (!this.element || this.mode !== VideoPlayerMode.ELEMENT) return;
+
+    this.element.poster = this.getVideoFrame();
+    this.element.srcObject = null;
+  }
+
   setTrack(track: MediaStreamTrack | null): void {
     if (track === this.track) return;
 
