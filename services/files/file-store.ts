@@ -69,6 +69,8 @@ export class FileStore {
     const { fileId, owner, name, kind } = upload;
     const { start, length, size } = piece;
     const folder = join(this.unfinished, fileId);
+    // A piece from before a break can still come when later ones are here.
+    const arrived = start === 0 ? 0 : this.begun.get(fileId)!.arrived;
     this.forgetBegun(fileId);
     try {
       await this.freeSpace.demand(size - start);
@@ -85,7 +87,7 @@ export class FileStore {
         }),
       );
       if (!isLastPiece(piece)) {
-        this.keepBegun(fileId, start + length, size);
+        this.keepBegun(fileId, Math.max(arrived, start + length), size);
         return;
       }
 
@@ -95,7 +97,7 @@ export class FileStore {
     } catch (error) {
       const isCutOff = !content.readableEnded && !(error instanceof DiskNearlyFull);
       // The pieces before stay for whoever has only lost the line. On a full disk others need the room.
-      if (isCutOff && start > 0) this.keepBegun(fileId, start, size);
+      if (isCutOff && arrived > 0) this.keepBegun(fileId, arrived, size);
       else await this.drop(fileId);
       throw error;
     }

@@ -116,9 +116,9 @@ test("nothing stays of an upload that was cut off", async () => {
   expect(await put(address, "all of it")).toMatchObject({ status: 200 });
 });
 
-test("a file comes in pieces, also when one is sent twice", async () => {
+test("a file comes in pieces, also when one comes once more and late", async () => {
   const { address } = await sign(ann, FILE, "pieces.txt");
-  const pieces = ["bytes 0-3/12", "bytes 4-7/12", "bytes 4-7/12", "bytes 8-11/12"];
+  const pieces = ["bytes 0-3/12", "bytes 4-5/12", "bytes 6-7/12", "bytes 4-5/12", "bytes 8-11/12"];
   for (const range of pieces) {
     const [start, last] = range.match(/\d+/g)!.map(Number);
     expect((await fetch(address)).status).toBe(404);

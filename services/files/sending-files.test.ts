@@ -190,6 +190,18 @@ describe("while a file is sent", () => {
   });
 });
 
+/** The first piece arrives, and those that come next are lost. */
+function breakAfterFirstPiece(lostCount: number) {
+  const { send } = UploadRequest.prototype;
+  const sending = vi.spyOn(UploadRequest.prototype, "send").mockImplementationOnce(send);
+  for (let lost = 0; lost < lostCount; lost++) {
+    sending.mockImplementationOnce(function (this: UploadRequest) {
+      this.dispatchEvent(new Event("error"));
+    });
+  }
+  return sending;
+}
+
 test("a file arrives though the page sleeps between its pieces until they are forgotten", async () => {
   const { open } = UploadRequest.prototype;
   const sleep = vi
@@ -216,13 +228,7 @@ test.each([
   ["by itself after a short break", 1],
   ["when it is sent again after a long one", 3],
 ])("a file goes on where it was interrupted, %s", async (_case, lostCount) => {
-  const { send } = UploadRequest.prototype;
-  const sending = vi.spyOn(UploadRequest.prototype, "send").mockImplementationOnce(send);
-  for (let lost = 0; lost < lostCount; lost++) {
-    sending.mockImplementationOnce(function (this: UploadRequest) {
-      this.dispatchEvent(new Event("error"));
-    });
-  }
+  const sending = breakAfterFirstPiece(lostCount);
   const ranges = vi.spyOn(UploadRequest.prototype, "setRequestHeader");
   const content = `west ${lostCount} `.repeat(20_000);
   const message = ann.client.createFileMessage({
@@ -234,6 +240,22 @@ test.each([
   expect(await (await fetch(fileUrl)).text()).toBe(content);
   expect(ranges.mock.calls.filter(([, range]) => range.startsWith("bytes 0-"))).toHaveLength(1);
   ranges.mockRestore();
+  sending.mockRestore();
+});
+
+test("a file that is changed before it is sent again arrives whole, as it is then", async () => {
+  const sending = breakAfterFirstPiece(3);
+  const file = new File(["first ".repeat(20_000)], "draft.txt");
+  const message = ann.client.createFileMessage({ ...TO_BEN, payload: { file } });
+  await expect(ann.client.sendMessage(message)).rejects.toThrow();
+
+  const content = "later ".repeat(20_000);
+  const changed = new File([content], "draft.txt");
+  // As in Firefox: the same file reads otherwise.
+  file.slice = (...range) => changed.slice(...range);
+  await ann.client.resendMessage(message);
+  const { fileUrl } = await nextForBen<FileContent>();
+  expect(await (await fetch(fileUrl)).text()).toBe(content);
   sending.mockRestore();
 });
 

@@ -74,8 +74,11 @@ export class BvsUploader {
   async uploadToBVS(request: UploadRequest): Promise<UploadSignature> {
     const { file, message } = request;
     const startTime = Date.now();
-    const upload = this.interrupted.get(message) ?? { name: await createObjectName(file) };
+    const name = await createObjectName(file);
+    const interrupted = this.interrupted.get(message);
     this.interrupted.delete(message);
+    // The file may have been changed since, which some browsers don't tell.
+    const upload = interrupted?.name === name ? interrupted : { name };
     const signature = await this.uploadThroughBreaks(upload, request).catch((error: unknown) => {
       this.interrupted.set(message, upload);
       throw error;
