@@ -280,6 +280,14 @@ test.each([
   expect(state().callStatus).toBe("idle");
 });
 
+test("a caller reads that the call has failed when somebody accepts and never comes", async () => {
+  const toasts: unknown[] = [];
+  store.watch("call", { toastInfo: ({ content }) => toasts.push(content) });
+  await service.calls({ userIDList: ["ben"], type: 1 });
+  await fake.tell("ON_CALL_NOT_CONNECTED", { callId: "call", reason: "alone" });
+  expect(toasts).toEqual(["call-error"]);
+});
+
 test("what an operation brings after its call has ended changes nothing", async () => {
   const late = openAnswer();
   fake.answers.calls = late.answer;

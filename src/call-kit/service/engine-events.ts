@@ -197,7 +197,8 @@ export class EngineEventHandler {
 
   private handleCallNotConnected({ callId, reason }: EngineEvents["ON_CALL_NOT_CONNECTED"]): void {
     const { callRole, toastInfo } = this.store.getData("call");
-    const hasFailed = reason === "refused" || reason === "roomFailed";
+    // Alone is whoever has waited in vain for somebody who has accepted.
+    const hasFailed = ["refused", "roomFailed", "alone"].includes(reason);
     // Who can't answer a call hears of it from the answer.
     if (hasFailed && callRole === CallRole.CALLER && !toastInfo.content) {
       this.store.update("call", "toastInfo", { content: "call-error", type: "error" });
