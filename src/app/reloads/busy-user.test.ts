@@ -23,13 +23,13 @@ test.each([
   },
 );
 
-test("a filled form holds up a reload until it is gone, also once the focus has left it", () => {
-  document.body.innerHTML = `<form><textarea>Hi, it's me</textarea></form><button>`;
-  const [form, button] = document.body.children;
-  form.firstElementChild!.dispatchEvent(new Event("input", { bubbles: true }));
-  (button as HTMLElement).focus();
+test("a form that is filled in holds up a reload also once the focus has left it", () => {
+  document.body.innerHTML = `<textarea>Hi, it's me</textarea><button>`;
+  const [words, button] = document.body.children as unknown as HTMLTextAreaElement[];
+  words.dispatchEvent(new Event("input", { bubbles: true }));
+  button.focus();
   vi.spyOn(document, "hasFocus").mockReturnValue(true);
   expect(isUserBusy()).toBe(true);
-  form.remove();
+  words.value = "";
   expect(isUserBusy()).toBe(false);
 });

@@ -23,7 +23,8 @@ export function isUserBusy(): boolean {
   const chat = QEPChatService.getInstance();
   if (chat.isSending() || chat.wouldLoseMessages() || isChoosing() || isPlaying()) return true;
 
-  if (formField?.isConnected && hasText(formField)) return true;
+  // One that is out of sight may stay so for days.
+  if (formField?.getClientRects().length && hasText(formField)) return true;
 
   const field = document.activeElement;
   return hasText(field) && (document.hasFocus() || !field?.matches(HARMLESS));
