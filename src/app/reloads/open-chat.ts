@@ -18,12 +18,16 @@ const store = QEPStore.getInstance();
 
 /** The open chat is there again when the page has been loaded anew. What is written in it comes back as a draft. */
 export function keepOpenChat(): void {
-  keepThroughReloads(KEPT_NAME, () => ({
+  keepThroughReloads(KEPT_NAME, describeOpenChat);
+}
+
+function describeOpenChat() {
+  return {
     userID: QEPChatEngine.getInstance().getMyUserID(),
     conversationID: store.getData("conversation", "currentConversationID"),
     groupType: store.getData("conversation", "currentConversation")?.groupProfile?.type,
     readingPlace: findReadingPlace(),
-  }));
+  };
 }
 
 /** Begins to look whether the user presses anything, and answers how to ask. */
@@ -47,6 +51,8 @@ export async function reopenChat(hasPressed: () => boolean): Promise<void> {
   const isWanted = () => kept.userID === QEPChatEngine.getInstance().getMyUserID() && !isTooLate();
   if (!isWanted()) return;
 
+  // The page may be loaded once more before the chat is there.
+  keepThroughReloads(KEPT_NAME, () => (isWanted() ? kept : describeOpenChat()));
   try {
     await untilAnswered(async () => {
       const isThere = await enterGroup(conversationID, kept.groupType);
@@ -60,6 +66,8 @@ export async function reopenChat(hasPressed: () => boolean): Promise<void> {
     }, isWanted);
   } catch (error) {
     console.warn(`${conversationID} could not be opened again.`, error);
+  } finally {
+    keepOpenChat();
   }
 }
 
