@@ -2,8 +2,8 @@ import type { StatisticsReport } from "#media";
 
 type Stream = "audio" | "main" | "sub";
 
-/** Shorter breaks pass by themselves. */
-const LONGEST_SILENCE_MS = 3500;
+/** After a first report of 2 s without anything. Shorter breaks pass by themselves. */
+const LONGEST_SILENCE_MS = 1500;
 /** On the own line something comes many times a second. */
 const LONGEST_OWN_SILENCE_MS = 1500;
 const EVERYBODY = "*";
@@ -21,10 +21,11 @@ export class LostPeople {
     main: new Map(),
     sub: new Map(),
   };
-  /** Since when nothing has come of those who were received before. */
+  /** Since when nothing has come of those who were received before; Infinity while something does. */
   private silentSince: ReadonlyMap<string, number> = new Map();
   private lost: ReadonlySet<string> = new Set();
   private bytesReceived = 0;
+  private mediaBytesReceived = 0;
   private receivedAt = 0;
 
   /** The empty user ID is this user. */
@@ -47,15 +48,12 @@ export class LostPeople {
   }
 
   /** Answers whether others are lost than before. */
-  handleReport({ bytesReceived, remoteStatistics }: StatisticsReport): boolean {
+  handleReport(report: StatisticsReport): boolean {
     const now = Date.now();
-    // A connection that is built anew counts from the beginning.
-    const isLineAlive = bytesReceived !== this.bytesReceived;
-    this.bytesReceived = bytesReceived;
-    if (isLineAlive) this.receivedAt = now;
+    const isLineAlive = this.readLine(report, now);
     let isAnybodyMissed = false;
     const silentSince = new Map<string, number>();
-    for (const { userId, audio, video } of remoteStatistics) {
+    for (const { userId, audio, video } of report.remoteStatistics) {
       const since = this.silentSince.get(userId);
       const isReceived = [audio, ...video].some(({ bitrate }) => bitrate > 0);
       const streams = [...(this.streams.get(userId) ?? [])];
@@ -64,8 +62,8 @@ export class LostPeople {
       isAnybodyMissed ||= since !== undefined && isSending && isWanted;
       // Nobody is to blame while the own line is broken, nor for what this user doesn't want to get.
       const isExcused = since !== undefined && (!isLineAlive || (isSending && !isWanted));
-      if (isReceived || isExcused) silentSince.set(userId, now);
-      else if (since !== undefined && isSending) silentSince.set(userId, since);
+      if (isReceived || isExcused) silentSince.set(userId, Infinity);
+      else if (since !== undefined && isSending) silentSince.set(userId, Math.min(since, now));
     }
     this.silentSince = silentSince;
     const silences = [...silentSince].filter(([, since]) => now - since > LONGEST_SILENCE_MS);
@@ -83,7 +81,23 @@ export class LostPeople {
     this.silentSince = new Map();
     this.lost = new Set();
     this.bytesReceived = 0;
+    this.mediaBytesReceived = 0;
     this.receivedAt = 0;
+  }
+
+  /** Answers whether others could be received. Signals alone prove it only to who sends neither sound nor picture. */
+  private readLine(report: StatisticsReport, now: number): boolean {
+    const { bytesReceived, mediaBytesReceived, localStatistics } = report;
+    // A connection that is built anew counts from the beginning.
+    const hasReceived = bytesReceived !== this.bytesReceived;
+    const hasReceivedMedia = mediaBytesReceived !== this.mediaBytesReceived;
+    this.bytesReceived = bytesReceived;
+    this.mediaBytesReceived = mediaBytesReceived;
+    if (hasReceived) this.receivedAt = now;
+
+    const { audio, video } = localStatistics;
+    const isSending = [audio, ...video].some(({ bitrate }) => bitrate > 0);
+    return isSending ? hasReceivedMedia : hasReceived;
   }
 
   private isWanted(userID: string, stream: Stream): boolean {

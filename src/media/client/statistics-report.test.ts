@@ -49,6 +49,7 @@ test("callers get the room's record in their words", () => {
     downLoss: 0,
     bytesSent: 10,
     bytesReceived: 0,
+    mediaBytesReceived: 0,
     localStatistics: {
       audio: { bitrate: 40, audioLevel: 0.5 },
       video: [{ ...picture, frameRate: 5, videoType: "sub" }],

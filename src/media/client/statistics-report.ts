@@ -11,6 +11,8 @@ export interface StatisticsReport {
   downLoss: number;
   bytesSent: number;
   bytesReceived: number;
+  /** Without signals, which may take another way. Whoever sends gets some for it on a line that works. */
+  mediaBytesReceived: number;
   localStatistics: {
     audio: AudioStatistics;
     video: (PictureStatistics & { videoType: VideoType })[];
@@ -69,6 +71,7 @@ export function createStatisticsReport(
     downLoss: quality?.downlinkLoss ?? 0,
     bytesSent: report.bytes_sent || 0,
     bytesReceived: report.bytes_received || 0,
+    mediaBytesReceived: report.media_bytes_received || 0,
     localStatistics: {
       audio: describeAudio(sent.msg_audio_status),
       video: sent.msg_video_status.flatMap((video) => {

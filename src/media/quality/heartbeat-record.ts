@@ -24,6 +24,7 @@ export interface HeartbeatStatistics {
 export interface HeartbeatReportWithTraffic extends HeartbeatReport {
   bytes_sent: number;
   bytes_received: number;
+  media_bytes_received: number;
 }
 
 export interface HeartbeatUser {

@@ -115,6 +115,7 @@ export class Heartbeat {
       ...report,
       bytes_sent: statsCollector.totalBytesSent + signalChannel.bytesSent,
       bytes_received: statsCollector.totalBytesReceived + signalChannel.bytesReceived,
+      media_bytes_received: statsCollector.totalBytesReceived,
     });
   }
 
