@@ -10,6 +10,7 @@ import { randomBytes, randomInt } from "node:crypto";
 import { WebSocket } from "ws";
 import { TestService } from "../testing/test-service.ts";
 import { writeLostPicture, writeMissing, writeReceiverReport } from "./forwarding/rtcp.ts";
+import type { RtpHead } from "./forwarding/rtp-packet.ts";
 import {
   createAbility,
   KEY_FRAME_START,
@@ -480,32 +481,38 @@ it("lets whoever speaks through over a line that carries one voice, and leaves n
     await listener.subscribe(client.tinyId, { ...SSRCS, ...pictures, audioSsrc });
     speakers.push(client);
   }
+  const [LOUD, PIECE_LENGTH] = [25, 960];
+  const isLoud = ({ payload }: RtpHead) => payload.length > 1 && payload[0] === LOUD;
   let [speaking, sequence] = [0, 0];
   const talking = setInterval(() => {
     sequence += 1;
     for (const [index, client] of speakers.entries()) {
-      const soundLevel = index === speaking ? 25 : 80;
+      const soundLevel = index === speaking ? LOUD : 80;
       const sound = {
         ssrc: 10,
         payloadType: SOUND_PAYLOAD,
-        payload: Buffer.alloc(100),
+        payload: Buffer.alloc(100, soundLevel),
         soundLevel,
       };
-      client.sendPacket({ ...sound, sequence, timestamp: sequence * 960 });
+      client.sendPacket({ ...sound, sequence, timestamp: sequence * PIECE_LENGTH });
     }
   }, 20);
   await service.post("/test/disturb-media", { userID: traveller.userID, kilobits: 100 });
   await new Promise((resolve) => setTimeout(resolve, 3000));
 
   for (speaking of [1, 2, 0]) {
-    listener.packets.length = 0;
-    const packetsOf = (speaker: number) =>
-      listener.packets.filter(({ ssrc }) => ssrc === 100 + speaker);
-    await until(() => packetsOf(speaking).filter(({ payload }) => payload.length > 1).length > 100);
+    const before = listener.packets.length;
+    const packetsOf = (speaker: number, start: number) =>
+      listener.packets.slice(start).filter(({ ssrc }) => ssrc === 100 + speaker);
+    await until(() => packetsOf(speaking, before).filter(isLoud).length > 100);
     for (const index of speakers.keys()) {
-      const sequences = packetsOf(index).map((packet) => packet.sequence);
+      const sequences = packetsOf(index, before).map((packet) => packet.sequence);
       expect(sequences).toEqual(sequences.map((_, place) => sequences[0] + place));
     }
+    // Also the soft beginning of the first word.
+    const heard = packetsOf(speaking, 0);
+    const beginning = heard.findLastIndex((packet) => !isLoud(packet));
+    expect(heard[beginning + 1].timestamp - heard[beginning].timestamp).toBe(PIECE_LENGTH);
   }
   clearInterval(talking);
   for (const client of [listener, ...speakers]) client.close();

@@ -13,6 +13,8 @@ const PICTURE_TICKS_PER_MS = 90;
 
 /** As often a browser hears of a voice for which the line has no room. */
 const SILENCE_INTERVAL_MS = 400;
+/** What is sent late of the beginning of a word. Each lasts 20 ms. */
+const ONSET_PIECES = 3;
 /** Of the byte that each piece of sound begins with: that it is a single one. */
 const SINGLE_PIECE_MASK = 0xfc;
 
@@ -61,8 +63,8 @@ export class Downlink implements PictureStream {
   private lastSequence: number | undefined;
   private lastTimestamp = 0;
   private lastSentAt = 0;
-  /** Sound that the line had no room for. */
-  private hasLeftOut = false;
+  /** The line has no room for the voice. */
+  private isHushed = false;
   private repairSequence = 0;
 
   private packetCount = 0;
@@ -249,19 +251,33 @@ export class Downlink implements PictureStream {
 
   /** A voice for which the line has no room is to the browser one that says nothing, and not one that gets lost. */
   private speak(packet: MediaPacket): void {
-    const isHeard = this.connection.carries(this.voice!);
-    if (!isHeard && performance.now() - this.lastSentAt < SILENCE_INTERVAL_MS) {
-      this.hasLeftOut = true;
+    if (this.connection.carries(this.voice!)) {
+      if (this.isHushed) this.beginToSpeak(packet);
+      this.pass(packet);
       return;
     }
-    if (this.hasLeftOut) this.closeGap(packet);
-    const silence = () => Buffer.of(packet.payload[0] & SINGLE_PIECE_MASK);
-    this.pass(isHeard ? packet : { ...packet, payload: silence() });
+    const isToldLately = performance.now() - this.lastSentAt < SILENCE_INTERVAL_MS;
+    if (this.isHushed && isToldLately) return;
+    this.isHushed = true;
+    this.closeGap(packet);
+    this.pass({ ...packet, payload: Buffer.of(packet.payload[0] & SINGLE_PIECE_MASK) });
+  }
+
+  /** Words begin softly: what came just before the first loud piece belongs to them. */
+  private beginToSpeak(packet: MediaPacket): void {
+    this.isHushed = false;
+    const onset: MediaPacket[] = [];
+    for (let count = ONSET_PIECES; count > 0; count -= 1) {
+      const piece = this.source?.findPacket(packet.sequence - count);
+      const isNew = piece && piece.timestamp + this.timestampShift > this.lastTimestamp;
+      if (isNew) onset.push(piece);
+    }
+    this.closeGap(onset[0] ?? packet);
+    for (const piece of onset) this.pass(piece);
   }
 
   /** Times go on as they are. */
   private closeGap({ sequence }: MediaPacket): void {
-    this.hasLeftOut = false;
     this.firstSequence = sequence;
     if (this.lastSequence !== undefined) this.sequenceShift = this.lastSequence + 1 - sequence;
   }
