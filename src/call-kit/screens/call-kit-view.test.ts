@@ -167,6 +167,24 @@ test("every notice is shown, also one from before and one that comes twice", asy
 });
 
 test.each([
+  ["the other's", 1, 6, ["The other side's network is poor"]],
+  ["this user's own", 6, 6, ["Your network is poor"]],
+])("a group call names %s lost network alone", async (_, own, others, names) => {
+  openPage();
+  const localUserInfoExcludeVolume = createUserInfo("anna");
+  const group = { isGroup: true, groupID: "family", localUserInfoExcludeVolume };
+  await beginCall({ ...group, callStatus: "connected" });
+  store.update("call", "NetWorkStatus", [
+    { userId: "anna", quality: own },
+    { userId: "ben", quality: others },
+  ]);
+  await nextTick();
+
+  const signs = [...document.querySelectorAll('[role="img"][aria-label*="network"]')];
+  expect(signs.map((sign) => sign.getAttribute("aria-label"))).toEqual(names);
+});
+
+test.each([
   [true, "caller", "connected", {}, false],
   [false, "caller", "calling", {}, true],
   [false, "callee", "calling", {}, false],
