@@ -76,6 +76,21 @@ it("says no goodbye to those who may see it already while it waits for an answer
   service.config = { singlePC: false };
 });
 
+it("asks for its place anew at once when the network changes before there is an answer", async () => {
+  const page = new EventTarget();
+  vi.stubGlobal("addEventListener", page.addEventListener.bind(page));
+  service.begin({ join: undefined });
+  const room = createRoom();
+  const joined = join(room);
+  await expect.poll(() => service.commands).toContain("join");
+  service.begin();
+  page.dispatchEvent(new Event("online"));
+  await expect.poll(() => service.commands).toContain("join");
+  await joined;
+  await room.leave();
+  vi.unstubAllGlobals();
+});
+
 it("enters without a proxy after one that leads nowhere, but keeps one that leads to a refusal", async () => {
   const room = createRoom();
   room.setProxyServer({ websocketProxy: "ws://localhost:1" });

@@ -380,7 +380,8 @@ export class SignalChannel extends Emitter<SignalChannelEvents> {
   private handleNewNetwork(): void {
     this.newNetworkTime = Date.now();
     this.endPause?.();
-    if (!this.room.isJoining) void this.replaceSocket();
+    if (this.room.isJoining) this.failJoin("there is another network");
+    else void this.replaceSocket();
   }
 
   private async replaceSocket(): Promise<void> {
