@@ -290,7 +290,8 @@ export class Downlink implements PictureStream {
 
   private delay(packet: MediaPacket): void {
     const leave = () => this.pass(packet);
-    this.connection.delayPicture({ bytes: packet.payload.length, stream: this, leave });
+    const { isMarked: isLast, payload } = packet;
+    this.connection.delayPicture({ bytes: payload.length, stream: this, isLast, leave });
   }
 
   /** Gives the packet its numbers at the last moment: whatever was dropped before leaves no gap. */

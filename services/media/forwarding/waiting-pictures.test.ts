@@ -29,3 +29,19 @@ it("lets a large page of a shared screen through first, and cameras go on afterw
   expect(told.filter((part) => part === "screen")).toHaveLength(PARTS_OF_PAGE);
   expect(told.filter((part) => part !== "screen")).toEqual(["the camera begins anew", "camera"]);
 });
+
+it.each([
+  { name: "goes on with what came behind a page", parts: 200, isAnew: false },
+  { name: "begins anew where that would be late for ever", parts: 400, isAnew: true },
+])("$name", ({ parts, isAnew }) => {
+  const waiting = new WaitingPictures(LINE);
+  let [left, skipped] = [0, 0];
+  const screen = { isScreen: true, skip: () => (skipped += 1) };
+  const packet = { bytes: PART_BYTES, stream: screen, leave: () => (left += 1) };
+  for (let part = 1; part <= PARTS_OF_PAGE; part += 1) {
+    waiting.add({ ...packet, isLast: part === PARTS_OF_PAGE }, 0);
+  }
+  for (let part = 0; part < parts; part += 1) waiting.add({ ...packet, isLast: true }, 0);
+  for (let now = 0; now < 15_000; now += 5) waiting.release(now);
+  expect([left, skipped]).toEqual(isAnew ? [PARTS_OF_PAGE, 1] : [PARTS_OF_PAGE + parts, 0]);
+});

@@ -7,6 +7,8 @@ const LONGEST_WAIT_OF_KEY_FRAME_MS = 2000;
 /** A page of text is large, and comes once. */
 const LONGEST_WAIT_OF_SCREEN_MS = 30_000;
 const SHORT_WAIT_MS = 300;
+/** With more behind a page, the screen moves faster than the line carries it, and a new page is there sooner. */
+const LONGEST_BACKLOG_MS = 10_000;
 
 /** Pictures may leave a little faster than the limit for a while, as key frames do. */
 const PART_OF_LIMIT = 1.1;
@@ -25,6 +27,8 @@ export interface WaitingPacket {
   readonly stream: PictureStream;
   /** The number of the lost packet in whose place it goes. */
   readonly lostSequence?: number;
+  /** Whether its picture ends with it. */
+  readonly isLast?: boolean;
   leave(): void;
 }
 
@@ -82,6 +86,9 @@ export class WaitingPictures {
       if (!next) return;
       this.credit -= next.bytes + ENVELOPE_BYTES;
       next.leave();
+      if (next.isLast && next.stream.isScreen) {
+        this.screens.skipLong((this.line.limit / 8) * LONGEST_BACKLOG_MS);
+      }
     }
   }
 
@@ -129,17 +136,27 @@ class Queue {
     const { oldestSince } = this;
     if (oldestSince === undefined || oldestSince >= since) return false;
 
-    const streams = new Set([...this.repairs, ...this.parts].map(({ packet }) => packet.stream));
-    this.repairs = [];
-    this.parts = [];
-    for (const stream of streams) stream.skip();
+    this.skipAll();
     return true;
+  }
+
+  /** Drops everything if that is more. */
+  skipLong(mostBytes: number): void {
+    const bytes = this.parts.reduce((sum, { packet }) => sum + packet.bytes, 0);
+    if (bytes > mostBytes) this.skipAll();
   }
 
   forget(stream: PictureStream): void {
     const isOther = ({ packet }: Entry) => packet.stream !== stream;
     this.repairs = this.repairs.filter(isOther);
     this.parts = this.parts.filter(isOther);
+  }
+
+  private skipAll(): void {
+    const streams = new Set([...this.repairs, ...this.parts].map(({ packet }) => packet.stream));
+    this.repairs = [];
+    this.parts = [];
+    for (const stream of streams) stream.skip();
   }
 
   private isWaiting({ stream, lostSequence }: WaitingPacket): boolean {
