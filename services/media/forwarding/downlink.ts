@@ -41,6 +41,11 @@ const MAX_REMEMBERED_REPORTS = 5;
  * with its next key frame.
  */
 export class Downlink implements PictureStream {
+  readonly ssrc: number;
+  readonly isPicture: boolean;
+  readonly isScreen: boolean;
+  private readonly rtxSsrc: number;
+
   /** What it was given to show. A narrow line may carry the small picture alone, or none. */
   private sources: Partial<Record<PictureSize, Source>> = {};
   private size: PictureSize = "big";
@@ -71,11 +76,6 @@ export class Downlink implements PictureStream {
   private byteCount = 0;
   /** When each report left, by the middle of its time. */
   private readonly reportTimes = new Map<number, number>();
-
-  readonly ssrc: number;
-  readonly isPicture: boolean;
-  readonly isScreen: boolean;
-  private readonly rtxSsrc: number;
 
   constructor(
     private readonly connection: Connection,
