@@ -11,14 +11,14 @@ const [LOUD, QUIET] = [25, 70];
 type Span = readonly [from: number, to: number];
 
 /** Answers whether somebody went over the line in all or in none of the packets of a time, or in some. */
-function converse(speech: readonly (readonly Span[])[]) {
+function converse(speech: readonly (readonly Span[])[], noise = QUIET) {
   const voices = speech.map(() => new Voice());
   const passed = speech.map((): boolean[] => []);
   const chosen = new ChosenVoices();
-  for (let now = 0; now < 12_000; now += PACKET_MS) {
+  for (let now = 0; now < 30_000; now += PACKET_MS) {
     for (const [index, voice] of voices.entries()) {
       const isSpeaking = speech[index].some(([from, to]) => now >= from * 1000 && now < to * 1000);
-      const soundLevel = isSpeaking ? LOUD : QUIET;
+      const soundLevel = isSpeaking ? LOUD : noise;
       voice.handlePacket({ soundLevel, payload: Buffer.alloc(100) }, now);
       passed[index].push(chosen.has(voice, now));
     }
@@ -31,7 +31,15 @@ function converse(speech: readonly (readonly Span[])[]) {
   };
 }
 
-it.each<{ name: string; speech: Span[][]; whole: [number, Span][]; out: [number, Span][] }>([
+interface Case {
+  name: string;
+  speech: Span[][];
+  noise?: number;
+  whole: [number, Span][];
+  out: [number, Span][];
+}
+
+it.each<Case>([
   {
     name: "one after the other",
     speech: [[[1, 4]], [[4, 7]], [[7, 10]]],
@@ -69,23 +77,32 @@ it.each<{ name: string; speech: Span[][]; whole: [number, Span][]; out: [number,
     whole: [[1, [3, 10]]],
     out: [[0, [5, 10]]],
   },
-])("lets through whole, where only one fits: $name", ({ speech, whole, out }) => {
-  const hear = converse(speech);
+  {
+    name: "whoever speaks where everybody's place is noisy",
+    speech: [[[20, 23]], [[25, 28]], []],
+    noise: 45,
+    whole: [
+      [0, [20, 23]],
+      [1, [25, 28]],
+    ],
+    out: [[0, [27, 30]]],
+  },
+])("lets through whole, where only one fits: $name", ({ speech, noise, whole, out }) => {
+  const hear = converse(speech, noise);
   for (const [person, span] of whole)
     expect([person, span, hear(person, span)]).toEqual([person, span, "whole"]);
   for (const [person, span] of out)
     expect([person, span, hear(person, span)]).toEqual([person, span, "out"]);
 });
 
-it("leaves nobody out while there is room, or somebody doesn't tell how loud he is", () => {
+it("leaves nobody out while there is room, and hears those who don't tell how loud they are when others are silent", () => {
   const voices = [new Voice(), new Voice(), new Voice()];
   const chosen = new ChosenVoices();
-  const countChosen = (lineRate: number) => {
+  const listChosen = (lineRate: number) => {
     chosen.choose(lineRate, voices, 5000);
-    return voices.filter((voice) => chosen.has(voice, 5000)).length;
+    return voices.filter((voice) => chosen.has(voice, 5000));
   };
-  expect(countChosen(200)).toBe(3);
-  expect(countChosen(LINE_RATE)).toBe(1);
-  voices[2].handlePacket({ soundLevel: undefined, payload: Buffer.alloc(100) }, 5000);
-  expect(countChosen(LINE_RATE)).toBe(3);
+  expect(listChosen(200)).toEqual(voices);
+  voices[1].handlePacket({ soundLevel: undefined, payload: Buffer.alloc(100) }, 5000);
+  expect(listChosen(LINE_RATE)).toEqual([voices[1]]);
 });

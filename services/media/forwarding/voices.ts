@@ -1,8 +1,12 @@
 import { ENVELOPE_BYTES } from "./line.ts";
 import type { MediaPacket } from "./rtp-packet.ts";
 
-/** Decibels below the loudest that a packet can tell. What a quiet room sounds like is far below. */
-const LEAST_LOUD = 50;
+/** Decibels below the loudest that a packet can tell: as much is heard in a quiet room at most. */
+const QUIET_ROOM = 60;
+/** By so many decibels speech is louder than what else is heard around it. */
+const LEAST_ABOVE_NOISE = 10;
+/** Decibels from one packet to the next. Speech has gaps long before it would count as noise. */
+const NOISE_GROWTH = 0.04;
 const LEVEL_BITS = 0x7f;
 
 /** Until a word has faded away. */
@@ -19,8 +23,8 @@ const USUAL_BYTES = 100;
 
 /** Whether somebody speaks, as the packets of the sound tell it. */
 export class Voice {
-  /** Some clients never tell how loud they are. */
-  isTold = true;
+  /** In decibels as the packets tell them: the quietest that was heard lately. */
+  private noise = QUIET_ROOM;
   private bytes = USUAL_BYTES;
   private begunAt = 0;
   private loudAt = 0;
@@ -29,8 +33,8 @@ export class Voice {
     { soundLevel, payload }: Pick<MediaPacket, "soundLevel" | "payload">,
     now: number,
   ): void {
-    this.isTold = soundLevel !== undefined;
-    if (soundLevel === undefined || (soundLevel & LEVEL_BITS) > LEAST_LOUD) return;
+    // Who never tells how loud he is may speak at any time.
+    if (soundLevel !== undefined && !this.isSpeech(soundLevel & LEVEL_BITS)) return;
 
     if (now - this.loudAt > PAUSE_MS) this.begunAt = now;
     this.loudAt = now;
@@ -56,6 +60,11 @@ export class Voice {
     if (silence > PAUSE_MS) return -silence;
     return this.loudAt - this.begunAt < BEGINNING_MS ? 0 : this.begunAt;
   }
+
+  private isSpeech(level: number): boolean {
+    this.noise = Math.min(QUIET_ROOM, Math.max(level, this.noise - NOISE_GROWTH));
+    return level <= this.noise - LEAST_ABOVE_NOISE;
+  }
 }
 
 /**
@@ -73,7 +82,7 @@ export class ChosenVoices {
     const fitting = voices
       .toSorted((one, other) => other.rank(now) - one.rank(now))
       .filter(({ kilobits }, index) => (left -= kilobits) >= 0 || index === 0);
-    this.chosen = new Set(voices.every(({ isTold }) => isTold) ? fitting : voices);
+    this.chosen = new Set(fitting);
   }
 
   has(voice: Voice, now: number): boolean {
