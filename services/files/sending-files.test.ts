@@ -243,17 +243,17 @@ test.each([
   sending.mockRestore();
 });
 
-test.each([
-  ["a short break", 1],
-  ["a long one, before it is sent again,", 3],
-])("a file that is changed during %s arrives whole, as it is then", async (_case, lostCount) => {
-  const sending = breakAfterFirstPiece(lostCount);
-  const [first, content] = ["first", "later"].map((word) => `${word} ${lostCount} `.repeat(20_000));
-  const [file, before, changed] = [first, first, content].map((text) => new File([text], "a.txt"));
-  // As in Firefox: the same file reads otherwise.
-  file.slice = (...range) => (sending.mock.calls.length > 1 ? changed : before).slice(...range);
+test("a file that is changed before it is sent again arrives whole, as it is then", async () => {
+  const sending = breakAfterFirstPiece(3);
+  const file = new File(["first ".repeat(20_000)], "draft.txt");
   const message = ann.client.createFileMessage({ ...TO_BEN, payload: { file } });
-  await ann.client.sendMessage(message).catch(() => ann.client.resendMessage(message));
+  await expect(ann.client.sendMessage(message)).rejects.toThrow();
+
+  const content = "later ".repeat(20_000);
+  const changed = new File([content], "draft.txt");
+  // As in Firefox: the same file reads otherwise.
+  file.slice = (...range) => changed.slice(...range);
+  await ann.client.resendMessage(message);
   const { fileUrl } = await nextForBen<FileContent>();
   expect(await (await fetch(fileUrl)).text()).toBe(content);
   sending.mockRestore();

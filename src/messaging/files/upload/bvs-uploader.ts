@@ -57,10 +57,8 @@ interface UploadPlace {
 
 /** An upload that goes on where it stands after a break. */
 interface Upload {
-  /** Of the content, as far as it is known. */
-  digest?: string;
   /** What the storage calls the file. */
-  name: string;
+  readonly name: string;
   place?: UploadPlace;
 }
 
@@ -76,8 +74,11 @@ export class BvsUploader {
   async uploadToBVS(request: UploadRequest): Promise<UploadSignature> {
     const { file, message } = request;
     const startTime = Date.now();
-    const upload: Upload = this.interrupted.get(message) ?? { name: "" };
+    const name = await createObjectName(file);
+    const interrupted = this.interrupted.get(message);
     this.interrupted.delete(message);
+    // The file may have been changed since, which some browsers don't tell.
+    const upload = interrupted?.name === name ? interrupted : { name };
     const signature = await this.uploadThroughBreaks(upload, request).catch((error: unknown) => {
       this.interrupted.set(message, upload);
       throw error;
@@ -119,13 +120,7 @@ export class BvsUploader {
   }
 
   private async upload(upload: Upload, request: UploadRequest): Promise<UploadSignature> {
-    const { file, message, uploadFileType: kind } = request;
-    const digest = await ("path" in file ? getMiniApp()!.files.digest(file) : digestOf(file));
-    // The file may have been changed during a break, which some browsers don't tell.
-    if (digest !== upload.digest) {
-      Object.assign(upload, { digest, name: createObjectName(file, digest), place: undefined });
-    }
-
+    const { message, uploadFileType: kind } = request;
     // One repetition, whatever went wrong. Without a connection the request waits for the next one, and after a break it
     // tells whether the file has arrived after all: the storage's last answer may have been lost.
     const sign = () => this.fetchSignature(upload.name, kind, message);
@@ -250,9 +245,10 @@ async function sendFile(
   if (status !== 200) throw new UploadHttpError(status, text, date);
 }
 
-/** The same content has the same name, if its digest is found soon enough. */
-function createObjectName(file: FileToSend["file"], digest: string): string {
+/** The same content has the same name, if that is found soon enough. */
+async function createObjectName(file: FileToSend["file"]): Promise<string> {
   const [extension = ""] = /\.[^.]*$/.exec(file.name) ?? [];
+  const digest = await ("path" in file ? getMiniApp()!.files.digest(file) : digestOf(file));
   if (digest) return digest + extension;
 
   const bytes = crypto.getRandomValues(new Uint8Array(RANDOM_BYTES));
