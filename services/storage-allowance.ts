@@ -21,4 +21,10 @@ export class StorageAllowance {
     this.taken.set(userId, taken);
     return true;
   }
+
+  /** For what was not stored after all. */
+  giveBack(userId: string, bytes: number): void {
+    // The hour may have ended since.
+    this.taken.set(userId, Math.max(0, (this.taken.get(userId) ?? 0) - bytes));
+  }
 }

@@ -115,6 +115,8 @@ export class FileRoutes {
         return refuse(415, "UnsupportedMediaType", error.message);
       }
       this.uploads.giveBack(upload);
+      // Nothing of it stays, and the next try is charged again.
+      if (piece.start === 0) this.allowance.giveBack(upload.owner, piece.size);
       if (error instanceof DiskNearlyFull) {
         await readAway(body);
         return refuse(507, "InsufficientStorage", "The disk is nearly full");

@@ -104,15 +104,18 @@ test("what is not what its sender says, or too large, is refused", async () => {
   }
 });
 
-test("nothing stays of an upload that was cut off", async () => {
+test("nothing stays of uploads that were cut off, and nothing is charged for them", async () => {
   const { address } = await sign(ann, FILE, "half.zip");
   const folder = join(service.dataFolder, "files/unfinished");
-  const half = request(address, { method: "PUT", headers: { "Content-Length": 1000 } });
-  half.on("error", () => {});
-  half.write("half");
-  await vi.waitFor(async () => expect(await readdir(folder)).toHaveLength(1));
-  half.destroy();
-  await vi.waitFor(async () => expect(await readdir(folder)).toEqual([]));
+  for (let count = 0; count < 10; count++) {
+    const headers = { "Content-Length": 100 * MEGABYTE };
+    const half = request(address, { method: "PUT", headers });
+    half.on("error", () => {});
+    half.write("half");
+    await vi.waitFor(async () => expect(await readdir(folder)).toHaveLength(1));
+    half.destroy();
+    await vi.waitFor(async () => expect(await readdir(folder)).toEqual([]));
+  }
   expect(await put(address, "all of it")).toMatchObject({ status: 200 });
 });
 
