@@ -95,9 +95,9 @@ export class FileStore {
       await useSpareThread(() => flush(path));
       await this.files.add({ fileId, owner, name, kind, size, ...details });
     } catch (error) {
-      const isCutOff = !content.readableEnded && !(error instanceof DiskNearlyFull);
-      // The pieces before stay for whoever has only lost the line. On a full disk others need the room.
-      if (isCutOff && arrived > 0) this.keepBegun(fileId, arrived, size);
+      const isRefused = error instanceof WrongContent || error instanceof DiskNearlyFull;
+      // The pieces before stay for whoever tries again. On a full disk others need the room.
+      if (arrived > 0 && !isRefused) this.keepBegun(fileId, arrived, size);
       else await this.drop(fileId);
       throw error;
     }

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { TestClient } from "../testing/test-client.ts";
 import { TestService } from "../testing/test-service.ts";
 import { readFileId } from "./file-address.ts";
+import { StoredFiles } from "./stored-files.ts";
 
 const { IMAGE, VIDEO, AUDIO, FILE } = UploadFileType;
 const MEGABYTE = 1024 * 1024;
@@ -117,6 +118,15 @@ test("nothing stays of uploads that were cut off, and nothing is charged for the
     await vi.waitFor(async () => expect(await readdir(folder)).toEqual([]));
   }
   expect(await put(address, "all of it")).toMatchObject({ status: 200 });
+});
+
+test("when the service fails at the last piece of a file, that one alone comes again", async () => {
+  const { address } = await sign(ann, FILE, "faults.txt");
+  expect(await put(address, "north, ", "bytes 0-6/12")).toMatchObject({ status: 200 });
+  vi.spyOn(StoredFiles.prototype, "add").mockRejectedValueOnce(new Error("No database"));
+  expect(await put(address, "south", "bytes 7-11/12")).toMatchObject({ status: 500 });
+  expect(await put(address, "south", "bytes 7-11/12")).toMatchObject({ status: 200 });
+  expect(await (await fetch(address)).text()).toBe("north, south");
 });
 
 test("a file comes in pieces, also when one comes once more and late", async () => {
