@@ -73,8 +73,8 @@ const expired = JSON.stringify({ Code: "AccessDenied", Message: "Request has exp
 const inAnHour = () => new Date(Date.now() + HOUR_MS).toUTCString();
 
 test.each([
-  ["a fault of the storage is tried once more", [{ status: 503 }, { status: 200 }], undefined],
-  ["but not for ever", [{ status: 503 }, { status: 503 }], { code: 503 }],
+  ["a fault of the storage is tried once more", [{ status: 500 }, { status: 200 }], undefined],
+  ["but not for ever", [{ status: 500 }, { status: 500 }], { code: 500 }],
   ["a refusal is final", [{ status: 404, body: "no" }], { code: 404, message: '"no"' }],
   [
     "so is a forbidden upload",
@@ -102,6 +102,12 @@ test("a lost connection is tried once more, at a new address", async () => {
   answers = [{ status: 0 }, { status: 0 }];
   await expect(upload()).rejects.toMatchObject(lost);
   // The first request for an address has failed.
+  expect(requestCount).toBe(3);
+});
+
+test("a proxy that doesn't reach the storage is asked again once the service answers", async () => {
+  answers = [{ status: 502 }, { status: 502 }, { status: 200 }];
+  await upload();
   expect(requestCount).toBe(3);
 });
 

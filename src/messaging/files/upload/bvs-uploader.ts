@@ -21,6 +21,9 @@ import {
   type UploadTarget,
 } from "./web-request.ts";
 
+/** Or what a proxy answers in place of a storage that it doesn't reach, such as while that is started anew. */
+const LOST_STORAGE: readonly number[] = [LOST_CONNECTION, 502, 503, 504];
+
 const CLOCK_TOLERANCE_MS = 30_000;
 const SIGNATURE_SECONDS = 900;
 const BY_PUT = 0;
@@ -110,7 +113,7 @@ export class BvsUploader {
       try {
         return await this.upload(upload, request);
       } catch (error) {
-        const isLost = error instanceof UploadHttpError && error.code === LOST_CONNECTION;
+        const isLost = error instanceof UploadHttpError && LOST_STORAGE.includes(error.code);
         const hasMoved = arrivedOf(upload) > arrivedBefore;
         if (!isLost || (isLastTry && !hasMoved)) throw error;
 
