@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { PluginCore } from "../../core/plugin-services.ts";
+import { isNetworkFailure } from "../../core/errors/interruptions.ts";
 import { BvsUploader } from "./bvs-uploader.ts";
 
 /** What the storage answers to each attempt; 0 is a lost connection. */
@@ -39,9 +40,12 @@ beforeEach(() => {
 
 afterEach(() => expect(answers).toEqual([]));
 
-function upload(uploader = new BvsUploader(fakeCore())) {
+function upload(
+  uploader = new BvsUploader(fakeCore()),
+  file = new File(["x"], "notes.txt"),
+): Promise<unknown> {
   return uploader.uploadToBVS({
-    file: new File(["x"], "notes.txt"),
+    file,
     message: { from: "ann", conversationType: "C2C" } as never,
     uploadFileType: 255,
     onProgress: () => {},
@@ -109,6 +113,17 @@ test("a proxy that doesn't reach the storage is asked again once the service ans
   answers = [{ status: 502 }, { status: 502 }, { status: 200 }];
   await upload();
   expect(requestCount).toBe(3);
+});
+
+test("a file that is gone is no fault of the network, and not tried again", async () => {
+  const file = new File(["x"], "notes.txt");
+  vi.spyOn(file, "slice").mockImplementation(() => {
+    throw new DOMException("It has been deleted", "NotReadableError");
+  });
+  answers = [{ status: 0 }];
+  const failure = await upload(undefined, file).catch((error: unknown) => error);
+  expect(failure).toMatchObject({ message: expect.stringContaining("can't be read") });
+  expect(isNetworkFailure(failure)).toBe(false);
 });
 
 test("another address of the storage is tried when the first refuses", async () => {

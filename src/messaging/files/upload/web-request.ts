@@ -119,6 +119,7 @@ async function put(
       request.send(content);
     });
   } catch {
+    await expectReadable(content);
     throw new UploadHttpError(LOST_CONNECTION);
   } finally {
     stopWatching();
@@ -127,6 +128,15 @@ async function put(
   const { status, responseText } = request;
   if (status !== OK) {
     throw new UploadHttpError(status, responseText, request.getResponseHeader("date"));
+  }
+}
+
+/** A file that has been changed or deleted since it was chosen fails like a lost line, and would be tried for ever. */
+async function expectReadable(content: Blob): Promise<void> {
+  try {
+    await content.slice(0, 1).arrayBuffer();
+  } catch (cause) {
+    throw new Error("The file can't be read any more. Choose it again.", { cause });
   }
 }
 
