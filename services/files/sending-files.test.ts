@@ -191,11 +191,12 @@ describe("while a file is sent", () => {
 });
 
 /** The first piece arrives, and those that come next are lost. */
-function breakAfterFirstPiece(lostCount: number) {
+function breakAfterFirstPiece(lostCount: number, handleBreak = () => {}) {
   const { send } = UploadRequest.prototype;
   const sending = vi.spyOn(UploadRequest.prototype, "send").mockImplementationOnce(send);
   for (let lost = 0; lost < lostCount; lost++) {
     sending.mockImplementationOnce(function (this: UploadRequest) {
+      handleBreak();
       this.dispatchEvent(new Event("error"));
     });
   }
@@ -243,17 +244,19 @@ test.each([
   sending.mockRestore();
 });
 
-test("a file that is changed before it is sent again arrives whole, as it is then", async () => {
-  const sending = breakAfterFirstPiece(3);
-  const file = new File(["first ".repeat(20_000)], "draft.txt");
-  const message = ann.client.createFileMessage({ ...TO_BEN, payload: { file } });
-  await expect(ann.client.sendMessage(message)).rejects.toThrow();
-
-  const content = "later ".repeat(20_000);
+test.each([
+  ["in a short break", 1],
+  ["in a long one, before it is sent again,", 3],
+])("a file that is changed %s arrives whole, as it is then", async (_case, lostCount) => {
+  const file = new File([`first ${lostCount} `.repeat(20_000)], "draft.txt");
+  const content = `later ${lostCount} `.repeat(20_000);
   const changed = new File([content], "draft.txt");
-  // As in Firefox: the same file reads otherwise.
-  file.slice = (...range) => changed.slice(...range);
-  await ann.client.resendMessage(message);
+  const sending = breakAfterFirstPiece(lostCount, () => {
+    // As in Firefox: the same file reads otherwise.
+    file.slice = (...range) => changed.slice(...range);
+  });
+  const message = ann.client.createFileMessage({ ...TO_BEN, payload: { file } });
+  await ann.client.sendMessage(message).catch(() => ann.client.resendMessage(message));
   const { fileUrl } = await nextForBen<FileContent>();
   expect(await (await fetch(fileUrl)).text()).toBe(content);
   sending.mockRestore();

@@ -70,22 +70,15 @@ export class BvsUploader {
   /** The storage's clock minus that of this device. */
   private systemClockOffset = 0;
   /** By the message, which may be sent again. */
-  private readonly interrupted = new WeakMap<ChatMessage, Upload>();
+  private readonly uploads = new WeakMap<ChatMessage, Upload>();
 
   constructor(private readonly core: PluginCore) {}
 
   async uploadToBVS(request: UploadRequest): Promise<UploadSignature> {
     const { file, message } = request;
     const startTime = Date.now();
-    const name = await createObjectName(file);
-    const interrupted = this.interrupted.get(message);
-    this.interrupted.delete(message);
-    // The file may have been changed since, which some browsers don't tell.
-    const upload = interrupted?.name === name ? interrupted : { name };
-    const signature = await this.uploadThroughBreaks(upload, request).catch((error: unknown) => {
-      this.interrupted.set(message, upload);
-      throw error;
-    });
+    const signature = await this.uploadThroughBreaks(request);
+    this.uploads.delete(message);
 
     const cost = `size:${file.size} time:${Date.now() - startTime}ms`;
     this.core.ssoLog.debug("uploadToBVS", `uploadToBVS ok. ${cost} known:${signature.isStored}`);
@@ -104,11 +97,9 @@ export class BvsUploader {
   }
 
   /** A try that brings the file no further is followed by one more. */
-  private async uploadThroughBreaks(
-    upload: Upload,
-    request: UploadRequest,
-  ): Promise<UploadSignature> {
+  private async uploadThroughBreaks(request: UploadRequest): Promise<UploadSignature> {
     for (let isLastTry = false; ;) {
+      const upload = await this.findUpload(request);
       const arrivedBefore = arrivedOf(upload);
       try {
         return await this.upload(upload, request);
@@ -120,6 +111,17 @@ export class BvsUploader {
         isLastTry = !hasMoved;
       }
     }
+  }
+
+  /** An interrupted one goes on, unless the file has been changed since, which some browsers don't tell. */
+  private async findUpload({ file, message }: UploadRequest): Promise<Upload> {
+    const name = await nameByContent(file);
+    const interrupted = this.uploads.get(message);
+    if (interrupted && (!name || name === interrupted.name)) return interrupted;
+
+    const upload = { name: name || randomName(file) };
+    this.uploads.set(message, upload);
+    return upload;
   }
 
   private async upload(upload: Upload, request: UploadRequest): Promise<UploadSignature> {
@@ -248,13 +250,19 @@ async function sendFile(
   if (status !== 200) throw new UploadHttpError(status, text, date);
 }
 
-/** The same content has the same name, if that is found soon enough. */
-async function createObjectName(file: FileToSend["file"]): Promise<string> {
-  const [extension = ""] = /\.[^.]*$/.exec(file.name) ?? [];
+/** The same content has the same name. Empty when that is not found soon enough. */
+async function nameByContent(file: FileToSend["file"]): Promise<string> {
   const digest = await ("path" in file ? getMiniApp()!.files.digest(file) : digestOf(file));
-  if (digest) return digest + extension;
+  return digest && digest + extensionOf(file);
+}
 
+function randomName(file: FileToSend["file"]): string {
   const bytes = crypto.getRandomValues(new Uint8Array(RANDOM_BYTES));
   const hex = Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
-  return `${hex}-${Math.floor(Math.random() * RANDOM_NUMBERS)}${extension}`;
+  return `${hex}-${Math.floor(Math.random() * RANDOM_NUMBERS)}${extensionOf(file)}`;
+}
+
+function extensionOf({ name }: FileToSend["file"]): string {
+  const [extension = ""] = /\.[^.]*$/.exec(name) ?? [];
+  return extension;
 }
