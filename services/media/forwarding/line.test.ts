@@ -197,3 +197,17 @@ it.each([
   for (const { pictureKilobits } of seconds) expect(pictureKilobits).toBeGreaterThan(800);
   expect(call.line.isLimited).toBe(false);
 });
+
+it("takes a line for bad while it loses a packet now and then, and not because it was full", () => {
+  const call = new SimulatedCall();
+  call.pass(20, { kilobits: 1000 });
+  expect(call.line.isLossy).toBe(false);
+  call.isFilming = false;
+  call.pass(10, { lostOneOf: 400 });
+  for (let second = 0; second < 20; second += 1) {
+    call.pass(1, { lostOneOf: 400 });
+    expect(call.line.isLossy).toBe(true);
+  }
+  call.pass(40);
+  expect(call.line.isLossy).toBe(false);
+});

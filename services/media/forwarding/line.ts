@@ -33,6 +33,8 @@ const LEAST_PACKETS_OF_LOSS = 20;
 const TOLERATED_LOSS = 0.1;
 /** From then on sound is sent twice. */
 const LEAST_LOSS = 0.01;
+/** Without losses for so long, a line counts as good again. Of what is sent twice little gets lost on bad ones, too. */
+const LONGEST_GOOD_MS = 30_000;
 
 /** Kilobits a second. */
 const LEAST_LIMIT = 30;
@@ -115,6 +117,7 @@ export class Line {
   private enough = ENOUGH;
 
   private readonly losses = new LossPeriod();
+  private lossyAt = -Infinity;
   /** What is lost however little is sent. */
   private usualLoss = 0;
   /** The limit was lowered because of a loss: whether that was right is seen next. */
@@ -252,7 +255,8 @@ export class Line {
     // The losses of a full line are told late.
     if (packets < LEAST_PACKETS_OF_LOSS || now - this.fullAt < 2 * LOSS_PERIOD_MS) return;
 
-    this.isLossy = part >= LEAST_LOSS;
+    if (part >= LEAST_LOSS) this.lossyAt = now;
+    this.isLossy = now - this.lossyAt < LONGEST_GOOD_MS;
     if (this.suspicion) {
       const { loss, limit } = this.suspicion;
       this.suspicion = undefined;
