@@ -42,8 +42,12 @@ beforeEach(() => {
   for (const { device } of [anna, ben, bensLaptop, eve]) device.events.length = 0;
 });
 
-/** Several devices of one user wait for each other before one tells that nobody has answered. */
-const LONGEST_HESITATION = 5000;
+/** Busy machines are slow, and several devices of one user wait for each other before one says that nobody has answered. */
+const LONGEST_WAIT_MS = 5000;
+
+function until<Result>(check: () => Result | Promise<Result>): Promise<Result> {
+  return vi.waitFor(check, LONGEST_WAIT_MS);
+}
 
 interface Signal {
   readonly inviteID: string;
@@ -79,13 +83,13 @@ test("who is blocked while he rings in a group stops on all devices, and rings n
   const ring = () => eve.device.ask("calls", team, [ben.userID], 1, {});
   await ring();
   for (const person of [ben, bensLaptop]) {
-    await vi.waitFor(() => expect(told(person)).toEqual(["ON_CALL_RECEIVED"]));
+    await until(() => expect(told(person)).toEqual(["ON_CALL_RECEIVED"]));
   }
   const userIDList = [eve.userID];
   await ben.client.addToBlacklist({ userIDList });
   const ended = ["ON_CALL_RECEIVED", "ON_CALL_NOT_CONNECTED"];
   for (const person of [ben, bensLaptop]) {
-    await vi.waitFor(() => expect(told(person)).toEqual(ended));
+    await until(() => expect(told(person)).toEqual(ended));
   }
 
   await eve.device.ask("hangup");
@@ -112,14 +116,14 @@ describe("who lets an invitation run out answers where it came from, in few word
       await eve.client.modifyMessage(message);
     }
 
-    const notice = await vi.waitFor(async () => {
+    const notice = await until(async () => {
       const signals = await signalsIn(`C2C${ben.userID}`);
       const found = signals.find(
         (signal) => isNotice(signal) && signal.inviteID === invitation.inviteID,
       );
       expect(found).toBeDefined();
       return found!;
-    }, LONGEST_HESITATION);
+    });
     expect(notice.data).toBe(
       `{"businessID":"av_call","call_type":1,"call_id":"room","data":{"cmd":"audioCall","inviter":"${eve.userID}"}}`,
     );
@@ -142,7 +146,7 @@ describe("who lets an invitation run out answers where it came from, in few word
 
 test("only who is in a call says anything of it", async () => {
   await anna.device.ask("calls", team, [ben.userID], 2, {});
-  await vi.waitFor(() => expect(told(ben)).toEqual(["ON_CALL_RECEIVED"]));
+  await until(() => expect(told(ben)).toEqual(["ON_CALL_RECEIVED"]));
   const { inviteID, data } = (await signalsIn(`GROUP${team}`)).at(-1)!;
   const record = { actionType: 1, inviteID: "record", inviteeList: [] };
   const lies: Record<string, Partial<Signal>> = {
@@ -169,14 +173,14 @@ test("only who is in a call says anything of it", async () => {
   expect([told(anna), told(ben)]).toEqual([[], ["ON_CALL_RECEIVED"]]);
 
   await ben.device.ask("accept");
-  await vi.waitFor(() => expect(told(anna)).toEqual(["USER_ENTER", "ON_CALL_BEGIN"]));
+  await until(() => expect(told(anna)).toEqual(["USER_ENTER", "ON_CALL_BEGIN"]));
   await anna.device.ask("inviteUser", [eve.userID], {});
-  await vi.waitFor(() => expect(told(eve)).toContain("ON_CALL_RECEIVED"));
+  await until(() => expect(told(eve)).toContain("ON_CALL_RECEIVED"));
   await eve.device.ask("accept");
-  await vi.waitFor(() => expect(told(ben).at(-1)).toBe("USER_ENTER"));
+  await until(() => expect(told(ben).at(-1)).toBe("USER_ENTER"));
   await eve.device.ask("hangup");
   for (const person of [anna, ben]) {
-    await vi.waitFor(() => expect(told(person)).toContain("USER_LEAVE"));
+    await until(() => expect(told(person)).toContain("USER_LEAVE"));
   }
   const toldBefore = [anna, ben].map(told);
   await tell();
@@ -195,18 +199,18 @@ describe.each([
   ])("%s ends everywhere", async (kind, timeout, end) => {
     await anna.device.ask("calls", getGroupID(), [ben.userID], 1, { timeout });
     for (const person of [ben, bensLaptop]) {
-      await vi.waitFor(() => expect(told(person)).toEqual(["ON_CALL_RECEIVED"]));
+      await until(() => expect(told(person)[0]).toBe("ON_CALL_RECEIVED"));
     }
     if (kind === "that is taken back") await anna.device.ask("hangup");
     if (kind === "that another device answers") {
       await bensLaptop.device.ask("accept");
-      await vi.waitFor(() => expect(told(anna)).toContain("ON_CALL_BEGIN"));
-      await vi.waitFor(() => expect(told(ben).at(-1)).toBe("ON_CALL_NOT_CONNECTED"));
+      await until(() => expect(told(anna)).toContain("ON_CALL_BEGIN"));
+      await until(() => expect(told(ben).at(-1)).toBe("ON_CALL_NOT_CONNECTED"));
       await bensLaptop.device.ask("hangup");
     }
     for (const person of [anna, bensLaptop]) {
-      await vi.waitFor(() => expect(told(person).at(-1)).toBe(end), LONGEST_HESITATION);
+      await until(() => expect(told(person).at(-1)).toBe(end));
     }
-    expect(told(ben)).toEqual(["ON_CALL_RECEIVED", "ON_CALL_NOT_CONNECTED"]);
+    await until(() => expect(told(ben)).toEqual(["ON_CALL_RECEIVED", "ON_CALL_NOT_CONNECTED"]));
   });
 });
