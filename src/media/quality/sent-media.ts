@@ -96,10 +96,10 @@ export class SentMediaReader {
     return media;
   }
 
-  /** Codecs differ in how they count. */
+  /** Codecs differ in how they count. Firefox doesn't tell what it takes its line for. */
   private watchLine(
     { videoCodec, mainPictureKilobits: wanted }: Uplink,
-    { framesEncoded = 0, qpSum = 0, targetBitrate = 0 }: Partial<WebRtcReport> = {},
+    { framesEncoded = 0, qpSum = 0, targetBitrate = Infinity }: Partial<WebRtcReport> = {},
   ): void {
     this.line.handlePictures({
       framesEncoded,
