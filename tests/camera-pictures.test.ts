@@ -261,16 +261,29 @@ test("a screen can be shown in the camera's place, which gives it back afterward
   await expectPictures(ben, anna);
 });
 
-test("a picture whose connection is gone stays, and doesn't turn black", async ({ anna, ben }) => {
+test("a picture whose connection is gone stays, also when the next one brings nothing", async ({
+  anna,
+  ben,
+}) => {
   for (const { page } of [anna, ben]) await page.evaluate(() => callPage.enter("pier"));
   await film(anna);
   await expect.poll(() => see(ben, anna)).toEqual(SCENE);
   await ben.page.evaluate(async (userId) => {
     const { singlePC, remotePublishedUserMap } = callPage.client.room;
-    const track = remotePublishedUserMap.get(userId)!.remoteVideoTrack.mediaTrack!;
-    const end = new Promise((resolve) => track.addEventListener("ended", resolve));
-    singlePC!.getPeerConnection()!.close();
-    await end;
+    const { remoteVideoTrack } = remotePublishedUserMap.get(userId)!;
+    const loseConnection = async () => {
+      const track = remoteVideoTrack.mediaTrack!;
+      const end = new Promise((resolve) => track.addEventListener("ended", resolve));
+      singlePC!.getPeerConnection()!.close();
+      await end;
+    };
+    await loseConnection();
+    const next = new Promise((resolve) =>
+      remoteVideoTrack.once("output-media-track-changed", resolve),
+    );
+    void singlePC!.startReconnection();
+    await next;
+    await loseConnection();
   }, anna.userID);
   const { channels } = await sharp(await ben.page.locator("video").screenshot()).stats();
   for (const { mean } of channels.slice(0, 3)) expect(mean).toBeGreaterThan(100);

@@ -79,14 +79,14 @@ export class VideoPlayer extends MediaElementPlayer {
     super.pause();
     // The stream that it gets when it goes on would begin with a black picture.
     const isRenewed = environment.CHROME_MAJOR_VERSION >= CHROME_WITH_STALE_STREAMS;
-    if (isRenewed && this.element) this.element.poster = this.getVideoFrame();
+    if (isRenewed) this.keepPicture();
   }
 
   /** Shows what is seen now until the next track brings something. An ended one leaves a black picture. */
   holdPicture(): void {
     if (!this.element || this.mode !== VideoPlayerMode.ELEMENT) return;
 
-    this.element.poster = this.getVideoFrame();
+    this.keepPicture();
     this.element.srcObject = null;
   }
 
@@ -206,6 +206,12 @@ export class VideoPlayer extends MediaElementPlayer {
   protected override handleTrackEvent(event: TrackEvent): void {
     if (event === "mute") this.stat.fps = 0;
     super.handleTrackEvent(event);
+  }
+
+  /** Before anything has come, what was kept the last time is still seen. */
+  private keepPicture(): void {
+    const picture = this.getVideoFrame();
+    if (picture && this.element) this.element.poster = picture;
   }
 
   private initializeElement(): void {
