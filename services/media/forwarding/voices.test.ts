@@ -87,6 +87,18 @@ it.each<Case>([
     ],
     out: [[0, [27, 30]]],
   },
+  {
+    name: "one and one more of a crowd that laughs",
+    speech: [[[5, 6]], [[5, 6]], [[5, 6]], [[5, 6]]],
+    whole: [
+      [0, [5, 6]],
+      [1, [5, 6]],
+    ],
+    out: [
+      [2, [5, 6]],
+      [3, [5, 6]],
+    ],
+  },
 ])("lets through whole, where only one fits: $name", ({ speech, noise, whole, out }) => {
   const hear = converse(speech, noise);
   for (const [person, span] of whole)

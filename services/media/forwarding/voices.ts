@@ -74,22 +74,41 @@ export class Voice {
 export class ChosenVoices {
   private voices: readonly Voice[] = [];
   private chosen: ReadonlySet<Voice> = new Set();
+  /** Those who go beside them. */
+  private readonly beginners = new Set<Voice>();
 
   /** Several times a second. The line's rate is in kilobits a second. */
   choose(lineRate: number, voices: readonly Voice[], now: number): void {
-    this.voices = voices;
+    const isHeard = (voice: Voice) => this.chosen.has(voice) || this.beginners.has(voice);
     let left = lineRate;
     const fitting = voices
-      .toSorted((one, other) => other.rank(now) - one.rank(now))
+      .toSorted(
+        (one, other) =>
+          other.rank(now) - one.rank(now) || Number(isHeard(other)) - Number(isHeard(one)),
+      )
       .filter(({ kilobits }, index) => (left -= kilobits) >= 0 || index === 0);
+    this.voices = voices;
     this.chosen = new Set(fitting);
+    for (const voice of this.beginners) {
+      if (this.chosen.has(voice) || !voice.isBeginning(now)) this.beginners.delete(voice);
+    }
   }
 
   has(voice: Voice, now: number): boolean {
-    if (!this.chosen.has(voice)) return voice.isBeginning(now);
+    if (!this.chosen.has(voice)) return voice.isBeginning(now) && this.admits(voice, now);
 
     const isForAll = this.chosen.size === this.voices.length;
     // In his pauses a chosen one makes room.
     return isForAll || voice.isLoud(now) || !this.voices.some((other) => other.isBeginning(now));
+  }
+
+  /** For a moment the line bears twice as many. When a whole crowd laughs, nobody would be heard. */
+  private admits(voice: Voice, now: number): boolean {
+    if (this.beginners.has(voice)) return true;
+
+    const speaking = [...this.chosen, ...this.beginners].filter((other) => other.isLoud(now));
+    if (speaking.length >= 2 * Math.max(1, this.chosen.size)) return false;
+    this.beginners.add(voice);
+    return true;
   }
 }
