@@ -59,6 +59,10 @@ const PART_FOR_PICTURES = 0.88;
 /** It goes before the cameras, and mostly stands still. One that always moves leaves them some. */
 const PART_FOR_SCREEN = 0.8;
 
+const LEAST_SILENCE_INTERVAL_MS = 400;
+/** With many people, even to hear of each that he says nothing would fill a narrow line. */
+const MOST_SILENCES_PER_SECOND = 10;
+
 /** When a line gets narrow, pictures go on if it carries at least so much of them. */
 const LEAST_PART = 0.5;
 /** Kilobits a second. */
@@ -75,6 +79,8 @@ export class Connection {
   readonly ways = new Set<string>();
   readonly line = new Line((bytes) => this.sendPadding(bytes));
   readonly waitingPictures = new WaitingPictures(this.line);
+  /** In milliseconds: as often the browser hears of a voice for which the line has no room. */
+  silenceInterval = LEAST_SILENCE_INTERVAL_MS;
 
   private readonly transport: SecureTransport;
   private readonly incoming = new Map<number, CodecNumbers>();
@@ -245,6 +251,10 @@ export class Connection {
     this.pictureRate = Math.max(0, this.line.limit - soundRate) * PART_FOR_PICTURES;
     const voices = [...this.downlinks.values()].flatMap(({ voice }) => voice ?? []);
     this.chosenVoices.choose(this.line.limit, voices, now);
+    this.silenceInterval = Math.max(
+      LEAST_SILENCE_INTERVAL_MS,
+      (voices.length * 1000) / MOST_SILENCES_PER_SECOND,
+    );
     for (const screen of this.shownPictures.filter(({ isScreen }) => isScreen)) {
       screen.setShare(this.isNarrow ? this.pictureRate * PART_FOR_SCREEN : Infinity);
     }

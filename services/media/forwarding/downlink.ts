@@ -11,8 +11,6 @@ import type { PictureStream } from "./waiting-pictures.ts";
 const SOUND_TICKS_PER_MS = 48;
 const PICTURE_TICKS_PER_MS = 90;
 
-/** As often a browser hears of a voice for which the line has no room. */
-const SILENCE_INTERVAL_MS = 400;
 /** What is sent late of the beginning of a word. Each lasts 20 ms. */
 const ONSET_PIECES = 3;
 /** Of the byte that each piece of sound begins with: that it is a single one. */
@@ -256,7 +254,7 @@ export class Downlink implements PictureStream {
       this.pass(packet);
       return;
     }
-    const isToldLately = performance.now() - this.lastSentAt < SILENCE_INTERVAL_MS;
+    const isToldLately = performance.now() - this.lastSentAt < this.connection.silenceInterval;
     if (this.isHushed && isToldLately) return;
     this.isHushed = true;
     this.closeGap(packet);
