@@ -244,6 +244,20 @@ test.each([
   sending.mockRestore();
 });
 
+test("a file that is forgotten during its last break begins anew by itself", async () => {
+  let breakCount = 0;
+  const sending = breakAfterFirstPiece(4, () => {
+    breakCount++;
+    if (breakCount === 4) vi.advanceTimersByTime(16 * 60 * 1000);
+  });
+  const file = new File(["east ".repeat(20_000)], "ways.txt");
+  const message = ann.client.createFileMessage({ ...TO_BEN, payload: { file } });
+  await expect(ann.client.sendMessage(message)).rejects.toMatchObject({ code: 0 });
+  await ann.client.resendMessage(message);
+  expect(await nextForBen<FileContent>()).toMatchObject({ fileSize: file.size });
+  sending.mockRestore();
+});
+
 test.each([
   ["in a short break", 1],
   ["in a long one, before it is sent again,", 3],

@@ -105,7 +105,8 @@ export class BvsUploader {
         return await this.upload(upload, request);
       } catch (error) {
         const isLost = error instanceof UploadHttpError && LOST_STORAGE.includes(error.code);
-        const hasMoved = arrivedOf(upload) > arrivedBefore;
+        // Or back to its beginning, when the storage has forgotten it.
+        const hasMoved = arrivedOf(upload) !== arrivedBefore;
         if (!isLost || (isLastTry && !hasMoved)) throw error;
 
         isLastTry = !hasMoved;
