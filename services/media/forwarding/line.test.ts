@@ -156,6 +156,14 @@ it.each([
   },
 );
 
+it("finds out soon that a line carries more, though its packets take a little longer than before", () => {
+  const call = new SimulatedCall();
+  call.pass(3);
+  call.pass(12, { kilobits: 300 });
+  call.pass(10, { wayMs: GOOD.wayMs + 45 });
+  expect(call.line.isLimited).toBe(false);
+});
+
 it("shows the first picture though the line was full while only the voice used it", () => {
   const call = new SimulatedCall();
   call.isFilming = false;

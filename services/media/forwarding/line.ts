@@ -18,6 +18,8 @@ const FULL_SIGNS = [
 const LEAST_PACKETS_OF_FULL = 5;
 /** Behind a large packet others wait a little in any case, on a narrow line longer. */
 const LARGE_PACKET_BYTES = 1200;
+/** In milliseconds: how far each packet moves what counts as its usual wait. */
+const USUAL_WAIT_STEP = 0.5;
 /** What arrives of a full line is measured so long. */
 const RATE_PERIOD_MS = 500;
 
@@ -102,6 +104,8 @@ export class Line {
   /** Times here are those of the browser's clock, the way's length included. */
   private readonly quickest = new Quickest();
   private lastArrivedAt = 0;
+  /** Half of the packets wait longer: over some ways few are as quick as the quickest. */
+  private usualWait = 0;
   /**
    * For each sign of a full line: when the first packet arrived of those that waited as long, one after the other. A
    * browser that was busy reads many at the same moment, and that is no sign.
@@ -199,6 +203,7 @@ export class Line {
     this.lastArrivedAt = arrivedAt;
     const ordinaryWait = (LARGE_PACKET_BYTES * 8) / this.limit;
     const wait = delay - this.quickest.find(delay, arrivedAt) - ordinaryWait;
+    this.usualWait += wait > this.usualWait ? USUAL_WAIT_STEP : -USUAL_WAIT_STEP;
     // Each packet comes here, and nearly all of them in time.
     if (wait < FULL_SIGNS[0].waitMs) {
       this.waitingSince[0] = this.waitingSince[1] = Infinity;
@@ -294,7 +299,8 @@ export class Line {
     const { probe } = this;
     if (!probe || sequence < probe.first || sequence > probe.last) return;
     if (probe.dueAt === 0) {
-      probe.dueAt = this.sentAt[sequence % CAPACITY] + this.quickest.least;
+      const usualDelay = this.quickest.least + Math.max(0, this.usualWait);
+      probe.dueAt = Math.min(arrivedAt, this.sentAt[sequence % CAPACITY] + usualDelay);
       return;
     }
     probe.arrivedBytes += bytes;
