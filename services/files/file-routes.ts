@@ -115,8 +115,10 @@ export class FileRoutes {
         return refuse(415, "UnsupportedMediaType", error.message);
       }
       this.uploads.giveBack(upload);
-      // Nothing of it stays, and the next try is charged again.
-      if (piece.start === 0) this.allowance.giveBack(upload.owner, piece.size);
+      // Where nothing of it stays, the next try is charged again.
+      if (this.store.countArrived(fileId, piece) === 0) {
+        this.allowance.giveBack(upload.owner, piece.size);
+      }
       if (error instanceof DiskNearlyFull) {
         await readAway(body);
         return refuse(507, "InsufficientStorage", "The disk is nearly full");
@@ -128,8 +130,10 @@ export class FileRoutes {
   }
 
   /** The first piece tells how large the file will be. */
-  private checkSize({ kind, owner }: Upload, { start, size }: FilePiece): WebReply | undefined {
-    if (start > 0) return undefined;
+  private checkSize({ fileId, kind, owner }: Upload, piece: FilePiece): WebReply | undefined {
+    if (this.store.countArrived(fileId, piece) > 0) return undefined;
+
+    const { size } = piece;
     if (!(size > 0)) return refuse(400, "MissingContentLength", "The file is empty");
     if (size > MAX_FILE_BYTES[kind]) {
       return refuse(413, "EntityTooLarge", "The file is too large");

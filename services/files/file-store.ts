@@ -59,9 +59,14 @@ export class FileStore {
   }
 
   /** Whether a piece begins a file, or goes on with it. One whose answer was lost may come again. */
-  expects(fileId: string, { start, size }: FilePiece): boolean {
+  expects(fileId: string, piece: FilePiece): boolean {
+    return piece.start <= this.countArrived(fileId, piece);
+  }
+
+  /** So many bytes are here of the file that a piece belongs to. */
+  countArrived(fileId: string, { size }: FilePiece): number {
     const begun = this.begun.get(fileId);
-    return start === 0 || (begun?.size === size && start <= begun.arrived);
+    return begun?.size === size ? begun.arrived : 0;
   }
 
   /** Resolves when the piece and, after the last one, what is known of the file are on disk. */
@@ -69,8 +74,8 @@ export class FileStore {
     const { fileId, owner, name, kind } = upload;
     const { start, length, size } = piece;
     const folder = join(this.unfinished, fileId);
-    // A piece from before a break can still come when later ones are here.
-    const arrived = start === 0 ? 0 : this.begun.get(fileId)!.arrived;
+    // A piece from before a break, also the first, can still come when later ones are here.
+    const arrived = this.countArrived(fileId, piece);
     this.forgetBegun(fileId);
     try {
       await this.freeSpace.demand(size - start);
@@ -80,7 +85,7 @@ export class FileStore {
         content,
         (parts: AsyncIterable<Buffer>) => this.freeSpace.receive(parts, length),
         createWriteStream(path, {
-          flags: start === 0 ? "w" : "r+",
+          flags: arrived === 0 ? "w" : "r+",
           start,
           mode: 0o600,
           highWaterMark: WRITE_AT_ONCE_BYTES,

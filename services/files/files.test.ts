@@ -131,15 +131,30 @@ test("when the service fails at the last piece of a file, that one alone comes a
 
 test("a file comes in pieces, also when one comes once more and late", async () => {
   const { address } = await sign(ann, FILE, "pieces.txt");
-  const pieces = ["bytes 0-3/12", "bytes 4-5/12", "bytes 6-7/12", "bytes 4-5/12", "bytes 8-11/12"];
-  for (const range of pieces) {
-    const [start, last] = range.match(/\d+/g)!.map(Number);
+  for (const [start, last] of [
+    [0, 3],
+    [4, 5],
+    [6, 7],
+    [4, 5],
+    [0, 3],
+    [8, 11],
+  ]) {
+    const range = `bytes ${start}-${last}/12`;
     expect((await fetch(address)).status).toBe(404);
     expect(await put(address, "north, south".slice(start, last + 1), range)).toMatchObject({
       status: 200,
     });
   }
   expect(await (await fetch(address)).text()).toBe("north, south");
+});
+
+test("a file is charged once, though its first piece comes again and again", async () => {
+  const { address } = await sign(ben, FILE, "large.zip");
+  for (let count = 0; count < 11; count++) {
+    expect(await put(address, "nort", `bytes 0-3/${100 * MEGABYTE}`)).toMatchObject({
+      status: 200,
+    });
+  }
 });
 
 test.each([
