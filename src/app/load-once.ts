@@ -1,4 +1,5 @@
-import { noAnswer } from "./account/account-client.ts";
+import { AccountError } from "./account/account-client.ts";
+import { pageText } from "./languages/page-language.ts";
 
 /**
  * Loads a part of the app when it is first asked for, and only once. A failure has a text for the user, and
@@ -13,7 +14,14 @@ export function loadOnce<Part>(load: () => Promise<Part>): () => Promise<Part> {
     } catch (error) {
       loading = undefined;
       console.warn("A part of the app could not be loaded.", error);
-      throw noAnswer();
+      throw new LostPart();
     }
   };
+}
+
+/** This page may never get the part, and the next one has it. */
+export class LostPart extends AccountError {
+  constructor() {
+    super(pageText("网络错误，请稍后重试"), false);
+  }
 }

@@ -44,7 +44,7 @@ export async function askAccountService(
     });
     text = await response.text();
   } catch {
-    throw noAnswer();
+    throw new AccountError(pageText("网络错误，请稍后重试"), false);
   }
 
   const envelope = parseRecord(text);
@@ -53,8 +53,4 @@ export async function askAccountService(
   const fallback = pageText(response.ok || envelope ? "请求失败" : "网络错误，请稍后重试");
   const message = typeof envelope?.message === "string" ? envelope.message : "";
   throw new AccountError(message || fallback, envelope !== undefined && response.status < 500);
-}
-
-export function noAnswer(): AccountError {
-  return new AccountError(pageText("网络错误，请稍后重试"), false);
 }
