@@ -56,12 +56,20 @@ export class GroupProfiles {
   /** It hasn't been sent yet. */
   private nextRequest?: SharedRequest;
   private earliestStartTime = 0;
+  private session = new AbortController();
 
   constructor(
     private readonly core: PluginCore,
     private readonly groups: GroupDataHandler,
   ) {
     core.helper.registerApi({ apiName: "getGroupProfile", context: this });
+  }
+
+  /** What one user wanted to know isn't asked as the next one. */
+  reset(): void {
+    this.session.abort();
+    this.session = new AbortController();
+    this.nextRequest = undefined;
   }
 
   async getGroupProfile({
@@ -100,7 +108,7 @@ export class GroupProfiles {
     const startTime = Math.max(now, this.earliestStartTime);
     this.earliestStartTime = startTime + REQUEST_INTERVAL_MS;
     const groupIDs = new Set<string>();
-    const answer = delay(startTime - now).then(() => {
+    const answer = delay(startTime - now, this.session).then(() => {
       if (this.nextRequest?.groupIDs === groupIDs) this.nextRequest = undefined;
       return this.fetch([...groupIDs]);
     });

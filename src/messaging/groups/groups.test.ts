@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { ChatCore } from "../core/client-hub.ts";
@@ -98,6 +99,18 @@ test("a list that could not be fetched is fetched again when somebody asks", asy
   server.answer(LIST, { TotalCount: 0, GroupIdList: [] });
   await client.login({ userID: "eve", userSig: "signature" });
   expect((await client.getGroupList()).data.groupList).toEqual([]);
+});
+
+test("a profile that one user waits for isn't asked for as the next one", async () => {
+  await logIn();
+  answerProfile({});
+  await client.getGroupProfile({ groupID: "choir" });
+  const later = client.getGroupProfile({ groupID: "band" });
+  await Promise.all([expect(later).rejects.toThrow(), client.logout()]);
+  expect(await logIn()).toEqual([]);
+  await setTimeout(400);
+  expect((await client.getGroupList()).data.groupList).toEqual([]);
+  expect(server.requestsOf(PROFILE)).toEqual([]);
 });
 
 test("a group's profile changes the record that everybody holds", async () => {

@@ -44,6 +44,7 @@ export class GroupPlugin {
 
     const forgetGroups = () => {
       joinedGroups.reset();
+      this.groupProfiles.reset();
       groups.clearLocalGroup();
     };
     core.notificationCenter.subscribeInnerEvent(InnerEvent.LOGOUT, forgetGroups);
