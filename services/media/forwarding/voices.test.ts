@@ -55,12 +55,12 @@ it.each<Case>([
     ],
   },
   {
-    name: "somebody who goes on while others say a short word",
-    speech: [[[1, 11]], [[4, 4.5]], [[7, 7.5]]],
+    name: "somebody who goes on, or plays music, while others say a short word",
+    speech: [[[1, 29]], [[4, 4.5]], [[20, 20.5]]],
     whole: [
-      [0, [1, 11]],
+      [0, [1, 29]],
       [1, [4, 4.5]],
-      [2, [7, 7.5]],
+      [2, [20, 20.5]],
     ],
     out: [[1, [5, 12]]],
   },

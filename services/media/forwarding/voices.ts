@@ -3,6 +3,8 @@ import type { MediaPacket } from "./rtp-packet.ts";
 
 /** Decibels below the loudest that a packet can tell: as much is heard in a quiet room at most. */
 const QUIET_ROOM = 60;
+/** What is louder, such as music, is meant to be heard. */
+const LOUDEST_NOISE = 40;
 /** By so many decibels speech is louder than what else is heard around it. */
 const LEAST_ABOVE_NOISE = 10;
 /** Decibels from one packet to the next. Speech has gaps long before it would count as noise. */
@@ -62,7 +64,8 @@ export class Voice {
   }
 
   private isSpeech(level: number): boolean {
-    this.noise = Math.min(QUIET_ROOM, Math.max(level, this.noise - NOISE_GROWTH));
+    const lasting = Math.max(level, this.noise - NOISE_GROWTH, LOUDEST_NOISE);
+    this.noise = Math.min(QUIET_ROOM, lasting);
     return level <= this.noise - LEAST_ABOVE_NOISE;
   }
 }
