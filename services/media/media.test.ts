@@ -667,6 +667,35 @@ it("takes no harm from broken frames, random datagrams and foreign SSRCs", async
   for (const client of [speaker, listener, stranger]) client.close();
 });
 
+it("takes no harm from a client on a narrow line that tells only when sound arrives", async () => {
+  const { speaker, listener } = await meet("half told");
+  const user = await createUser();
+  const client = await TestMediaClient.connect(service.port, user);
+  const { video, ...rest } = await createAbility();
+  const { data } = await client.askToJoin("half told", {
+    ...rest,
+    video: { ...video, extensions: [] },
+  });
+  await client.openConnection(data.ability!);
+  client.reportArrivals();
+  await client.subscribe(speaker.tinyId, SSRCS);
+  await service.post("/test/disturb-media", { userID: user.userID, kilobits: 40 });
+
+  let sequence = 0;
+  const talking = setInterval(() => {
+    sequence += 1;
+    const sound = { ssrc: 10, payloadType: SOUND_PAYLOAD, payload: Buffer.alloc(100) };
+    speaker.sendPacket({ ...sound, sequence, timestamp: sequence * 960 });
+  }, 20);
+  // By then it would be tried whether the line carries more.
+  await new Promise((resolve) => setTimeout(resolve, 4000));
+  const before = listener.packets.length;
+  await until(() => listener.packets.length > before + 10);
+  clearInterval(talking);
+  await service.post("/test/disturb-media", {});
+  for (const each of [speaker, listener, client]) each.close();
+}, 15_000);
+
 it("takes no harm from a client that answers its handshake with nonsense", async () => {
   const { speaker, listener } = await meet("nonsense");
   const client = await TestMediaClient.connect(service.port, await createUser());

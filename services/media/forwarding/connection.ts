@@ -412,7 +412,8 @@ export class Connection {
   /** Any picture's repairs can carry it, be the picture shown or not. */
   private sendPadding(bytes: number): number {
     const payloadType = this.client.outgoing.find(({ rtx }) => rtx !== 0)?.rtx;
-    if (payloadType === undefined) return 0;
+    // Of what isn't numbered nobody tells when it arrives.
+    if (payloadType === undefined || this.client.pictureFeedbackExtension === 0) return 0;
     for (const downlink of this.downlinks.values()) {
       const sent = downlink.sendPadding(bytes, payloadType);
       if (sent > 0) return sent;
