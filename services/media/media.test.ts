@@ -469,6 +469,33 @@ it("sends small pictures over a narrow line and spoils nothing for the others, w
   await spread.stop();
 }, 60_000);
 
+it("asks of a camera no more than what a moving screen leaves of a narrow line", async () => {
+  const { client: speaker } = await enter("lecture");
+  await speaker.publish({ audio: true, bigVideo: true, auxVideo: true });
+  const traveller = await createUser();
+  const { client: listener } = await enter("lecture", traveller);
+  listener.reportArrivals();
+  await listener.subscribe(speaker.tinyId, SSRCS, true);
+  let sequence = 0;
+  const filming = setInterval(() => {
+    sequence += 1;
+    const first = sequence % 50 === 1 ? KEY_FRAME_START : PICTURE_PART;
+    const payload = Buffer.alloc(1000).fill(first, 0, 1);
+    const packet = { payloadType: PICTURE_PAYLOAD, sequence, timestamp: sequence * 1800, payload };
+    for (const ssrc of [20, 40]) speaker.sendPacket({ ...packet, ssrc });
+  }, 20);
+  await until(() => listener.packets.length > 100);
+
+  // Each of the two takes 400.
+  await service.post("/test/disturb-media", { userID: traveller.userID, kilobits: 700 });
+  await speaker.push<PictureLimitPush>(
+    SignalCommandCode.PICTURE_LIMIT,
+    ({ kind, kilobits }) => kind === "bigVideo" && kilobits > 0 && kilobits < 250,
+  );
+  clearInterval(filming);
+  for (const client of [speaker, listener]) client.close();
+});
+
 it("lets whoever speaks through over a line that carries one voice, and leaves no gaps in the others", async () => {
   const traveller = await createUser();
   const { client: listener } = await enter("tunnel", traveller);

@@ -166,7 +166,7 @@ export class TestMediaClient {
     await connected;
   }
 
-  /** Sound under the SSRC 10, pictures under 20 with repairs under 21, small ones under 30. */
+  /** Sound under the SSRC 10, pictures under 20 with repairs under 21, small ones under 30, screens under 40. */
   publish(state: Partial<PublishState> = { audio: true, bigVideo: true }, firstSsrc = 10) {
     return this.ask("publish/v2", {
       audioSsrc: firstSsrc,
@@ -175,15 +175,15 @@ export class TestMediaClient {
       bigVideoRtxSsrc: firstSsrc + 11,
       smallVideoSsrc: state.smallVideo ? firstSsrc + 20 : 0,
       smallVideoRtxSsrc: state.smallVideo ? firstSsrc + 21 : 0,
-      auxVideoSsrc: 0,
-      auxVideoRtxSsrc: 0,
+      auxVideoSsrc: state.auxVideo ? firstSsrc + 30 : 0,
+      auxVideoRtxSsrc: state.auxVideo ? firstSsrc + 31 : 0,
       state,
       muteState: {},
     });
   }
 
-  subscribe(srcTinyId: string, ssrc: DownlinkSsrcs) {
-    const wanted = { audio: true, bigVideo: true, smallVideo: false, auxVideo: false };
+  subscribe(srcTinyId: string, ssrc: DownlinkSsrcs, auxVideo = false) {
+    const wanted = { audio: true, bigVideo: true, smallVideo: false, auxVideo };
     return this.ask("subscribe/v3", {
       srcTinyId,
       srcUserId: "",

@@ -255,12 +255,12 @@ export class Connection {
       LEAST_SILENCE_INTERVAL_MS,
       (voices.length * 1000) / MOST_SILENCES_PER_SECOND,
     );
-    for (const screen of this.shownPictures.filter(({ isScreen }) => isScreen)) {
+    for (const screen of this.shownScreens) {
       screen.setShare(this.isNarrow ? this.pictureRate * PART_FOR_SCREEN : Infinity);
     }
     const pictures = this.shownCameras;
     const offers = pictures.map((picture) => picture.offer(now));
-    const shares = this.isNarrow ? shareLine(this.pictureRate, offers) : [];
+    const shares = this.isNarrow ? shareLine(this.findCameraRate(now), offers) : [];
     for (const [index, picture] of pictures.entries()) {
       const share = shares[index] ?? Infinity;
       picture.setShare(share);
@@ -277,7 +277,7 @@ export class Connection {
     if (!this.isSharing && pictures.every(({ isWhole }) => isWhole)) return;
 
     const offers = pictures.map((picture) => picture.offer(now));
-    const sizes = choosePictureSizes(this.pictureRate, offers);
+    const sizes = choosePictureSizes(this.findCameraRate(now), offers);
     for (const [index, picture] of pictures.entries()) picture.setSize(sizes[index], now);
   }
 
@@ -393,6 +393,16 @@ export class Connection {
       this.narrowTimer = undefined;
       this.waitingPictures.release(now);
     }
+  }
+
+  /** What moving screens leave. */
+  private findCameraRate(now: number): number {
+    const taken = this.shownScreens.reduce((sum, screen) => sum + screen.offer(now).bigRate, 0);
+    return Math.max(0, this.pictureRate - taken);
+  }
+
+  private get shownScreens(): Downlink[] {
+    return this.shownPictures.filter(({ isScreen }) => isScreen);
   }
 
   private get shownCameras(): Downlink[] {
