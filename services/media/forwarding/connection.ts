@@ -53,6 +53,8 @@ const ENOUGH_FOR_REPEATS = 500;
 /** Kilobits a second: with less, pictures are small or stand still, and the receiver should know why. */
 const POOR_LINE = 400;
 const ENOUGH_AGAIN = 600;
+/** What a line carries goes up and down: so long it has to have had room for a conversation. */
+const TALKING_AGAIN_MS = 6000;
 
 /** The rest is for headers, repairs and key frames. */
 const PART_FOR_PICTURES = 0.88;
@@ -106,6 +108,8 @@ export class Connection {
   private lastSsrc = 0;
   private measuredRoundTrip: number | undefined;
   private isPoor = false;
+  /** When the line last had no room for a conversation. */
+  private hushedAt = -Infinity;
 
   constructor(
     readonly client: ClientEnd,
@@ -251,6 +255,7 @@ export class Connection {
     this.pictureRate = Math.max(0, this.line.limit - soundRate) * PART_FOR_PICTURES;
     const voices = [...this.downlinks.values()].flatMap(({ voice }) => voice ?? []);
     this.chosenVoices.choose(this.line.limit, voices, now);
+    if (this.isNarrow && !this.chosenVoices.canTalk) this.hushedAt = now;
     this.silenceInterval = Math.max(
       LEAST_SILENCE_INTERVAL_MS,
       (voices.length * 1000) / MOST_SILENCES_PER_SECOND,
@@ -361,7 +366,7 @@ export class Connection {
   private ratePoor(): boolean {
     const isWatching = this.shownPictures.length > 0;
     this.isPoor = isWatching && this.line.limit < (this.isPoor ? ENOUGH_AGAIN : POOR_LINE);
-    return this.isPoor;
+    return this.isPoor || performance.now() - this.hushedAt < TALKING_AGAIN_MS;
   }
 
   private countSound(bytes: number): void {

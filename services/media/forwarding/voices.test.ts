@@ -115,6 +115,8 @@ it("leaves nobody out while there is room, and hears those who don't tell how lo
     return voices.filter((voice) => chosen.has(voice, 5000));
   };
   expect(listChosen(200)).toEqual(voices);
+  expect(chosen.canTalk).toBe(true);
   voices[1].handlePacket({ soundLevel: undefined, payload: Buffer.alloc(100) }, 5000);
   expect(listChosen(LINE_RATE)).toEqual([voices[1]]);
+  expect(chosen.canTalk).toBe(false);
 });

@@ -97,6 +97,11 @@ export class ChosenVoices {
     }
   }
 
+  /** Whether two get through who speak at once, if there are two. */
+  get canTalk(): boolean {
+    return this.chosen.size >= Math.min(2, this.voices.length);
+  }
+
   has(voice: Voice, now: number): boolean {
     if (!this.chosen.has(voice)) return voice.isBeginning(now) && this.admits(voice, now);
 

@@ -139,7 +139,9 @@ export class MediaEvents {
       this.networkQuality;
     const { cloud, lostPeople } = this.parts;
     const rate = (userID: string, measured: number) => {
-      const isLost = lostPeople.has(userID) || unreachableUsers.includes(userID);
+      // A poor line leaves out pictures and voices: who doesn't come over it may have a good one.
+      const isMissed = lostPeople.has(userID) && (userID === "" || !isLinePoor);
+      const isLost = isMissed || unreachableUsers.includes(userID);
       return new QVMRQualityInfo(
         userID,
         isLost ? QVMRQuality.QVMRQuality_Down : toQuality(measured),

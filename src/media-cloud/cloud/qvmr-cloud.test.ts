@@ -234,6 +234,11 @@ test("whose network is gone, and is back, is told with the statistics that show 
   room.events.emit("network-quality", { ...levels, unreachableUsers: [] });
   for (const bitrate of [0, 0, 0, 40]) report(bitrate);
   expect(told).toEqual([1, 6, 1]);
+
+  // This user's own line leaves him out.
+  room.events.emit("network-quality", { ...levels, isLinePoor: true, unreachableUsers: [] });
+  for (const bitrate of [0, 0, 0]) report(bitrate);
+  expect(told.slice(3)).toEqual([1, 1]);
   vi.useRealTimers();
 });
 

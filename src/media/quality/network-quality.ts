@@ -35,7 +35,7 @@ export interface NetworkQualityEvent {
   uplinkLoss: number;
   downlinkRTT: number;
   downlinkLoss: number;
-  /** This client gets smaller pictures than it wants, or none, or others don't hear or see it as they should. */
+  /** This client gets fewer voices or smaller pictures than it wants, or others don't hear or see it as they should. */
   isLinePoor: boolean;
   /** While a round trip takes long, where the service wants to know more. */
   pingResults?: Partial<PingResults>;
