@@ -58,7 +58,10 @@ const TALKING_AGAIN_MS = 6000;
 
 /** The rest is for headers, repairs and key frames. */
 const PART_FOR_PICTURES = 0.88;
-/** It goes before the cameras, and mostly stands still. One that always moves leaves them some. */
+/**
+ * It goes before the cameras, and mostly stands still. One that always moves leaves them some, unless somebody else's line
+ * carries more: then its publisher sends all of it.
+ */
 const PART_FOR_SCREEN = 0.8;
 
 const LEAST_SILENCE_INTERVAL_MS = 400;
