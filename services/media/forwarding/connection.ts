@@ -66,7 +66,9 @@ const PART_FOR_SCREEN = 0.8;
 
 const LEAST_SILENCE_INTERVAL_MS = 400;
 /** With many people, even to hear of each that he says nothing would fill a narrow line. */
-const MOST_SILENCES_PER_SECOND = 10;
+const SILENCES_PER_SECOND = 10;
+/** Clients take somebody of whom nothing comes for 4 s for lost. */
+const LONGEST_SILENCE_INTERVAL_MS = 3000;
 
 /** When a line gets narrow, pictures go on if it carries at least so much of them. */
 const LEAST_PART = 0.5;
@@ -259,9 +261,10 @@ export class Connection {
     const voices = [...this.downlinks.values()].flatMap(({ voice }) => voice ?? []);
     this.chosenVoices.choose(this.line.limit, voices, now);
     if (this.isNarrow && !this.chosenVoices.canTalk) this.hushedAt = now;
-    this.silenceInterval = Math.max(
-      LEAST_SILENCE_INTERVAL_MS,
-      (voices.length * 1000) / MOST_SILENCES_PER_SECOND,
+    const interval = (voices.length * 1000) / SILENCES_PER_SECOND;
+    this.silenceInterval = Math.min(
+      LONGEST_SILENCE_INTERVAL_MS,
+      Math.max(LEAST_SILENCE_INTERVAL_MS, interval),
     );
     for (const screen of this.shownScreens) {
       screen.setShare(this.isNarrow ? this.pictureRate * PART_FOR_SCREEN : Infinity);
