@@ -3,6 +3,7 @@ import { delay, partition } from "es-toolkit";
 import { answerWithLog } from "../core/api/logged-answer.ts";
 import { TYPES } from "../core/constants/public-types.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
+import { ERROR_CODE } from "../core/errors/error-codes.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isCommunity } from "../core/shared/conversation-ids.ts";
@@ -108,11 +109,20 @@ export class GroupProfiles {
     const startTime = Math.max(now, this.earliestStartTime);
     this.earliestStartTime = startTime + REQUEST_INTERVAL_MS;
     const groupIDs = new Set<string>();
-    const answer = delay(startTime - now, this.session).then(() => {
+    const answer = this.waitWithinSession(startTime - now).then(() => {
       if (this.nextRequest?.groupIDs === groupIDs) this.nextRequest = undefined;
       return this.fetch([...groupIDs]);
     });
     return { groupIDs, answer };
+  }
+
+  /** Fails as requests do that a log-out ends on their way: whoever asks may do so again after the next log-in. */
+  private async waitWithinSession(durationMs: number): Promise<void> {
+    try {
+      await delay(durationMs, this.session);
+    } catch {
+      throw new ChatError({ code: ERROR_CODE.LOGGED_OUT });
+    }
   }
 
   private fetch(

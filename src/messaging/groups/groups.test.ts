@@ -2,7 +2,15 @@ import { setTimeout } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { ChatCore } from "../core/client-hub.ts";
-import { type ChatInstance, create, EVENT, type GroupProfile, Group, TYPES } from "../index.ts";
+import {
+  type ChatInstance,
+  create,
+  EVENT,
+  type GroupProfile,
+  Group,
+  isLostLogin,
+  TYPES,
+} from "../index.ts";
 import { ScriptedServer } from "../testing/index.ts";
 
 const LIST = "group_open_http_svc.get_joined_group_list";
@@ -106,7 +114,8 @@ test("a profile that one user waits for isn't asked for as the next one", async 
   answerProfile({});
   await client.getGroupProfile({ groupID: "choir" });
   const later = client.getGroupProfile({ groupID: "band" });
-  await Promise.all([expect(later).rejects.toThrow(), client.logout()]);
+  const lost = expect(later).rejects.toSatisfy(isLostLogin);
+  await Promise.all([lost, client.logout()]);
   expect(await logIn()).toEqual([]);
   await setTimeout(400);
   expect((await client.getGroupList()).data.groupList).toEqual([]);
