@@ -109,9 +109,10 @@ test("a lost connection is tried once more, at a new address", async () => {
   expect(requestCount).toBe(3);
 });
 
-test("a proxy that doesn't reach the storage is asked again once the service answers", async () => {
-  answers = [{ status: 502 }, { status: 502 }, { status: 200 }];
+test("when a proxy doesn't reach the storage, the service is asked for a new address first", async () => {
+  answers = [{ status: 502 }, { status: 200 }];
   await upload();
+  // The first request for an address has failed.
   expect(requestCount).toBe(3);
 });
 

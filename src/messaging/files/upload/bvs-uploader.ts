@@ -217,6 +217,8 @@ export class BvsUploader {
   /** A fault of the storage may pass, and a refusal for its time is none once the clocks agree. */
   private shouldRetry(error: unknown): boolean {
     if (!(error instanceof UploadHttpError)) return false;
+    // One that was not reached may have forgotten the address, or have the file by now.
+    if (LOST_STORAGE.includes(error.code)) return false;
     if (error.code >= 500 && error.code <= 599) return true;
 
     const { Code, Message, ServerTime } = parseRecord(error.responseText) ?? {};
