@@ -496,6 +496,47 @@ it("asks of a camera no more than what a moving screen leaves of a narrow line",
   for (const client of [speaker, listener]) client.close();
 });
 
+it("holds back no pictures once a line is wide again that carried less than their publisher sent", async () => {
+  const traveller = await createUser();
+  const { client: listener } = await enter("hill", traveller);
+  listener.reportArrivals();
+  const { client: speaker } = await enter("hill");
+  await speaker.publish({ bigVideo: true });
+  await listener.subscribe(speaker.tinyId, SSRCS);
+  const [FRAME_MS, TICKS_PER_MS, PARTS] = [66, 90, 9];
+  let frame = 0;
+  const filming = setInterval(() => {
+    frame += 1;
+    const timestamp = frame * FRAME_MS * TICKS_PER_MS;
+    for (let part = 0; part < PARTS; part += 1) {
+      const payload = Buffer.alloc(1100, frame % 15 === 0 ? KEY_FRAME_START : PICTURE_PART);
+      payload.writeUInt32BE(timestamp, 4);
+      const sequence = frame * PARTS + part;
+      speaker.sendPacket({ ssrc: 20, payloadType: PICTURE_PAYLOAD, sequence, timestamp, payload });
+    }
+  }, FRAME_MS);
+  /** How much later the last picture is to be shown than it was filmed, in milliseconds. */
+  const readShift = () => {
+    const { timestamp, payload } = listener.packets.findLast(({ ssrc }) => ssrc === 200)!;
+    return (timestamp - payload.readUInt32BE(4)) / TICKS_PER_MS;
+  };
+  const passesWhole = async () => {
+    listener.packets.length = 0;
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    return listener.packets.length > 10 * PARTS;
+  };
+  await expect.poll(passesWhole, { timeout: 10_000 }).toBe(true);
+  const shift = readShift();
+
+  await service.post("/test/disturb-media", { userID: traveller.userID, kilobits: 300 });
+  await new Promise((resolve) => setTimeout(resolve, 8000));
+  await service.post("/test/disturb-media", {});
+  await expect.poll(passesWhole, { timeout: 15_000 }).toBe(true);
+  expect(Math.abs(readShift() - shift)).toBeLessThan(300);
+  clearInterval(filming);
+  for (const client of [listener, speaker]) client.close();
+}, 40_000);
+
 it("lets whoever speaks through over a line that carries one voice, and leaves no gaps in the others", async () => {
   const traveller = await createUser();
   const { client: listener } = await enter("tunnel", traveller);

@@ -65,7 +65,8 @@ export class Downlink implements PictureStream {
 
   private lastSequence: number | undefined;
   private lastTimestamp = 0;
-  private lastSentAt = 0;
+  /** When the packet with this time came here. It may have waited since. */
+  private lastCameAt = 0;
   /** The line has no room for the voice. */
   private isHushed = false;
   private repairSequence = 0;
@@ -254,7 +255,7 @@ export class Downlink implements PictureStream {
       this.pass(packet);
       return;
     }
-    const isToldLately = performance.now() - this.lastSentAt < this.connection.silenceInterval;
+    const isToldLately = performance.now() - this.lastCameAt < this.connection.silenceInterval;
     if (this.isHushed && isToldLately) return;
     this.isHushed = true;
     this.closeGap(packet);
@@ -287,21 +288,22 @@ export class Downlink implements PictureStream {
   }
 
   private delay(packet: MediaPacket): void {
-    const leave = () => this.pass(packet);
+    const cameAt = performance.now();
+    const leave = () => this.pass(packet, cameAt);
     const { isMarked: isLast, payload } = packet;
     this.connection.delayPicture({ bytes: payload.length, stream: this, isLast, leave });
   }
 
   /** Gives the packet its numbers at the last moment: whatever was dropped before leaves no gap. */
-  private pass(packet: MediaPacket): void {
-    if (this.isBeginning) this.begin(packet);
+  private pass(packet: MediaPacket, cameAt = performance.now()): void {
+    if (this.isBeginning) this.begin(packet, cameAt);
     const numbers = this.connection.outgoingCodec(this.codec);
     if (!numbers) return;
     const sequence = packet.sequence + this.sequenceShift;
     if (this.lastSequence === undefined || sequence > this.lastSequence) {
       this.lastSequence = sequence;
       this.lastTimestamp = packet.timestamp + this.timestampShift;
-      this.lastSentAt = performance.now();
+      this.lastCameAt = cameAt;
     }
     this.send(numbers.payload, this.ssrc, sequence, packet, packet.payload);
     this.packetCount += 1;
@@ -319,12 +321,16 @@ export class Downlink implements PictureStream {
     if (this.connection.isConnected) source?.askForKeyFrame();
   }
 
-  private begin(packet: MediaPacket): void {
+  /**
+   * Times count from when packets came, however long they waited: else pictures that wait no more would seem to come too
+   * early, and receivers hold them back.
+   */
+  private begin(packet: MediaPacket, cameAt: number): void {
     this.isBeginning = false;
     if (this.lastSequence === undefined) return;
 
     const ticksPerMs = this.isPicture ? PICTURE_TICKS_PER_MS : SOUND_TICKS_PER_MS;
-    const passed = Math.max(1, Math.round((performance.now() - this.lastSentAt) * ticksPerMs));
+    const passed = Math.max(1, Math.round((cameAt - this.lastCameAt) * ticksPerMs));
     this.sequenceShift = this.lastSequence + 1 - packet.sequence;
     this.timestampShift = this.lastTimestamp + passed - packet.timestamp;
   }
