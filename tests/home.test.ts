@@ -1,4 +1,4 @@
-import { expect, openGroup, test, withoutNetwork } from "./fixtures.ts";
+import { expect, openGroup, test, withoutNetwork, write } from "./fixtures.ts";
 
 test("everything is in reach on a small laptop, in half a window and at double size", async ({
   anna,
@@ -91,7 +91,7 @@ test("an open chat on a phone tells of a lost connection", async ({ anna, ben, s
   await expect(page.getByRole("alert")).toBeHidden();
 });
 
-test("what is pressed for the first time opens without a network", async ({
+test("what is pressed for the first time opens without a network, and is done when it is back", async ({
   anna,
   ben,
   service,
@@ -101,6 +101,7 @@ test("what is pressed for the first time opens without a network", async ({
   await service.post("/test/befriend", { userIDs });
   await service.post("/test/create-group", { name: "船社", userIDs });
   await openGroup(page, "船社");
+  await write(anna, "周日见");
   const fetched = () =>
     page.evaluate(() =>
       performance
@@ -112,6 +113,8 @@ test("what is pressed for the first time opens without a network", async ({
   expect(await fetched()).not.toContain("MessageStream");
 
   await page.context().setOffline(true);
+  await page.getByRole("log").getByText("周日见").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "撤回" }).click();
   await page.getByRole("button", { name: "表情" }).click();
   await expect(page.getByRole("button", { name: "[微笑]" })).toBeVisible();
   await page.keyboard.press("Escape");
@@ -123,6 +126,9 @@ test("what is pressed for the first time opens without a network", async ({
   await page.getByRole("button", { name: "设置" }).click();
   await page.getByRole("button", { name: "编辑资料" }).click();
   await expect(page.getByRole("button", { name: "保存" })).toBeVisible();
+
+  await page.context().setOffline(false);
+  await expect(page.getByRole("log")).toContainText("您撤回了一条消息");
 });
 
 test("what can't be loaded says that the network is missing, and opens when it is back", async ({

@@ -1,3 +1,4 @@
+import { loadForwarding } from "#chat-engine";
 import { isPC } from "#common";
 
 import { loadManageGroupPanel } from "./components/QEPGroup/management/load-panel.ts";
@@ -22,6 +23,7 @@ export const lateParts: readonly (() => Promise<unknown>)[] = [
   () => import("./components/QEPSearch/ConversationSearch.vue"),
   loadManageGroupPanel,
   () => import("./components/QEPChat/forwarding/ForwardDialog.vue"),
+  loadForwarding,
   () => import("./components/QEPChat/forwarding/MultipleSelectPanel.vue"),
   () => import("./components/QEPChat/reactions/QEPEmojiPluginDetail.vue"),
   () => import("./components/QEPChat/read-receipts/ReadReceiptPanel.vue"),

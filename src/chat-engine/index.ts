@@ -6,6 +6,7 @@ export {
   findServices,
   GroupNoticeType,
   isNetworkFailure,
+  loadLateOperations,
   MAX_FILE_BYTES,
   MAX_GROUP_MEMBERS,
   MAX_KEYWORDS,
@@ -65,7 +66,7 @@ export { QEPFriendService } from "./friends/friend-service.ts";
 export { QEPGroupService } from "./groups/group-service.ts";
 export { CallAction, isCallMessage, readCallSignaling } from "./messages/call-signaling.ts";
 export type { CallSignaling } from "./messages/call-signaling.ts";
-export { QEPChatService } from "./messages/chat-service.ts";
+export { loadForwarding, QEPChatService } from "./messages/chat-service.ts";
 export type { MessageContent, TextPart } from "./messages/message-handler.ts";
 export { mapService } from "./messages/map-service.ts";
 export { messageKindOf, QuotedType } from "./messages/message-kinds.ts";

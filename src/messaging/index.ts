@@ -59,4 +59,7 @@ export type * from "./payloads.ts";
 export type * from "./records.ts";
 export { VERSION };
 
+/** The code that a page fetches when it is at rest. */
+export const loadLateOperations = () => import("./late-operations.ts");
+
 console.log("QuelmarCloudLiteChat.VERSION:", VERSION);

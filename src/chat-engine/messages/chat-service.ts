@@ -252,7 +252,7 @@ export class QEPChatService extends ClientAccess {
     messages: readonly (ChatMessage | MessageModel)[],
     options?: ForwardOptions,
   ): Promise<ChatResponse<SentMessage>[]> {
-    const { MessageForwarding } = await loadForwarding();
+    const { MessageForwarding } = await requireForwarding();
     return new MessageForwarding(this.sending).sendForwardMessage(targets, messages, options);
   }
 
@@ -415,9 +415,11 @@ export class QEPChatService extends ClientAccess {
 }
 
 /** Few people need it when a chat opens. */
-async function loadForwarding(): Promise<typeof import("./forward-messages.ts")> {
+export const loadForwarding = () => import("./forward-messages.ts");
+
+async function requireForwarding(): ReturnType<typeof loadForwarding> {
   try {
-    return await import("./forward-messages.ts");
+    return await loadForwarding();
   } catch (error) {
     const message = "The code for forwarding could not be loaded. Try again.";
     throw Object.assign(new Error(message, { cause: error }), {

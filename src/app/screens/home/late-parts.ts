@@ -1,3 +1,4 @@
+import { loadLateOperations } from "#chat-engine";
 import { isPC, loadLateParts } from "#QEPKit";
 
 import { fetchAtRest } from "./fetch-at-rest.ts";
@@ -6,8 +7,9 @@ import { fetchAtRest } from "./fetch-at-rest.ts";
 export function fetchLateParts(): void {
   const parts: (() => Promise<unknown>)[] = [
     () => (isPC ? import("../profile/SettingMenu.vue") : import("../profile/SettingList.vue")),
-    // The list is long, and itself late. An array that grows while it is walked goes on with what was added.
-    async () => parts.push(...(await loadLateParts()).lateParts, ...rareParts),
+    // The lists are long, and themselves late. An array that grows while it is walked goes on with what was added.
+    async () => parts.push(...(await loadLateParts()).lateParts),
+    async () => parts.push(...(await loadLateOperations()).lateOperations, ...rareParts),
   ];
   void fetchAtRest(parts);
 }
