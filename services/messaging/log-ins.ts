@@ -163,12 +163,11 @@ export class LogIns {
     this.tellPresence(instance.userId);
   }
 
-  /** Throws a user out everywhere. A client that is away hears of it when it comes back. */
+  /** Throws a user out everywhere. A client that is away, or whose line loses the notice, hears of it when it comes back. */
   kick(userId: string, type: KickType): void {
     for (const instance of this.instancesOf(userId)) {
-      const { connection } = instance;
-      connection?.send(forcedOfflineFrame(instance, type));
-      this.end(instance, connection ? ErrorCode.NOT_LOGGED_IN : KICK_CODES[type]);
+      instance.connection?.send(forcedOfflineFrame(instance, type));
+      this.end(instance, KICK_CODES[type]);
     }
   }
 

@@ -196,7 +196,8 @@ describe("logging in", () => {
 
     await service.post("/test/kick", { userID, type: 1 });
     for (const client of crowd) {
-      expect((await setCustomStatus(client, "x")).ErrorCode).toBe(ErrorCode.NOT_LOGGED_IN);
+      const { ErrorCode: code } = await setCustomStatus(client, "x");
+      expect(code).toBe(ErrorCode.KICKED_BY_OTHER_ACCOUNT_LOG_IN);
     }
   });
 });
