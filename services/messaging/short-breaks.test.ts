@@ -1,4 +1,5 @@
 import { ErrorCode } from "#messaging/protocol";
+import { delay } from "es-toolkit";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 
 import { TestDevice, type Session } from "../testing/test-device.ts";
@@ -6,6 +7,9 @@ import { TestLine } from "../testing/test-line.ts";
 import { TestService } from "../testing/test-service.ts";
 
 const WHEN_BACK_MS = 4_000;
+const BREAK_MS = 60_000;
+/** Until clients have seen how late it is. */
+const TICK_MS = 1_500;
 
 let service: TestService;
 let annSession: Session;
@@ -137,6 +141,35 @@ test("what another device has done after a change whose answer was lost is the n
   line.mend();
   await changing;
   await vi.waitFor(() => expect(nickOf(phone)).toBe("newest"));
+  await phone.logOut();
+}, 20_000);
+
+test("what is pressed in front of a longer break is done after it, and a new group is there once", async () => {
+  const phone = await TestDevice.logIn(benSession, line.port);
+  const found = () => phone.client.createGroup({ name: "Twins", type: "Public" });
+  await found();
+  const toAnn = `C2C${ann.userID}`;
+  await ben.open(toAnn);
+  await ben.say(toAnn, "wrong chat");
+  await ann.open(`C2C${ben.userID}`);
+  const countGroups = async () => (await benToo.client.getGroupList()).data.groupList.length;
+  const count = await countGroups();
+
+  line.bytesPerSecond = 1_000;
+  const founding = found();
+  await vi.waitFor(async () => expect(await countGroups()).toBe(count + 1), 5_000);
+  line.cut();
+  const revoking = ben.client.revokeMessage(ben.messages.at(-1)!.getMessage());
+  await delay(TICK_MS);
+  const now = performance.now.bind(performance);
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => now() + BREAK_MS);
+  await delay(TICK_MS);
+  line.bytesPerSecond = Infinity;
+  line.mend();
+  await Promise.all([founding, revoking]);
+  clock.mockRestore();
+  expect(await countGroups()).toBe(count + 1);
+  await vi.waitFor(() => expect(ann.texts.at(-1)).toBe("(revoked)"));
   await phone.logOut();
 }, 20_000);
 

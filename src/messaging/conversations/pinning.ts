@@ -3,6 +3,7 @@ import { TYPES } from "../core/constants/public-types.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isC2CConv } from "../core/shared/conversation-ids.ts";
+import { LONG_BREAK_MS } from "../core/shared/service-requests.ts";
 import { ConversationKind, PinOperationType } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
@@ -57,6 +58,7 @@ export class PinConversation {
         OperationType: isPinned ? PinOperationType.PIN : PinOperationType.UNPIN,
         RecentContactItem: [conversation],
       },
+      timeout: LONG_BREAK_MS,
     });
   }
 }

@@ -4,6 +4,7 @@ import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isTopic } from "../core/shared/conversation-ids.ts";
 import { toRemindTypeNumber } from "../core/shared/remind-types.ts";
+import { LONG_BREAK_MS } from "../core/shared/service-requests.ts";
 import { MAX_MUTED_PEERS, type RemindType, type RemindTypeNumber } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ConversationDataHandler } from "./conversation-list.ts";
@@ -93,6 +94,7 @@ async function setC2CMessageRemindType(
       Peer_Account: [...userIDs],
       Mute_Notifications: toRemindTypeNumber(remindType) as RemindTypeNumber | undefined,
     },
+    timeout: LONG_BREAK_MS,
   });
   return new Map((failures ?? []).map(({ Peer_Account, ErrorCode }) => [Peer_Account, ErrorCode]));
 }
@@ -109,5 +111,6 @@ async function setGroupMessageRemindType(
       Member_Account: common.getCurrentUserID(),
       MsgFlag: remindType as RemindType,
     },
+    timeout: LONG_BREAK_MS,
   });
 }

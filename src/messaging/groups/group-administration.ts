@@ -7,6 +7,7 @@ import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isCommunity } from "../core/shared/conversation-ids.ts";
 import { t } from "../core/shared/last-message.ts";
+import { LONG_BREAK_MS } from "../core/shared/service-requests.ts";
 import { safeStringify } from "../core/utils/safe-json.ts";
 import type {
   CreateGroupRequest,
@@ -80,6 +81,7 @@ export class GroupAdministration {
       const answer = await this.core.common.buildAndSendPacket({
         servcmd: "group_open_http_svc.create_group",
         data: request,
+        timeout: LONG_BREAK_MS,
       });
       const { GroupId: groupID, OverJoinedGroupLimit_Account: overLimitIDs = [] } = answer;
       const group = this.keepNewGroup(groupID, options, answer.MemberNum);

@@ -5,6 +5,7 @@ import { toChatError } from "../core/errors/operation-failure.ts";
 import { InnerEvent } from "../core/events/event-names.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { isTopic } from "../core/shared/conversation-ids.ts";
+import { LONG_BREAK_MS } from "../core/shared/service-requests.ts";
 import {
   parseListedConversation,
   showListedUnreadCount,
@@ -57,6 +58,7 @@ export class MessageDeletion {
     return buildAndSendPacket({
       servcmd: "openim.delete_c2c_msg_ramble",
       data: { From_Account: getCurrentUserID(), To_Account: peer, MsgKeyList },
+      timeout: LONG_BREAK_MS,
     });
   }
 
@@ -65,6 +67,7 @@ export class MessageDeletion {
     return buildAndSendPacket({
       servcmd: "group_open_http_svc.delete_group_ramble_msg_by_seq",
       data: { GroupId, Deleter_Account: getCurrentUserID(), Seqs },
+      timeout: LONG_BREAK_MS,
     });
   }
 

@@ -3,6 +3,7 @@ import { TYPES } from "../core/constants/public-types.ts";
 import { ChatError } from "../core/errors/chat-error.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
+import { LONG_BREAK_MS } from "../core/shared/service-requests.ts";
 import type { RevokeMessageAnswer } from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { ChatMessage } from "./chat-message.ts";
@@ -61,10 +62,12 @@ export class MessageRevocation {
               MsgTimeStamp: time,
             },
           },
+          timeout: LONG_BREAK_MS,
         })
       : buildAndSendPacket({
           servcmd: "group_open_http_svc.group_msg_recall",
           data: { GroupId: to, MsgSeqList: [{ MsgSeq: sequence }] },
+          timeout: LONG_BREAK_MS,
         });
   }
 }

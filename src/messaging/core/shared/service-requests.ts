@@ -9,6 +9,12 @@ import { TYPES } from "../constants/public-types.ts";
 import { generateProtocolData, getRequestId } from "../packets/packet-builder.ts";
 import { isCommunity, isTopic } from "./conversation-ids.ts";
 
+/**
+ * For what people press once and trust to be done, and what would be there twice if they pressed again. The service
+ * remembers for a little longer what it has answered.
+ */
+export const LONG_BREAK_MS = 90_000;
+
 interface GroupFields {
   readonly Type?: string;
   readonly GroupId?: string;
