@@ -276,6 +276,18 @@ test.each([
   sending.mockRestore();
 });
 
+test("a file that can't be known by its content is stored once, however often its message is refused", async () => {
+  const digest = vi.spyOn(Blob.prototype, "arrayBuffer").mockRejectedValue(new Error("Too slow"));
+  const open = vi.spyOn(UploadRequest.prototype, "open");
+  const payload = { file: new File(["film"], "film.zip") };
+  const message = ann.client.createFileMessage({ ...TO_BEN, to: "nobody", payload });
+  await expect(ann.client.sendMessage(message)).rejects.toThrow();
+  await expect(ann.client.resendMessage(message)).rejects.toThrow();
+  expect(open).toHaveBeenCalledOnce();
+  open.mockRestore();
+  digest.mockRestore();
+});
+
 test("a file that could not be sent for a fault of the network is sent the next time", async () => {
   const file = new File(["more notes"], "notes.txt");
   const message = ann.client.createFileMessage({ ...TO_BEN, payload: { file } });

@@ -78,7 +78,6 @@ export class BvsUploader {
     const { file, message } = request;
     const startTime = Date.now();
     const signature = await this.uploadThroughBreaks(request);
-    this.uploads.delete(message);
 
     const cost = `size:${file.size} time:${Date.now() - startTime}ms`;
     this.core.ssoLog.debug("uploadToBVS", `uploadToBVS ok. ${cost} known:${signature.isStored}`);
