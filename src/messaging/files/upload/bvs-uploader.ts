@@ -75,11 +75,10 @@ export class BvsUploader {
   constructor(private readonly core: PluginCore) {}
 
   async uploadToBVS(request: UploadRequest): Promise<UploadSignature> {
-    const { file, message } = request;
     const startTime = Date.now();
     const signature = await this.uploadThroughBreaks(request);
 
-    const cost = `size:${file.size} time:${Date.now() - startTime}ms`;
+    const cost = `size:${request.file.size} time:${Date.now() - startTime}ms`;
     this.core.ssoLog.debug("uploadToBVS", `uploadToBVS ok. ${cost} known:${signature.isStored}`);
     return signature;
   }
