@@ -431,15 +431,10 @@ export class Connection {
   }
 
   /** Any picture's repairs can carry it, be the picture shown or not. */
-  private sendPadding(bytes: number): number {
+  private sendPadding(bytes: number): void {
     const payloadType = this.client.outgoing.find(({ rtx }) => rtx !== 0)?.rtx;
-    // Of what isn't numbered nobody tells when it arrives.
-    if (payloadType === undefined || this.client.pictureFeedbackExtension === 0) return 0;
-    for (const downlink of this.downlinks.values()) {
-      const sent = downlink.sendPadding(bytes, payloadType);
-      if (sent > 0) return sent;
-    }
-    return 0;
+    const carrier = [...this.downlinks.values()].find(({ hasRepairs }) => hasRepairs);
+    if (payloadType !== undefined) carrier?.sendPadding(bytes, payloadType);
   }
 
   private handleControl(packet: RtcpPacket, now: number): void {

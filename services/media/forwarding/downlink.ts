@@ -204,10 +204,12 @@ export class Downlink implements PictureStream {
     }
   }
 
-  /** Lets the receiver tell how much more the line carries. Answers how many bytes have left. */
-  sendPadding(bytes: number, payloadType: number): number {
-    if (!this.rtxSsrc) return 0;
+  get hasRepairs(): boolean {
+    return this.rtxSsrc !== 0;
+  }
 
+  /** Lets the receiver tell how much more the line carries. */
+  sendPadding(bytes: number, payloadType: number): void {
     const length = Math.max(1, Math.min(MAX_PADDING_BYTES, Math.round(bytes)));
     const fields = {
       payloadType,
@@ -218,7 +220,6 @@ export class Downlink implements PictureStream {
       ssrc: this.rtxSsrc,
     };
     this.connection.sendRtp(fields, Buffer.alloc(length, length), true);
-    return length;
   }
 
   /** Receivers ask when they have waited for long, but the next page of a screen may only need its time. */

@@ -43,10 +43,7 @@ interface Second {
 /** A voice and a picture on their way to one browser, over a line with a queue. Time passes as quickly as it can. */
 class SimulatedCall {
   readonly line: Line = new Line((bytes) => {
-    if (!this.isFilming) return 0;
-    const length = Math.max(1, Math.min(255, Math.round(bytes)));
-    this.send(length);
-    return length;
+    if (this.isFilming) this.send(Math.max(1, Math.min(255, Math.round(bytes))));
   });
   isFilming = true;
   private readonly waiting = new WaitingPictures(this.line);

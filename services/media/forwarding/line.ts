@@ -131,8 +131,8 @@ export class Line {
   private probeAt = 0;
   private vainProbes = 0;
 
-  /** `sendPadding` answers how many bytes it could send. */
-  constructor(private readonly sendPadding: (bytes: number) => number) {}
+  /** `sendPadding` sends up to so many bytes, unless nothing could carry them. */
+  constructor(private readonly sendPadding: (bytes: number) => void) {}
 
   get isLimited(): boolean {
     return this.limit !== Infinity;
@@ -285,7 +285,9 @@ export class Line {
     }
     const due = Math.min(1, (now - startedAt) / lastsMs) * bytes;
     while (probe.sentBytes < due) {
-      if (this.sendPadding(due - probe.sentBytes) === 0) {
+      const { sentBytes } = probe;
+      this.sendPadding(due - sentBytes);
+      if (probe.sentBytes === sentBytes) {
         // Before the first picture nothing could ever tell that the line carries more, and sound needs no limit.
         this.limit = Infinity;
         this.endProbe(true, now);
