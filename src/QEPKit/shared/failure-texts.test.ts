@@ -23,6 +23,7 @@ test.each([
   [{ code: 415, message: '{"Code":"UnsupportedMediaType"}' }, "文件已损坏或格式不受支持"],
   [{ code: 507, message: "" }, "服务异常，请稍后重试"],
   [{ code: 403, message: '{"Code":"AccessDenied"}' }, "发送失败"],
+  [{ name: "ChatError", errorMessage: "Upload failed with status 403" }, "发送失败"],
   [new TypeError("x is undefined"), "发送失败"],
   [undefined, "发送失败"],
 ])("the failure %j is told as %j", (failure, text) => {

@@ -7,6 +7,7 @@ import { translate } from "./translate.ts";
 
 /** What the messaging client and the account service reject with. A `message` is for the log. */
 interface Failure {
+  readonly name?: string;
   readonly code?: number;
   /** In place of `code` when a request of an upload was refused. */
   readonly errorCode?: number;
@@ -56,7 +57,10 @@ export function failureText(
 ): string {
   if (isNetworkFailure(failure)) return translate("QEPConversation.网络异常，请您检查网络设置");
 
-  const { errorCode, code = errorCode, errorMessage } = (failure ?? {}) as Failure;
+  const { name, errorCode, code = errorCode, errorMessage } = (failure ?? {}) as Failure;
+  // The messaging client knows texts in the page's language by their codes. Without one it speaks to the log.
+  if (name === "ChatError" && code === undefined) return general;
+
   const key = code === undefined ? undefined : findText(code);
   return key ? translate(key).trim() : errorMessage || general;
 }
