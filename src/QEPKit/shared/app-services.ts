@@ -1,6 +1,6 @@
 /** What the screens ask of the app around them. They cannot import it: it imports them. */
 export interface AppServices {
-  /** Whether the logged-in user may talk to somebody. A failure counts as a refusal. */
+  /** Whether the logged-in user may talk to somebody. Rejects, with a text for the user, when nobody can say. */
   canInteractWith(userID: string): Promise<boolean>;
   /** Logs the messaging client in again when needed; rejects when that fails. */
   ensureImReady(): Promise<void>;

@@ -132,7 +132,7 @@ test("two people may talk only when the service says so", async () => {
   answer({ ok: true, data: { allowed: false } });
   expect(await canInteractWith("bob")).toBe(false);
   fetch.mockRejectedValueOnce(new TypeError());
-  expect(await canInteractWith("bob")).toBe(false);
+  await expect(canInteractWith("bob")).rejects.toThrow("网络错误");
 });
 
 test.each([

@@ -46,7 +46,7 @@ export async function uploadAvatar(picture: File): Promise<string> {
   return String(avatar);
 }
 
-/** Whether the logged-in user may talk to somebody. Any failure counts as a no. */
+/** Whether the logged-in user may talk to somebody. It fails when the service can't say. */
 export async function canInteractWith(userID: string): Promise<boolean> {
   if (!userID) return false;
 
@@ -57,7 +57,8 @@ export async function canInteractWith(userID: string): Promise<boolean> {
       token: requireSession().token,
     });
     return Boolean(allowed);
-  } catch {
+  } catch (error) {
+    if (error instanceof AccountError && !error.isRefusal) throw error;
     return false;
   }
 }

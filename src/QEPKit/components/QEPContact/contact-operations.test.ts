@@ -83,3 +83,14 @@ test.each([
   expect(open.mock.calls.flat()).toEqual(openedID ? [openedID] : []);
   expect(toldTexts()).toEqual(texts);
 });
+
+test("a friend is not called a stranger when the service can't be asked", async () => {
+  const error = Object.assign(new Error(), { errorMessage: "网络错误，请稍后重试" });
+  provideAppServices({ canInteractWith: () => Promise.reject(error) } as never);
+
+  expect(await enterConversationFromContact({ kind: "friend", userID: "lin" } as never)).toBe(
+    false,
+  );
+
+  expect(toldTexts()).toEqual(["网络错误，请稍后重试"]);
+});

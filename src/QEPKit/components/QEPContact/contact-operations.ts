@@ -11,6 +11,7 @@ import { showToast } from "../../common/toast/show-toast.ts";
 import { QEPGlobal } from "../../page/global.ts";
 import { getAppServices } from "../../shared/app-services.ts";
 import { ToastType } from "../../shared/constants.ts";
+import { showFailure } from "../../shared/failure-texts.ts";
 import { translate } from "../../shared/translate.ts";
 import { getContactID, type ContactRecord, type Group } from "./contact-record.ts";
 import { isFriend } from "./friendship.ts";
@@ -152,9 +153,14 @@ export async function canChatWith(person: Exclude<ContactRecord, Group>): Promis
     // Has been logged. It is not known whether they are friends, so there is nothing to say about it.
     return false;
   }
-  const isAllowed = await getAppServices().canInteractWith(person.userID);
-  if (!isAllowed) tellFailure("普通群成员之间不能私聊");
-  return isAllowed;
+  try {
+    const isAllowed = await getAppServices().canInteractWith(person.userID);
+    if (!isAllowed) tellFailure("普通群成员之间不能私聊");
+    return isAllowed;
+  } catch (error) {
+    showFailure(error);
+    return false;
+  }
 }
 
 /** Does the work and shows how it ended: the text that it answers, or the one for a failure. Answers whether it worked. */

@@ -18,5 +18,7 @@ export async function canChatWithMember(
   const areFriends = await isFriend({ kind: "stranger", userID }).catch(() => false);
   if (!areFriends) return false;
   if (roles.some((role) => role === GRP_MBR_ROLE_OWNER || role === GRP_MBR_ROLE_ADMIN)) return true;
-  return getAppServices().canInteractWith(userID);
+  return getAppServices()
+    .canInteractWith(userID)
+    .catch(() => false);
 }
