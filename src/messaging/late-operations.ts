@@ -15,6 +15,8 @@ export const lateOperations: readonly (() => Promise<unknown>)[] = [
   () => import("./friends/blacklist-changes.ts"),
   () => import("./groups/group-administration.ts"),
   () => import("./groups/joining-and-leaving.ts"),
+  // Asked first whenever somebody joins or leaves a group.
+  () => import("./groups/live/live-group-actions.ts"),
   () => import("./groups/applications.ts"),
   () => import("./groups/members/member-list.ts"),
   () => import("./groups/members/member-changes.ts"),
