@@ -30,6 +30,16 @@ test("the parts come in their order once the page is at rest, also when the netw
   expect(lost).toHaveBeenCalledTimes(2);
 });
 
+test("the parts come also while the browser finds the page busy", async () => {
+  vi.stubGlobal("requestIdleCallback", (run: () => void, options?: IdleRequestOptions) => {
+    if (options?.timeout) setTimeout(run, options.timeout);
+  });
+  const part = vi.fn();
+  void fetchAtRest([part]);
+  await vi.advanceTimersByTimeAsync(7_000);
+  expect(part).toHaveBeenCalledOnce();
+});
+
 test("whoever saves data gets nothing ahead", async () => {
   vi.stubGlobal("navigator", { connection: { saveData: true } });
   const part = vi.fn();

@@ -5,6 +5,8 @@ import { ignoreLostPart } from "../../lost-line/forgotten-parts.ts";
 
 /** By then the open chat and all that belongs to it are there. */
 const QUIET_TIME_MS = 5_000;
+/** After a press, Chrome calls no page idle before something moves in it. */
+const LONGEST_BUSY_MS = 500;
 /** A line that is just back may go again. */
 const RETRY_PAUSE_MS = 10_000;
 
@@ -47,7 +49,9 @@ function savesData(): boolean {
 }
 
 async function untilIdle(): Promise<void> {
-  // Not every browser says when it is idle.
-  const whenIdle = globalThis.requestIdleCallback ?? setTimeout;
-  await new Promise<unknown>((resolve) => whenIdle(resolve));
+  await new Promise<unknown>((resolve) => {
+    // Not every browser says when it is idle.
+    if (!("requestIdleCallback" in globalThis)) setTimeout(resolve);
+    else requestIdleCallback(resolve, { timeout: LONGEST_BUSY_MS });
+  });
 }
