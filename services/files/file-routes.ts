@@ -1,4 +1,5 @@
-import { existsSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { createReadStream, existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import type { Readable } from "node:stream";
 import { finished } from "node:stream/promises";
@@ -97,6 +98,8 @@ export class FileRoutes {
     const length = Number(headers["content-length"]);
     const piece = readPiece(headers["content-range"], length);
     const upload = this.uploads.take(fileId);
+    if (!upload && piece && (await this.isStored(fileId, piece, body))) return { body: "" };
+
     const isExpected = upload && piece && this.store.expects(fileId, piece);
     const refusal = isExpected
       ? this.checkSize(upload, piece)
@@ -127,6 +130,17 @@ export class FileRoutes {
       if (!body.readableEnded) return refuse(400, "IncompleteBody", "The file was cut off");
       throw error;
     }
+  }
+
+  /** Browsers send once more by themselves what got no answer, and the file may be complete by then. */
+  private async isStored(fileId: string, piece: FilePiece, body: Readable): Promise<boolean> {
+    const { start, length, size } = piece;
+    if (this.files.find(fileId)?.size !== size) return false;
+
+    const path = contentPath(this.store.folderOf(fileId));
+    const stored = createReadStream(path, { start, end: start + length - 1 });
+    const [sentDigest, storedDigest] = await Promise.all([body, stored].map(digestOf));
+    return sentDigest === storedDigest;
   }
 
   /** The first piece tells how large the file will be. */
@@ -192,6 +206,12 @@ function chooseForm(
     return { path: coverPath(folder), mediaType: COVER_MEDIA_TYPE };
   }
   return { path: contentPath(folder), mediaType };
+}
+
+async function digestOf(content: Readable): Promise<string> {
+  const hash = createHash("sha256");
+  for await (const part of content) hash.update(part as Buffer);
+  return hash.digest("hex");
 }
 
 /** Browsers hear an answer only when they have sent everything. */

@@ -179,6 +179,16 @@ test.each([
   await isEnded;
 });
 
+test("what got no answer may come again when the file is complete, and nothing else in its place", async () => {
+  const { address } = await sign(ann, FILE, "again.txt");
+  for (let count = 0; count < 2; count++) {
+    expect(await put(address, "north, south")).toMatchObject({ status: 200 });
+  }
+  expect(await put(address, "outh", "bytes 8-11/12")).toMatchObject({ status: 200 });
+  expect(await put(address, "north, north")).toMatchObject({ status: 403 });
+  expect(await (await fetch(address)).text()).toBe("north, south");
+});
+
 test.each([
   ["one is missing", "bytes 5-8/12"],
   ["the file has grown", "bytes 4-7/13"],
