@@ -292,11 +292,13 @@ it("moves a user who joins elsewhere, and doesn't mind when the old socket close
   listener.close();
 });
 
-it("sends sound twice to whoever loses some of it", async () => {
+it("sends what is said twice to whoever loses some of it, and silence once", async () => {
   const { speaker, listener } = await meet("lossy");
   const [payloadType, payload] = [SOUND_PAYLOAD, Buffer.from("hello")];
-  const send = (sequence: number) =>
-    speaker.sendPacket({ ssrc: 10, payloadType, sequence, timestamp: sequence * 960, payload });
+  const send = (sequence: number, soundLevel = 25) => {
+    const numbers = { ssrc: 10, sequence, timestamp: sequence * 960 };
+    speaker.sendPacket({ ...numbers, payloadType, payload, soundLevel });
+  };
   const sequences = () => listener.packets.map(({ sequence }) => sequence);
   send(1);
   send(2);
@@ -308,6 +310,13 @@ it("sends sound twice to whoever loses some of it", async () => {
     send(sequences().at(-1)! + 1);
     return sequences().length > new Set(sequences()).size;
   });
+
+  // By then the last word has faded away.
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  listener.packets.length = 0;
+  for (let sequence = 1000; sequence < 1010; sequence += 1) send(sequence, 127);
+  await until(() => new Set(sequences()).size === 10);
+  expect(sequences()).toHaveLength(10);
   for (const client of [speaker, listener]) client.close();
 });
 

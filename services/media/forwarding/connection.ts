@@ -384,6 +384,8 @@ export class Connection {
   private repeatSound(ssrc: number, datagram: Buffer, now: number): void {
     const earlier = this.soundRepeats.take(ssrc, datagram, now);
     if (!earlier || this.line.limit < ENOUGH_FOR_REPEATS) return;
+    // With many people, silence that is sent twice would take the line from whoever speaks.
+    if (!this.downlinks.get(ssrc)?.voice?.isLoud(now)) return;
 
     this.countSound(earlier.length);
     this.way?.send(earlier);

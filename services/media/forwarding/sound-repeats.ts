@@ -6,7 +6,7 @@ const LEAST_LOST_TWICE = 1;
 const LONGEST_GOOD_MS = 30_000;
 
 /**
- * On a line that loses packets each piece of sound leaves twice, the second time along with the next piece. Browsers pass
+ * On a line that loses packets what is said leaves twice, each piece the second time along with the next one. Browsers pass
  * over what they have already, and few are lost both times.
  */
 export class SoundRepeats {
