@@ -214,6 +214,8 @@ export class Connection {
   handleRtcp(datagram: Buffer, now: number): void {
     if (!this.isConnected || !this.packetAllowance.take()) return;
     for (const packet of readRtcp(this.transport.decryptRtcp(datagram))) {
+      // One datagram has room for thousands, each of which may tell of thousands.
+      if (!this.packetAllowance.take()) return;
       this.handleControl(packet, now);
     }
   }
