@@ -25,6 +25,7 @@ export async function askAboutMessage<Method extends MessageMethod>(
   method: Method,
   message: ChatMessage,
   details: Omit<CommandRequest<Command<Method>>, keyof C2cMessageAddress>,
+  timeout?: number,
 ): Promise<AnswerBody<Command<Method>> | undefined> {
   refuseUnstored(message);
   const { conversationType, from, to, sequence } = message;
@@ -32,6 +33,7 @@ export async function askAboutMessage<Method extends MessageMethod>(
     common.buildAndSendPacket({
       servcmd: `openim_msg_ext_http_svc.${name}` as Command<Method>,
       data: { ...address, ...details } as CommandRequest<Command<Method>>,
+      timeout,
     });
   if (conversationType === TYPES.CONV_C2C) {
     return ask(method, { From_Account: from, To_Account: to, MsgKey: messageKeyOf(message) });

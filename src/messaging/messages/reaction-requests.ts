@@ -3,6 +3,7 @@ import { answerWithLog } from "../core/api/logged-answer.ts";
 import { TYPES } from "../core/constants/public-types.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
+import { LONG_BREAK_MS } from "../core/shared/service-requests.ts";
 import {
   MAX_MESSAGES_WITH_REACTIONS,
   MAX_USERS_PER_PAGE,
@@ -33,7 +34,7 @@ export class ReactionRequests {
   ): Promise<ChatResponse<undefined>> {
     const reaction = { Reaction: reactionID, Add_Account: [this.core.common.getCurrentUserID()] };
     return this.change("addMessageReaction", message, reactionID, () =>
-      askAboutMessage(this.core, "reaction_add", message, reaction),
+      askAboutMessage(this.core, "reaction_add", message, reaction, LONG_BREAK_MS),
     );
   }
 
@@ -43,7 +44,7 @@ export class ReactionRequests {
   ): Promise<ChatResponse<undefined>> {
     const reaction = { Reaction: reactionID, Del_Account: [this.core.common.getCurrentUserID()] };
     return this.change("removeMessageReaction", message, reactionID, () =>
-      askAboutMessage(this.core, "reaction_del", message, reaction),
+      askAboutMessage(this.core, "reaction_del", message, reaction, LONG_BREAK_MS),
     );
   }
 
