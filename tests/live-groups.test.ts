@@ -79,7 +79,7 @@ test("the owner of a live group sees who is there, mutes somebody for a while, a
   await choose("删除成员", "Carl");
   await page.getByRole("button", { name: "确定" }).click();
   await expect(ben.page.getByRole("log").getByText("Carl 被踢出群组")).toBeVisible();
-  await expect(panel.getByRole("button", { name: "Carl" })).toBeHidden();
+  await expect(panel.getByRole("button", { name: "Carl" })).toHaveCount(0);
   await expect(carl.page.getByText("您已被管理员移出群聊")).toBeVisible();
   await carl.page.context().close();
 });
