@@ -18,7 +18,8 @@ export function readPiece(header: string | undefined, length: number): FilePiece
   if (header === undefined) return { start: 0, length, size: length };
 
   const [start, last, size] = PIECE.exec(header)?.slice(1).map(Number) ?? [];
-  return last < size && last - start + 1 === length ? { start, length, size } : undefined;
+  const isWithin = start <= last && last < size;
+  return isWithin && last - start + 1 === length ? { start, length, size } : undefined;
 }
 
 export function isLastPiece({ start, length, size }: FilePiece): boolean {

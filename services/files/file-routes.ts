@@ -139,8 +139,9 @@ export class FileRoutes {
 
     const path = contentPath(this.store.folderOf(fileId));
     const stored = createReadStream(path, { start, end: start + length - 1 });
-    const [sentDigest, storedDigest] = await Promise.all([body, stored].map(digestOf));
-    return sentDigest === storedDigest;
+    // What is cut off on its way is no fault of the service.
+    const sentDigest = digestOf(body).catch(() => undefined);
+    return (await digestOf(stored)) === (await sentDigest);
   }
 
   /** The first piece tells how large the file will be. */

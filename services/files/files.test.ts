@@ -186,6 +186,7 @@ test("what got no answer may come again when the file is complete, and nothing e
   }
   expect(await put(address, "outh", "bytes 8-11/12")).toMatchObject({ status: 200 });
   expect(await put(address, "north, north")).toMatchObject({ status: 403 });
+  expect(await put(address, "", "bytes 5-4/12")).toMatchObject({ status: 403 });
   expect(await (await fetch(address)).text()).toBe("north, south");
 });
 
