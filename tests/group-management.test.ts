@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 
-import { expect, openGroup, register, test } from "./fixtures.ts";
+import { expect, openGroup, register, test, withoutNetwork } from "./fixtures.ts";
 
 test("a group is created, talks, gets an administrator, loses a member and is dismissed", async ({
   anna,
@@ -89,6 +89,34 @@ test("who asks to join a group is let in from its chat", async ({ anna, ben, ser
   await expect(page.getByText("条入群申请")).toHaveCount(0);
   await expect(conversation).not.toContainText("[入群申请]");
   await expect(page.getByRole("log").getByText("Ben 加入群组")).toBeVisible();
+});
+
+test("a group that was cancelled in a break leaves the next form open when it comes", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  const name = page.getByRole("textbox", { name: "群名称" });
+  const begin = async (groupName: string) => {
+    await page.getByRole("button", { name: "发起会话" }).click();
+    await page.getByRole("menuitem", { name: "发起群聊" }).click();
+    await chooseMember(page, "Ben");
+    await name.fill(groupName);
+  };
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  // The last of what is fetched ahead.
+  await page.waitForFunction(() =>
+    performance.getEntriesByType("resource").some(({ name: part }) => part.includes("AboutBox")),
+  );
+  await begin("徒步");
+  await withoutNetwork(anna, async () => {
+    await page.getByRole("button", { name: "确认" }).click();
+    await page.getByRole("button", { name: "取消" }).click();
+    await begin("爬山");
+  });
+  await expect(page.getByText("群组创建成功")).toBeVisible();
+  await expect(name).toHaveValue("爬山");
 });
 
 async function chooseMember(page: Page, name: string): Promise<void> {
