@@ -5,7 +5,7 @@ import { RecentAnswers } from "./recent-answers.ts";
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-it("keeps answers for two minutes after the last one", () => {
+it("keeps answers for two minutes after the last one was given or asked for again", () => {
   const answers = new RecentAnswers();
   const find = () => answers.find("a.b", 1)?.frame.asText();
   const frame = packetFrame("a.b", 1, { ErrorCode: 0 });
@@ -14,6 +14,8 @@ it("keeps answers for two minutes after the last one", () => {
   answers.add("a.b", 2, frame, 8);
   vi.advanceTimersByTime(100_000);
   expect(find()).toBe(frame.asText());
-  vi.advanceTimersByTime(20_000);
+  vi.advanceTimersByTime(100_000);
+  expect(find()).toBe(frame.asText());
+  vi.advanceTimersByTime(120_000);
   expect(find()).toBeUndefined();
 });

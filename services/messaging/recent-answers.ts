@@ -27,7 +27,11 @@ export class RecentAnswers {
     const found = this.answers.find(
       (answer) => answer.sequence === sequence && answer.command === command,
     );
-    return found && { frame: new OutgoingFrame(found.text), position: found.position };
+    if (!found) return undefined;
+
+    // This one may be lost in the next break.
+    this.expiry?.refresh();
+    return { frame: new OutgoingFrame(found.text), position: found.position };
   }
 
   add(command: string, sequence: number, frame: OutgoingFrame, position: number): void {
