@@ -255,6 +255,28 @@ test("gives an answer that was too long for one connection time on the next, and
   server.answer("heartbeat.alive", {});
 });
 
+test("finds a second dead connection before what is written there fails, whatever waits longer", async () => {
+  ChatCore.store.set("login", { a2Key: "key" });
+  server.answer("heartbeat.alive", undefined);
+  server.answer("test.silent", undefined);
+  send("test.silent", { timeout: 90_000 }).catch(() => {});
+  vi.advanceTimersByTime(11_000);
+  await server.received("heartbeat.alive", 1);
+  vi.advanceTimersByTime(4_000);
+  await until(() => news.includes("disconnected"));
+  vi.advanceTimersByTime(500);
+  await until(() => news.includes("connected"));
+  vi.advanceTimersByTime(15_000);
+  server.answer("test.text", undefined);
+  const text = send("test.text");
+  vi.advanceTimersByTime(20_000);
+  await until(() => news.filter((state) => state === "disconnected").length === 2);
+  server.answer("test.text", {});
+  server.answer("heartbeat.alive", {});
+  vi.advanceTimersByTime(500);
+  await text;
+});
+
 test("acknowledges a push that asks for it before anybody hears of it", async () => {
   const pushed: unknown[] = [];
   const sendPacket = vi.spyOn(channel, "sendPacket");

@@ -87,10 +87,16 @@ export class PendingRequests {
     for (const request of this.requests.values()) request.isAnswerLong = true;
   }
 
-  /** For how long an answer that is still coming in may keep the others from getting through. */
+  /**
+   * For how long an answer that is still coming in may keep the others from getting through. Whoever is logged in writes
+   * meanwhile, and that must not fail before the connection is replaced.
+   */
   getLongestWait(): number {
     const waiting = [...this.requests.values()].filter(({ isAnswerLong }) => isAnswerLong);
-    return Math.max(0, ...waiting.map(({ timeout }) => timeout));
+    const waits = waiting.map(({ timeout, requestHead }) =>
+      requestHead.a2 ? Math.min(timeout, DEFAULT_REQUEST_TIMEOUT_MS) : timeout,
+    );
+    return Math.max(0, ...waits);
   }
 
   rejectLongest(failure: Omit<FailedRequest, "data">): void {
