@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { QEPConversationService, QEPFriendService } from "#chat-engine";
+import { ERROR_CODE, QEPConversationService, QEPFriendService } from "#chat-engine";
 
 import { showToast } from "../../common/toast/show-toast.ts";
 import { provideAppServices } from "../../shared/app-services.ts";
@@ -93,4 +93,13 @@ test("a friend is not called a stranger when the service can't be asked", async 
   );
 
   expect(toldTexts()).toEqual(["网络错误，请稍后重试"]);
+});
+
+test("nor is anybody left without a word when nobody can say whether they are a friend", async () => {
+  const code = ERROR_CODE.NETWORK_TIMEOUT;
+  vi.spyOn(friends, "checkFriend").mockRejectedValue(Object.assign(new Error(), { code }));
+
+  expect(await enterConversationFromContact({ kind: "stranger", userID: "lin" })).toBe(false);
+
+  expect(toldTexts()).toEqual(["网络异常，请您检查网络设置"]);
 });

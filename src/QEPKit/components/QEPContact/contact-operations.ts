@@ -149,11 +149,7 @@ export async function canChatWith(person: Exclude<ContactRecord, Group>): Promis
       tellFailure("请先添加好友并等待对方同意");
       return false;
     }
-  } catch {
-    // Has been logged. It is not known whether they are friends, so there is nothing to say about it.
-    return false;
-  }
-  try {
+
     const isAllowed = await getAppServices().canInteractWith(person.userID);
     if (!isAllowed) tellFailure("普通群成员之间不能私聊");
     return isAllowed;
