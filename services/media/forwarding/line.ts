@@ -36,7 +36,7 @@ const TOLERATED_LOSS = 0.1;
 /** From then on sound is sent twice. */
 const LEAST_LOSS = 0.01;
 /** Without losses for so long, a line counts as good again. Of what is sent twice little gets lost on bad ones, too. */
-const LONGEST_GOOD_MS = 30_000;
+export const LONGEST_GOOD_MS = 30_000;
 
 /** Kilobits a second. */
 const LEAST_LIMIT = 30;

@@ -1,9 +1,10 @@
+import { LONGEST_GOOD_MS } from "./line.ts";
+
 /** From so many of 256 packets on. */
 const LEAST_LOST = 4;
 
 /** What was repeated doesn't count as lost: the few that are lost twice tell that the line is still bad. */
 const LEAST_LOST_TWICE = 1;
-const LONGEST_GOOD_MS = 30_000;
 
 /**
  * On a line that loses packets what is said leaves twice, each piece the second time along with the next one. Browsers pass
