@@ -71,6 +71,36 @@ for (const ending of ["jpg", "webp"]) {
   });
 }
 
+test("an upright photo is seen whole, also on its side, and is zoomed around its middle", async ({
+  anna,
+  ben,
+}) => {
+  const { page } = anna;
+  await openChat(anna, "Ben");
+  await openChat(ben, "Anna");
+  const background = "teal";
+  const buffer = await sharp({ create: { width: 1500, height: 2000, channels: 3, background } })
+    .jpeg()
+    .toBuffer();
+  const photo = { name: "upright.jpg", mimeType: "image/jpeg", buffer };
+  await ben.page.locator("input[accept*=png]").setInputFiles(photo);
+  await messages(page).getByRole("button", { name: "[图片]" }).click();
+  const viewer = page.getByRole("dialog", { name: "图片" });
+  const picture = viewer.locator(".pictures img");
+  await expect(picture).not.toHaveJSProperty("naturalWidth", 0);
+
+  for (const [button, width, height] of [
+    ["", 600, 800],
+    ["向右旋转", 1067, 800],
+    ["向左旋转", 600, 800],
+    ["缩小", 540, 720],
+  ] as const) {
+    if (button) await viewer.getByRole("button", { name: button }).click();
+    const place = { x: 640 - width / 2, y: 400 - height / 2, width, height };
+    await expect.poll(() => picture.boundingBox().then(roundAll)).toEqual(roundAll(place));
+  }
+});
+
 test("lines that look like the system's hold none of a sender's words, and name him", async ({
   anna,
   ben,
@@ -173,6 +203,12 @@ async function pastePicture(page: Page): Promise<void> {
       new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
     );
   });
+}
+
+function roundAll(numbers: object | null): object {
+  return Object.fromEntries(
+    Object.entries(numbers ?? {}).map(([name, number]) => [name, Math.round(number as number)]),
+  );
 }
 
 function messages(page: Page) {
