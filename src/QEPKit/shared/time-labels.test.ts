@@ -18,3 +18,18 @@ test.each([
 ])("%s reads %s", (time, text) => {
   expect(formatMessageTime(time.getTime())).toBe(text);
 });
+
+test("days are counted by the calendar where summer time begins and ends", () => {
+  const zone = process.env.TZ;
+  process.env.TZ = "Europe/Berlin";
+  try {
+    vi.setSystemTime(new Date(2026, 2, 30, 9));
+    expect(formatMessageTime(new Date(2026, 2, 28, 23, 30).getTime())).toBe("星期六 23:30");
+    expect(formatMessageTime(new Date(2026, 2, 29, 0, 30).getTime())).toBe("昨天 00:30");
+    vi.setSystemTime(new Date(2026, 9, 26, 9));
+    expect(formatMessageTime(new Date(2026, 9, 25, 0, 30).getTime())).toBe("昨天 00:30");
+  } finally {
+    if (zone === undefined) delete process.env.TZ;
+    else process.env.TZ = zone;
+  }
+});

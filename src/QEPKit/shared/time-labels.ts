@@ -12,13 +12,18 @@ export function formatMessageTime(milliseconds: number): string {
     .join(":");
 
   const today = new Date();
-  const age = today.setHours(0, 0, 0, 0) - milliseconds;
-  if (age <= 0) return clock;
-  if (age <= DAY_MS) return `${translate("time.昨天")} ${clock}`;
-  if (age <= DAYS_WITH_A_NAME * DAY_MS) {
+  // Where summer time begins or ends, a day is an hour shorter or longer.
+  const daysAgo = Math.round((startOfDay(today) - startOfDay(time)) / DAY_MS);
+  if (daysAgo <= 0) return clock;
+  if (daysAgo === 1) return `${translate("time.昨天")} ${clock}`;
+  if (daysAgo <= DAYS_WITH_A_NAME) {
     return `${translate(`time.星期${WEEKDAYS[time.getDay()]}`)} ${clock}`;
   }
   const date = `${time.getMonth() + 1}/${time.getDate()}`;
   const isThisYear = time.getFullYear() === today.getFullYear();
   return isThisYear ? `${date} ${clock}` : `${time.getFullYear()}/${date} ${clock}`;
+}
+
+function startOfDay(time: Date): number {
+  return new Date(time).setHours(0, 0, 0, 0);
 }
