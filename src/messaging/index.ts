@@ -44,13 +44,24 @@ export {
 export { payloadOf } from "./payloads.ts";
 export {
   GroupNoticeType,
+  isEntitled,
+  isInvitation,
   MAX_FILE_BYTES,
   MAX_GROUP_MEMBERS,
   MAX_KEYWORDS,
   MAX_MESSAGE_BYTES,
   MAX_NAMED_MEMBERS,
   MAX_REMOVED_MEMBERS,
+  readCall,
+  readSignal,
   SEARCHED_TYPES,
+  SIGNAL_BUSINESS_ID,
+  SignalingActionType,
+  writeCall,
+  type CallCommand,
+  type CallContent,
+  type ReceivedCall,
+  type ReceivedSignal,
   type SearchedType,
 } from "./protocol/index.ts";
 /** Checks a number, as in `10017 satisfies typeof ServiceErrorCode.SENDER_MUTED`. The table itself would weigh on every page. */

@@ -1,4 +1,4 @@
-import { ElementType, ErrorCode } from "#messaging/protocol";
+import { type CallCommand, ElementType, ErrorCode, writeCall } from "#messaging/protocol";
 import { beforeEach, expect, it, vi } from "vitest";
 import {
   createTestMessaging,
@@ -19,9 +19,9 @@ beforeEach(() => {
   return () => void vi.useRealTimers();
 });
 
-function signal(actionType: number, details: object = {}, command = "audioCall") {
+function signal(actionType: number, details: object = {}, command: CallCommand = "audioCall") {
   const inviteeList = ["ben"];
-  const data = JSON.stringify({ call_id: "call", data: { cmd: command } });
+  const data = writeCall({ callId: "call", command });
   const signalingData = { inviteID: "first", inviter: "anna", inviteeList, timeout: 30, data };
   const Data = JSON.stringify({ ...signalingData, actionType, ...details });
   return { MsgType: ElementType.MSG_CUSTOM, MsgContent: { Data } };
@@ -44,7 +44,7 @@ it("lets whoever is blocked by the caller answer once, and then tell that the ca
 });
 
 it("lets whoever takes part switch between voice and video until the call is over, also the caller", () => {
-  const say = (from: string, to: string, command: string) =>
+  const say = (from: string, to: string, command: CallCommand) =>
     send(from, to, signal(1, { inviteID: command, inviter: from, inviteeList: [to] }, command));
   expect(say("ben", "anna", "switchToVideo")).toBe(BLOCKED_BY_RECEIVER);
   expect(send("ben", "anna", signal(3))).toBe(OK);
@@ -69,12 +69,12 @@ it.each([
     To_Account: ["ben"],
   });
   expect(answer.ErrorCode).toBe(OK);
-  const data = JSON.stringify({ call_id: "other", data: { cmd: "audioCall" } });
+  const data = writeCall({ callId: "other", command: "audioCall" });
   expect(send("ben", "anna", signal(1, { ...details, data }))).toBe(OK);
   expect(send("ben", "anna", signal(3, { ...details, data }))).toBe(OK);
   messaging.ask("anna", "sns.black_list_add", { From_Account: "anna", To_Account: ["ben"] });
 
-  const hangUp = JSON.stringify({ call_id: "other", data: { cmd: "hangup" } });
+  const hangUp = writeCall({ callId: "other", command: "hangup" });
   const goodbye = { inviteID: "third", inviter: "ben", inviteeList: ["anna"], data: hangUp };
   expect(send("ben", "anna", signal(1, goodbye))).toBe(BLOCKED_BY_RECEIVER);
 });
@@ -97,7 +97,7 @@ it("takes no answer long after the call", () => {
 
 it("takes no line of a call from whom its caller has never called", () => {
   const inviteeList = ["anna"];
-  const hangUp = JSON.stringify({ call_id: "call", data: { cmd: "hangup", inviter: "ben" } });
+  const hangUp = writeCall({ callId: "call", command: "hangup", starter: "ben" });
   const lines = [
     signal(4, { inviter: "ben", inviteeList }),
     signal(1, { inviteID: "second", inviter: "anna", inviteeList: ["ben"], data: hangUp }),

@@ -1,11 +1,13 @@
-import { isRecord, parseRecord } from "#common";
+import { isRecord } from "#common";
 import {
   ElementType,
   isEntitled,
+  isInvitation,
   readCall,
   readSignal,
   SignalingActionType,
   type MessageElement,
+  type ReceivedCall,
   type ReceivedSignal,
 } from "#messaging/protocol";
 import type { Database, Statement } from "../../database/database.ts";
@@ -19,6 +21,7 @@ interface Sent extends Pick<StoredMessage, "sender" | "random"> {
 type SaidRow = Pick<StoredMessage, "position" | "sender" | "random" | "body">;
 interface Said extends SaidRow {
   readonly signal: ReceivedSignal;
+  readonly call: ReceivedCall | undefined;
 }
 
 const { INVITE, ACCEPT_INVITE } = SignalingActionType;
@@ -70,11 +73,10 @@ export class Invitations {
     const signal = signalIn(body);
     if (!signal || receiver === null || sender === receiver) return false;
 
-    const call = parseRecord(signal.data)?.data;
-    const isNamed = signal.inviter === receiver || (isRecord(call) && call.inviter === receiver);
+    const isNamed = signal.inviter === receiver || readCall(signal.data)?.starter === receiver;
     if (!isNamed) return false;
     return !this.saidBefore(message, receiver).some(
-      (said) => said.sender === receiver && isInvitation(said),
+      (said) => said.sender === receiver && isCall(said),
     );
   }
 
@@ -89,19 +91,19 @@ export class Invitations {
   }
 
   private isAboutOwnCall(signal: ReceivedSignal, message: Sent): boolean {
-    const { callID, isOver, isSwitch } = readCall(signal.data);
-    const said = this.saidBefore(message, callID).filter(
-      (one) => readCall(one.signal.data).callID === callID,
-    );
+    const about = readCall(signal.data);
+    if (!about || isInvitation(about)) return false;
+
+    const { callId, command } = about;
+    const said = this.saidBefore(message, callId).filter(({ call }) => call?.callId === callId);
     const own = said.filter(({ sender }) => sender === message.sender);
     const accepted = said.filter((one) => isAcceptance(one, said));
     const hasAccepted = accepted.some(({ sender }) => sender === message.sender);
-    const takesPart = hasAccepted || (own.some(isInvitation) && accepted.length > 0);
-    if (!takesPart || own.some((one) => readCall(one.signal.data).isOver)) return false;
-    return (
-      isOver ||
-      (isSwitch && own.filter((one) => readCall(one.signal.data).isSwitch).length < MOST_SWITCHES)
-    );
+    const takesPart = hasAccepted || (own.some(isCall) && accepted.length > 0);
+    if (!takesPart || own.some(({ call }) => call?.command === "hangup")) return false;
+
+    const switches = own.filter(({ call }) => call?.command.startsWith("switch"));
+    return command === "hangup" || switches.length < MOST_SWITCHES;
   }
 
   /** The signals of a chat that name an invitation or a call, without this one: it may be sent again. */
@@ -112,7 +114,7 @@ export class Invitations {
     return this.readAbout.all(chat, since, id).flatMap((row) => {
       const signal = signalIn(JSON.parse(row.body));
       const isSame = row.sender === sender && row.random === random;
-      return signal && !isSame ? { ...row, signal } : [];
+      return signal && !isSame ? { ...row, signal, call: readCall(signal.data) } : [];
     });
   }
 }
@@ -123,9 +125,8 @@ function isOpenInvitation({ signal, sender, position }: Said): boolean {
   return actionType === INVITE && isEntitled(signal, sender, signal) && Date.now() / 1000 < end;
 }
 
-function isInvitation({ signal }: Said): boolean {
-  const { isOver, isSwitch } = readCall(signal.data);
-  return signal.actionType === INVITE && !isOver && !isSwitch;
+function isCall({ signal, call }: Said): boolean {
+  return signal.actionType === INVITE && isInvitation(call);
 }
 
 /** Anybody can say that he accepts. It counts when somebody else has invited him. */
@@ -136,7 +137,7 @@ function isAcceptance({ signal, sender }: Said, said: readonly Said[]): boolean 
       (one) =>
         one.sender !== sender &&
         one.signal.inviteID === signal.inviteID &&
-        isInvitation(one) &&
+        isCall(one) &&
         isEntitled(one.signal, one.sender, one.signal) &&
         isEntitled(signal, sender, one.signal),
     )

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { seededRandom } from "#common/testing";
+import type { CallContent } from "#messaging";
 
 import { CallWorld, MemoryChat, MemoryMedia } from "../testing/call-world.ts";
 import { Device } from "../testing/device.ts";
-import type { CallContent } from "./call-content.ts";
 import type { CallRequest } from "./operations.ts";
 
 const VOICE = 1;

@@ -1,5 +1,6 @@
 import { readText, RecentKeys } from "#common";
 import type { QVMRCloud } from "#media-cloud";
+import { type CallContent, isInvitation } from "#messaging";
 
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
 import { buildErrorMessage } from "../errors/error-texts.ts";
@@ -7,7 +8,6 @@ import { JSKov } from "../services/chat-bridge.ts";
 import { JSQVMR } from "../services/media-bridge.ts";
 import { Call, type CallAnswer, type CallHost } from "./call.ts";
 import { CallFailure, toFailure } from "./call-failure.ts";
-import { type CallContent, isInvitation } from "./call-content.ts";
 import { DEFAULT_TIMEOUT_SECONDS, longestWaits } from "./call-rules.ts";
 import type { CallDetails, InvitationOptions } from "./call-signals.ts";
 import { BridgedChat, type CallUser, type ChatPort, type Signal } from "./chat-port.ts";

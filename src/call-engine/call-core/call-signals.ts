@@ -1,5 +1,6 @@
+import type { CallCommand, CallContent } from "#messaging";
+
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
-import type { CallCommand, CallContent } from "./call-content.ts";
 import { type CallFailure, toFailure } from "./call-failure.ts";
 import { longestWaits } from "./call-rules.ts";
 import type { ChatPort, Signal } from "./chat-port.ts";

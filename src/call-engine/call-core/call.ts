@@ -1,7 +1,7 @@
 import { MAX_ROOM_MEMBERS } from "#media-cloud";
+import { isInvitation } from "#messaging";
 
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
-import { isInvitation } from "./call-content.ts";
 import { CallFailure, toFailure } from "./call-failure.ts";
 import { DEFAULT_TIMEOUT_SECONDS, longestWaits, patienceBeyondTimeout } from "./call-rules.ts";
 import {

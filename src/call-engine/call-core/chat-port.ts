@@ -1,10 +1,18 @@
-import { Emitter, parseRecord, readText } from "#common";
+import { Emitter, parseRecord } from "#common";
+import {
+  type CallContent,
+  isEntitled,
+  readCall,
+  readSignal,
+  SignalingActionType,
+  writeCall,
+} from "#messaging";
 
 import type { JSKov } from "../services/chat-bridge.ts";
-import { readCallContent, type CallContent, writeCallContent } from "./call-content.ts";
 import { longestWaits } from "./call-rules.ts";
 import { ask, decode } from "./edge.ts";
 import type { OfflinePushInfo } from "./operations.ts";
+import { QEPCallType } from "./values.ts";
 import { pause } from "./waiting.ts";
 
 /** Something that somebody says of an invitation. Only who may say it is heard. */
@@ -71,14 +79,13 @@ const EVENT_ACTIONS = new Map<string, SignalAction>([
   ["onInviteeRejected", "reject"],
   ["onInvitationTimeout", "timeout"],
 ]);
-/** By the numbers that stand in the messages. */
-const MESSAGE_ACTIONS: Readonly<Record<number, SignalAction | undefined>> = {
-  1: "invite",
-  2: "cancel",
-  3: "accept",
-  4: "reject",
-  5: "timeout",
-};
+const MESSAGE_ACTIONS = new Map<number | undefined, SignalAction>([
+  [SignalingActionType.INVITE, "invite"],
+  [SignalingActionType.CANCEL_INVITE, "cancel"],
+  [SignalingActionType.ACCEPT_INVITE, "accept"],
+  [SignalingActionType.REJECT_INVITE, "reject"],
+  [SignalingActionType.INVITE_TIMEOUT, "timeout"],
+]);
 
 /** Messages over the chat bridge. */
 export class BridgedChat extends Emitter<ChatPortEvents> implements ChatPort {
@@ -115,14 +122,14 @@ export class BridgedChat extends Emitter<ChatPortEvents> implements ChatPort {
       ? { userID: groupID, groupID, inviteeList }
       : { userID: inviteeList[0] };
     const { timeout } = content;
-    const options = { ...receiver, data: writeCallContent(content), timeout, offlinePushInfo };
+    const options = { ...receiver, data: writeCall(content), timeout, offlinePushInfo };
     const answer = await this.bridge.syncCallJS("invite", JSON.stringify(options));
     const { inviteID, data } = answer as { inviteID: string; data: { message: object } };
     return { inviteID, message: data.message };
   }
 
   async answer(action: SignalAction, inviteID: string, content: CallContent): Promise<object> {
-    const options = { inviteID, data: writeCallContent(content), offlinePushInfo: NO_PUSH };
+    const options = { inviteID, data: writeCall(content), offlinePushInfo: NO_PUSH };
     const answer = this.lastAnswer.then(() => ask(this.bridge, action, options));
     this.lastAnswer = answer.catch(() => {});
     const { response } = (await answer) as { response: string };
@@ -166,7 +173,7 @@ export class BridgedChat extends Emitter<ChatPortEvents> implements ChatPort {
       groupID,
       inviteeList: invitee === undefined ? inviteeList : [invitee],
       isAboutSender: invitee !== undefined,
-      content: readCallContent(data, groupID ? undefined : inviter),
+      content: readContent(data, groupID ? undefined : inviter),
     });
   }
 
@@ -176,25 +183,32 @@ export class BridgedChat extends Emitter<ChatPortEvents> implements ChatPort {
    * no signal any more. The group is the one in which it was written: the text could name any.
    */
   private handleMessage({ from, conversationID, payload }: MessageRecord): void {
-    const record = parseRecord(payload?.data);
-    const action = MESSAGE_ACTIONS[record?.actionType as number];
-    const content = readCallContent(record?.data);
-    if (!record || !action || !content) return;
+    const signal = readSignal(payload?.data);
+    const action = MESSAGE_ACTIONS.get(signal?.actionType);
+    const content = readContent(signal?.data);
+    if (!signal || !action || !content) return;
 
-    const inviter = readText(record.inviter);
+    const { inviteID, inviter, inviteeList } = signal;
     const groupID = conversationID.startsWith(GROUP_CHAT)
       ? conversationID.slice(GROUP_CHAT.length)
       : "";
-    const inviteeList = Array.isArray(record.inviteeList) ? record.inviteeList.map(readText) : [];
     const isAboutSender =
       action !== "cancel" && inviteeList.length === 1 && inviteeList[0] === from;
-    const inviteID = readText(record.inviteID);
-    const signal = { action, inviteID, inviter, groupID, inviteeList, isAboutSender };
     const isSignalToo = action === "invite" && inviteeList.includes(this.userID);
     const counts = groupID
-      ? !isSignalToo && maySay(signal, from)
+      ? !isSignalToo && isEntitled(signal, from, signal)
       : action === "cancel" && conversationID === `C2C${inviter}`;
-    if (counts) this.emit("signal", { ...signal, content });
+    if (!counts) return;
+
+    this.emit("signal", {
+      action,
+      inviteID,
+      inviter,
+      groupID,
+      inviteeList,
+      isAboutSender,
+      content,
+    });
   }
 }
 
@@ -211,18 +225,18 @@ interface MessageRecord {
   readonly payload?: { readonly data?: unknown };
 }
 
-function maySay(
-  { action, inviter, isAboutSender = false }: Omit<Signal, "content">,
-  from: string,
-): boolean {
-  switch (action) {
-    case "invite":
-    case "cancel":
-      return from === inviter;
-    case "accept":
-    case "reject":
-      return isAboutSender;
-    case "timeout":
-      return from === inviter || isAboutSender;
-  }
+/**
+ * Nothing when it isn't known what is said of the call. Between two only who has sent the invitation can have begun it.
+ */
+function readContent(text: unknown, inviter?: string): CallContent | undefined {
+  const call = readCall(text);
+  if (!call?.command) return undefined;
+
+  const { command, mediaType, starter } = call;
+  return {
+    ...call,
+    command,
+    mediaType: mediaType || QEPCallType.AUDIO_CALL,
+    starter: inviter ?? starter,
+  };
 }

@@ -2,11 +2,11 @@
 import { expect, test, vi } from "vitest";
 
 import { QVMRCloudErrorCode } from "#media-cloud";
+import { writeCall } from "#messaging";
 
 import type { JSKov } from "../services/chat-bridge.ts";
 import { JSQVMR } from "../services/media-bridge.ts";
 import { startEngineModule } from "../testing/engine-module.ts";
-import { writeCallContent } from "./call-content.ts";
 import type { CallFailure } from "./call-failure.ts";
 import { BridgedChat } from "./chat-port.ts";
 import type { CoreCallback, CoreObserver } from "./edge.ts";
@@ -213,7 +213,7 @@ test.each([
   const heard = vi.fn();
   port.on("signal", heard);
   const signal = { inviteID: "1", inviter: "anna", groupID, inviteeList: ["ben"] };
-  const data = JSON.stringify({ ...signal, actionType, data: writeCallContent(content) });
+  const data = JSON.stringify({ ...signal, actionType, data: writeCall(content) });
   const message = { from, conversationID: chat, payload: { data } };
   observer.onJSEvent("onNewMessageReceived", JSON.stringify([message, { payload: {} }]));
 

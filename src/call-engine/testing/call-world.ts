@@ -1,8 +1,8 @@
 import { Emitter } from "#common";
 import type { QVMRCloud } from "#media-cloud";
+import type { CallContent } from "#messaging";
 
 import { CallFailure } from "../call-core/call-failure.ts";
-import type { CallContent } from "../call-core/call-content.ts";
 import type {
   CallUser,
   ChatPort,

@@ -1,4 +1,5 @@
 /** What the messaging client and the messaging service say to each other: typed wire records and shared values. */
+export * from "./calls.ts";
 export * from "./commands.ts";
 export * from "./configuration.ts";
 export * from "./connection.ts";
@@ -25,7 +26,6 @@ export * from "./remind-types.ts";
 export * from "./search.ts";
 export * from "./sending.ts";
 export * from "./shared-values.ts";
-export * from "./signals.ts";
 export * from "./streams.ts";
 export * from "./translation.ts";
 export * from "./uploads.ts";

@@ -14,6 +14,7 @@ import type { ChatMessage } from "../messages/chat-message.ts";
 import type { UnreadSyncResult } from "../messages/receiving/unread-sync.ts";
 import {
   isEntitled,
+  isInvitation,
   readCall,
   type ReceivedSignal,
   SignalingActionType,
@@ -287,8 +288,7 @@ export class SignalingReceiver {
 }
 
 function isAboutRunningCall({ data }: ReceivedSignal): boolean {
-  const { isOver, isSwitch } = readCall(data);
-  return isOver || isSwitch;
+  return !isInvitation(readCall(data));
 }
 
 type SignalingNews = Pick<EventData, (typeof SignalingEvent)[keyof typeof SignalingEvent]>;

@@ -1,9 +1,16 @@
 import type { PluginCore } from "../core/plugin-services.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import type { SendMessageOptions } from "../messages/message-requests.ts";
-import { readCall, SignalingActionType, type SignalingData } from "../protocol/index.ts";
+import {
+  HIDING_WORD,
+  isInvitation,
+  readCall,
+  SIGNAL_BUSINESS_ID,
+  SignalingActionType,
+  type SignalingData,
+  writeCall,
+} from "../protocol/index.ts";
 import type { OnlineSignalingStore, OpenInvitation } from "./invitation-store.ts";
-import { MAX_ID_LENGTH } from "./signaling-data.ts";
 
 type SignalOptions = Pick<SendMessageOptions, "onlineUserOnly" | "offlinePushInfo">;
 
@@ -28,13 +35,11 @@ export interface BuiltSignal {
   readonly signalingExtensionOptions: SendMessageOptions;
 }
 
-const BUSINESS_ID = 1;
-
 /** As large as the random numbers of messages. */
 const NUMBER_RANGE = 100_000_000;
 
 /** Words in a signal's text that keep it out of the chat's last message and unread number. */
-const HIDING_WORDS = ["excludeFromHistoryMessage", "excludeOriginalSignalingFromHistoryMessage"];
+const HIDING_WORDS = [HIDING_WORD, "excludeOriginalSignalingFromHistoryMessage"];
 const TIMEOUT_HIDING_WORD = "excludeTimeoutSignalingFromHistoryMessage";
 
 /** Makes the messages that carry signals. What is about an invitation needs it in the store. */
@@ -48,7 +53,7 @@ export class SignalingMessageBuilder {
     const { userID, groupID = "", inviteeList = [], data = "", timeout = 0 } = options;
     const invitees = groupID ? [...inviteeList] : [userID];
     return this.build(invitees[0], options, {
-      businessID: BUSINESS_ID,
+      businessID: SIGNAL_BUSINESS_ID,
       timeout,
       data,
       inviteID: createInviteID(),
@@ -107,7 +112,7 @@ export class SignalingMessageBuilder {
     const { inviteID, data = "" } = options;
     const { groupID, inviter } = this.getInvitation(inviteID);
     return this.build(to, options, {
-      businessID: BUSINESS_ID,
+      businessID: SIGNAL_BUSINESS_ID,
       timeout: 0,
       data,
       inviteID,
@@ -156,19 +161,14 @@ export class SignalingMessageBuilder {
  * user's name.
  */
 function describeUnanswered({ data, inviter }: OpenInvitation): string {
-  const { callID, command, isInvitation } = readCall(data);
+  const call = readCall(data);
   const isHidden = isHiddenFromChat({ data, actionType: SignalingActionType.INVITE_TIMEOUT });
-  const note = isHidden ? HIDING_WORDS[0] : undefined;
-  if (!isInvitation) return note ?? "";
+  if (!call?.command || !isInvitation(call)) return isHidden ? HIDING_WORD : "";
 
-  return JSON.stringify({
-    businessID: "av_call",
-    call_type: command === "videoCall" ? 2 : 1,
-    // Others in the call know it by its ID.
-    call_id: callID.length <= MAX_ID_LENGTH ? callID : undefined,
-    note,
-    data: { cmd: command, inviter },
-  });
+  const { command, callId } = call;
+  // Others in the call know it by its ID.
+  const mediaType = command === "videoCall" ? 2 : 1;
+  return writeCall({ command, callId, mediaType, starter: inviter, isHidden });
 }
 
 function isHiddenFromChat({

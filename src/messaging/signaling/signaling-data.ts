@@ -3,7 +3,12 @@ import { readText } from "#common";
 import { TYPES } from "../core/constants/public-types.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import type { CustomContent } from "../payloads.ts";
-import { isSignal, type ReceivedSignal, readSignal } from "../protocol/index.ts";
+import {
+  isSignal,
+  MAX_CALL_ID_LENGTH,
+  type ReceivedSignal,
+  readSignal,
+} from "../protocol/index.ts";
 
 export function filterSignalingMessages(messages: readonly ChatMessage[]): ChatMessage[] {
   return messages.filter(
@@ -13,14 +18,11 @@ export function filterSignalingMessages(messages: readonly ChatMessage[]): ChatM
   );
 }
 
-/** Those of invitations and of calls: answers repeat them, so nobody may fill them with text. */
-export const MAX_ID_LENGTH = 64;
-
 /** Nothing when the message holds no record. The group is the one that has brought it: the text could name any. */
 export function parseSignalingData(message: ChatMessage): ReceivedSignal | undefined {
   const { ID, payload, conversationType, to = "" } = message;
   const signal = readSignal((payload as Partial<CustomContent>).data);
-  if (!signal || signal.inviteID.length > MAX_ID_LENGTH) {
+  if (!signal || signal.inviteID.length > MAX_CALL_ID_LENGTH) {
     console.warn(`The signal in message ${ID} can't be read`);
     return undefined;
   }
