@@ -7,6 +7,7 @@ import {
   KickType,
 } from "#messaging/protocol";
 import { jsonReply, type AccountServices } from "./accounts/routes.ts";
+import { GOOD_NETWORK } from "./media/forwarding/bad-network.ts";
 import type { Media } from "./media/media.ts";
 import type { ClientRequests } from "./messaging/client-requests.ts";
 import { NO_INSTANCE } from "./messaging/call.ts";
@@ -129,17 +130,13 @@ export class TestHooks {
 
   /** Calls feel a bad network from now on, or those of one person; numbers that are missing make it good again. */
   private disturbMedia(body: JsonRecord): void {
-    const { userID, kilobits, uplinkKilobits } = body;
-    const { lostPercent, doubledPercent, delayMs, roundTripMs, busyPercent } = body;
+    const numbers = Object.entries(GOOD_NETWORK).map(([name, usual]) => [
+      name,
+      Number(body[name] ?? usual),
+    ]);
     this.media.disturb({
-      userId: userID === undefined ? undefined : text(body, "userID"),
-      kilobits: Number(kilobits ?? Infinity),
-      uplinkKilobits: Number(uplinkKilobits ?? Infinity),
-      lostPercent: Number(lostPercent ?? 0),
-      doubledPercent: Number(doubledPercent ?? 0),
-      delayMs: Number(delayMs ?? 0),
-      roundTripMs: Number(roundTripMs ?? 0),
-      busyPercent: Number(busyPercent ?? 0),
+      ...(Object.fromEntries(numbers) as typeof GOOD_NETWORK),
+      userId: body.userID === undefined ? undefined : text(body, "userID"),
     });
   }
 

@@ -14,7 +14,7 @@ interface Turns {
 }
 declare const turns: Turns;
 
-/** People who speak one after the other, so that it can be told whether a listener misses some of it. */
+/** People who speak one after the other, or all at once, so that it can be told whether a listener misses some of it. */
 export class Conversation {
   /** To be made before the pages open their microphones. */
   static async between(pages: readonly Page[]): Promise<Conversation> {
@@ -26,17 +26,16 @@ export class Conversation {
   private listener!: Page;
   /** Those by which the listener gets the speakers, in the order of their turns. */
   private streams: readonly string[] = [];
+  private areAllSpeaking = false;
 
   private constructor(private readonly pages: readonly Page[]) {}
 
   /** Over a good line: the listener has to hear everybody once. */
   async begin(listener: Page, speakers: readonly Page[]): Promise<void> {
     this.listener = listener;
+    this.areAllSpeaking = false;
     const count = speakers.length;
-    for (const page of this.pages) {
-      const own = speakers.indexOf(page);
-      await page.evaluate((changed) => void Object.assign(turns, changed), { own, count });
-    }
+    await this.takeTurns((page) => ({ own: speakers.indexOf(page), count }));
     await pause(TURN_MS);
     const streams = new Map<number, string>();
     while (new Set(streams.values()).size < count) {
@@ -47,19 +46,35 @@ export class Conversation {
     this.streams = speakers.map((_, turn) => streams.get(turn)!);
   }
 
+  /** From now on nobody waits for the others. */
+  async speakAtOnce(): Promise<void> {
+    this.areAllSpeaking = true;
+    await this.takeTurns((page) => ({ own: page === this.listener ? -1 : 0, count: 1 }));
+  }
+
   /** Answers which part of what was said during a time had to be made up. */
   async listen(milliseconds: number): Promise<number> {
     const endsAt = Date.now() + milliseconds;
     let [samples, madeUpSamples] = [0, 0];
     while (Date.now() < endsAt) {
-      const stream = this.streams[findTurn(this.streams.length)];
+      const spoken = this.areAllSpeaking
+        ? this.streams
+        : [this.streams[findTurn(this.streams.length)]];
       const { voices: before } = await readReceivedMedia(this.listener);
       await pause(Math.min(endsAt - Date.now(), untilNextTurn()));
       const { voices: after } = await readReceivedMedia(this.listener);
-      samples += after[stream].samples - before[stream].samples;
-      madeUpSamples += after[stream].madeUpSamples - before[stream].madeUpSamples;
+      for (const stream of spoken) {
+        samples += after[stream].samples - before[stream].samples;
+        madeUpSamples += after[stream].madeUpSamples - before[stream].madeUpSamples;
+      }
     }
     return madeUpSamples / Math.max(1, samples);
+  }
+
+  private async takeTurns(turnsOf: (page: Page) => Turns): Promise<void> {
+    for (const page of this.pages) {
+      await page.evaluate((changed) => void Object.assign(turns, changed), turnsOf(page));
+    }
   }
 
   /** In the rest of a turn, and where that is short, in the next one. */

@@ -1,6 +1,7 @@
 /**
  * What somebody hears and sees of a video call while their line is narrow, or loses packets: through the service, and
- * directly between the same browsers over the same kind of line. The others speak one after the other.
+ * directly between the same browsers over the same kind of line. The others speak one after the other, and all at once
+ * while somebody downloads something.
  * `PEOPLE=2 LINES='{"kilobits":300}' WAYS=service npm run bench narrow-lines` tries one case.
  */
 import { existsSync } from "node:fs";
@@ -20,14 +21,16 @@ import { Conversation } from "../conversation.ts";
 import { DirectCall } from "../direct-call.ts";
 
 const SYSTEM_BROWSER = "/usr/bin/chromium-headless-shell";
-const SIZES = process.env.PEOPLE?.split(",").map(Number) ?? [2, 4];
+const SIZES = process.env.PEOPLE?.split(",").map(Number) ?? [2, 3, 4];
 const LINES = readLines() ?? [
   { kilobits: 1000 },
   { kilobits: 300 },
+  { kilobits: 300, queueMs: 3000 },
   { kilobits: 100 },
   { uplinkKilobits: 1000 },
   { lostPercent: 10 },
   { lostPercent: 20 },
+  { kilobits: 20_000, downloadMs: 200 },
 ];
 const WAYS = process.env.WAYS?.split(",") ?? ["service", "directly"];
 const NAMES = ["Anna", "Ben", "Carl", "Dora", "Emil", "Fay"];
@@ -73,11 +76,13 @@ try {
       await waitForPictures(people[0], size - 1);
       await pause(SETTLE_MS);
       for (const line of LINES) {
-        const { kilobits, uplinkKilobits, lostPercent } = line;
+        const { kilobits, uplinkKilobits, lostPercent, queueMs, downloadMs } = line;
         const name = [
           kilobits && `${kilobits} kbit/s`,
           uplinkKilobits && `${uplinkKilobits} kbit/s on the way from there`,
           lostPercent && `${lostPercent} % lost`,
+          queueMs && `a queue of ${queueMs / 1000} s`,
+          downloadMs && `a download that makes packets wait up to ${downloadMs} ms`,
         ];
         const found = await measure(call, conversation, line);
         console.log(`${size} people, ${way}, ${name.filter(Boolean).join(" and ")}: ${found}`);
@@ -142,6 +147,7 @@ async function measure(
   const pages = people.map(({ page }) => page);
   const [page, ...speakers] = line.uplinkKilobits ? [pages[1], pages[0]] : pages;
   await conversation.begin(page, speakers);
+  if (line.downloadMs) await conversation.speakAtOnce();
   const usual = await receive(page, RATE_MS);
   await disturb(line);
   const missingFirst = await conversation.listen(FIRST_MS);

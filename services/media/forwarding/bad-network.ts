@@ -2,8 +2,10 @@ import { setInterval, setTimeout } from "../../unattended.ts";
 
 const WORK_PAUSE_MS = 2;
 
-/** What a line can't take at once waits for so long at most. The rest is lost. */
-const LONGEST_WAIT_MS = 300;
+/** Somebody else's download takes what a line has left, and keeps so much of its queue filled. */
+const LEAST_DOWNLOAD_PART = 0.5;
+/** Then a packet of the download gets lost, and it begins anew a little slower. */
+const DOWNLOAD_PERIOD_MS = 7000;
 
 /** What each datagram brings along on its way. */
 const HEADER_BYTES = 28;
@@ -16,6 +18,10 @@ export interface Disturbance {
   readonly kilobits: number;
   /** The same for what comes from there. */
   readonly uplinkKilobits: number;
+  /** What a line can't take at once waits for so long at most. The rest is lost. */
+  readonly queueMs: number;
+  /** How long packets towards a person wait at most behind what others at home download; 0 without a download. */
+  readonly downloadMs: number;
   readonly lostPercent: number;
   readonly doubledPercent: number;
   /** Each datagram waits up to this long, so that some overtake others. */
@@ -29,6 +35,8 @@ export interface Disturbance {
 export const GOOD_NETWORK: Disturbance = {
   kilobits: Infinity,
   uplinkKilobits: Infinity,
+  queueMs: 300,
+  downloadMs: 0,
   lostPercent: 0,
   doubledPercent: 0,
   delayMs: 0,
@@ -54,11 +62,11 @@ export class BadNetwork {
   ): void {
     const isBad = !this.disturbance.userId || this.disturbance.userId === userId;
     const disturbance = isBad ? this.disturbance : GOOD_NETWORK;
-    const { kilobits, uplinkKilobits } = disturbance;
-    this.lineOf(userId ?? "")[direction].carry(
-      bytes,
-      direction === "to" ? kilobits : uplinkKilobits,
-      () => deliverBadly(disturbance, deliver),
+    const { kilobits, uplinkKilobits, queueMs, downloadMs } = disturbance;
+    const line = this.lineOf(userId ?? "")[direction];
+    if (direction === "to" && downloadMs > 0) line.download(downloadMs);
+    line.carry(bytes, direction === "to" ? kilobits : uplinkKilobits, queueMs, () =>
+      deliverBadly(disturbance, deliver),
     );
   }
 
@@ -74,10 +82,18 @@ class NarrowLine {
   private readonly waiting: (() => void)[] = [];
   private freeAt = 0;
 
-  carry(bytes: number, kilobits: number, deliver: () => void): void {
+  /** Until now. */
+  download(longestWaitMs: number): void {
+    const now = performance.now();
+    const part = (now % DOWNLOAD_PERIOD_MS) / DOWNLOAD_PERIOD_MS;
+    const filled = LEAST_DOWNLOAD_PART + (1 - LEAST_DOWNLOAD_PART) * part;
+    this.freeAt = Math.max(this.freeAt, now + longestWaitMs * filled);
+  }
+
+  carry(bytes: number, kilobits: number, queueMs: number, deliver: () => void): void {
     const now = performance.now();
     const startsAt = Math.max(now, this.freeAt);
-    if (kilobits === 0 || startsAt - now > LONGEST_WAIT_MS) return;
+    if (kilobits === 0 || startsAt - now > queueMs) return;
 
     this.freeAt = startsAt + ((bytes + HEADER_BYTES) * 8) / kilobits;
     if (this.freeAt === now && this.waiting.length === 0) {

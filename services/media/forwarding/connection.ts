@@ -3,7 +3,8 @@ import type { CodecName } from "#media/protocol";
 import { Allowance } from "./allowance.ts";
 import { ArrivalTimes } from "./arrival-times.ts";
 import type { Downlink } from "./downlink.ts";
-import { ENVELOPE_BYTES, Line } from "./line.ts";
+import { LineSharing } from "./line-sharing.ts";
+import { Line } from "./line.ts";
 import type { ClientEnd, CodecNumbers, ConnectionFigures, PacketCount } from "./messages.ts";
 import {
   MediaFeedback,
@@ -17,16 +18,11 @@ import {
   type ReportBlock,
   type RtcpPacket,
 } from "./rtcp.ts";
-import { choosePictureSizes, shareLine } from "./line-shares.ts";
-import { Rate } from "./rate.ts";
 import { findExtension, readRtp, writeHeader, type HeaderFields } from "./rtp-packet.ts";
 import { SoundRepeats } from "./sound-repeats.ts";
 import { SecureTransport, type ConnectionCheck } from "./secure-transport.ts";
 import type { Way } from "./udp-sockets.ts";
 import type { Uplink } from "./uplink.ts";
-import { ChosenVoices, type Voice } from "./voices.ts";
-import { WaitingPictures, type WaitingPacket } from "./waiting-pictures.ts";
-import { setInterval } from "../../unattended.ts";
 
 /** A browser checks its connection every few seconds. */
 const MAX_SILENCE_MS = 30_000;
@@ -44,37 +40,6 @@ const MAX_PACKETS_AT_ONCE = 1000;
 const MAX_REPAIRS_PER_SECOND = 1000;
 const MAX_REPAIRS_AT_ONCE = 500;
 
-/** How often it is looked whether something may leave over a narrow line. */
-const NARROW_TICK_MS = 5;
-
-/** Kilobits a second. Of a narrower line, sound that is sent twice takes too much from the pictures. */
-const ENOUGH_FOR_REPEATS = 500;
-
-/** Kilobits a second: with less, pictures are small or stand still, and the receiver should know why. */
-const POOR_LINE = 400;
-const ENOUGH_AGAIN = 600;
-/** What a line carries goes up and down: so long it has to have had room for a conversation. */
-const TALKING_AGAIN_MS = 6000;
-
-/** The rest is for headers, repairs and key frames. */
-const PART_FOR_PICTURES = 0.88;
-/**
- * It goes before the cameras, and mostly stands still. One that always moves leaves them some, unless somebody else's line
- * carries more: then its publisher sends all of it.
- */
-const PART_FOR_SCREEN = 0.8;
-
-const LEAST_SILENCE_INTERVAL_MS = 400;
-/** With many people, even to hear of each that he says nothing would fill a narrow line. */
-const SILENCES_PER_SECOND = 10;
-/** Clients take somebody of whom nothing comes for 4 s for lost. */
-const LONGEST_SILENCE_INTERVAL_MS = 3000;
-
-/** When a line gets narrow, pictures go on if it carries at least so much of them. */
-const LEAST_PART = 0.5;
-/** Kilobits a second. */
-const LEAST_RATE = 10;
-
 /** The report has five bits for their number. */
 const MAX_REPORT_BLOCKS = 31;
 
@@ -84,10 +49,7 @@ export class Connection {
   readonly password = randomBytes(16).toString("hex");
   /** The addresses from which valid checks came. */
   readonly ways = new Set<string>();
-  readonly line = new Line((bytes) => this.sendPadding(bytes));
-  readonly waitingPictures = new WaitingPictures(this.line);
-  /** In milliseconds: as often the browser hears of a voice for which the line has no room. */
-  silenceInterval = LEAST_SILENCE_INTERVAL_MS;
+  readonly sharing: LineSharing;
 
   private readonly transport: SecureTransport;
   private readonly incoming = new Map<number, CodecNumbers>();
@@ -100,28 +62,20 @@ export class Connection {
   private readonly repairAllowance = new Allowance(MAX_REPAIRS_PER_SECOND, MAX_REPAIRS_AT_ONCE);
   private readonly soundRepeats = new SoundRepeats();
 
-  private readonly soundRate = new Rate();
-  private readonly chosenVoices = new ChosenVoices();
-  /** Kilobits a second that the line has left after sound. */
-  private pictureRate = Infinity;
-  /** Whether the pictures have shares of a narrow line. */
-  private isSharing = false;
-  private narrowTimer: NodeJS.Timeout | undefined;
   private way: Way | undefined;
   private hasBegun = false;
   private lastCheckAt = performance.now();
   private lastSsrc = 0;
   private measuredRoundTrip: number | undefined;
-  private isPoor = false;
-  /** When the line last had no room for a conversation. */
-  private hushedAt = -Infinity;
+  private readonly line = new Line((bytes) => this.sendPadding(bytes));
 
   constructor(
     readonly client: ClientEnd,
     private readonly handleLost: () => void,
     /** The line carries less than before. */
-    private readonly handleNarrower: () => void,
+    handleNarrower: () => void,
   ) {
+    this.sharing = new LineSharing(this.line, this.downlinks, handleNarrower);
     this.transport = new SecureTransport(client.fingerprint, (datagram) =>
       this.way?.send(datagram),
     );
@@ -139,11 +93,6 @@ export class Connection {
   /** Milliseconds. Who receives nothing tells none. */
   get roundTrip(): number {
     return this.measuredRoundTrip ?? USUAL_ROUND_TRIP_MS;
-  }
-
-  /** Whether pictures have to wait until they may leave. */
-  get isNarrow(): boolean {
-    return this.line.isLimited;
   }
 
   outgoingCodec(name: CodecName | undefined): CodecNumbers | undefined {
@@ -220,10 +169,6 @@ export class Connection {
     }
   }
 
-  carries(voice: Voice): boolean {
-    return !this.isNarrow || this.chosenVoices.has(voice, performance.now());
-  }
-
   /** Answers whether the receiver may get one more packet again. */
   takeRepair(): boolean {
     return this.repairAllowance.take();
@@ -236,62 +181,15 @@ export class Connection {
     const feedbackExtension = isPicture ? pictureFeedbackExtension : soundFeedbackExtension;
     const now = performance.now();
     const transportSequence = feedbackExtension === 0 ? 0 : this.line.number(payload.length, now);
-    if (!isPicture) this.countSound(payload.length);
+    if (!isPicture) this.sharing.countSound(payload.length);
     const extensions = { soundLevelExtension, soundLevel, feedbackExtension, transportSequence };
     const datagram = this.transport.encryptRtp(writeHeader(fields, extensions), payload);
     if (!isPicture) this.repeatSound(fields.ssrc, datagram, now);
     this.way.send(datagram);
   }
 
-  /** Sends a part of a picture as soon as the narrow line has room for it. */
-  delayPicture(packet: WaitingPacket): void {
-    this.waitingPictures.add(packet, performance.now());
-  }
-
   sendRtcp(packets: Buffer): void {
     if (this.isConnected) this.way?.send(this.transport.encryptRtcp(packets));
-  }
-
-  /** Several times a second: says which voices the line carries, and how much of each picture. */
-  shareLine(now: number): void {
-    const soundRate = this.soundRate.read(now);
-    if (!this.isNarrow && !this.isSharing) return;
-
-    const hasJustNarrowed = !this.isSharing;
-    this.isSharing = this.isNarrow;
-    this.pictureRate = Math.max(0, this.line.limit - soundRate) * PART_FOR_PICTURES;
-    const voices = [...this.downlinks.values()].flatMap(({ voice }) => voice ?? []);
-    this.chosenVoices.choose(this.line.limit, voices, now);
-    if (this.isNarrow && !this.chosenVoices.canTalk) this.hushedAt = now;
-    const interval = (voices.length * 1000) / SILENCES_PER_SECOND;
-    this.silenceInterval = Math.min(
-      LONGEST_SILENCE_INTERVAL_MS,
-      Math.max(LEAST_SILENCE_INTERVAL_MS, interval),
-    );
-    for (const screen of this.shownScreens) {
-      screen.setShare(this.isNarrow ? this.pictureRate * PART_FOR_SCREEN : Infinity);
-    }
-    const pictures = this.shownCameras;
-    const offers = pictures.map((picture) => picture.offer(now));
-    const shares = this.isNarrow ? shareLine(this.findCameraRate(now), offers) : [];
-    for (const [index, picture] of pictures.entries()) {
-      const share = shares[index] ?? Infinity;
-      picture.setShare(share);
-      const { bigRate } = offers[index];
-      // What has only begun has no rate yet, and its publisher has begun with all that it likes to send.
-      const fits = bigRate > LEAST_RATE && bigRate * LEAST_PART <= share;
-      if (hasJustNarrowed && !fits) picture.waitForLimit(now);
-    }
-  }
-
-  /** Follows when the publishers have their new limits. */
-  choosePictures(now: number): void {
-    const pictures = this.shownCameras;
-    if (!this.isSharing && pictures.every(({ isWhole }) => isWhole)) return;
-
-    const offers = pictures.map((picture) => picture.offer(now));
-    const sizes = choosePictureSizes(this.findCameraRate(now), offers);
-    for (const [index, picture] of pictures.entries()) picture.setSize(sizes[index], now);
   }
 
   findUplink(ssrc: number): Uplink | undefined {
@@ -356,13 +254,13 @@ export class Connection {
       isConnected: this.isConnected,
       sound: sumUp(sound),
       pictures: sumUp(pictures),
-      isPoor: this.ratePoor(),
+      isPoor: this.sharing.ratePoor(),
       roundTrip: this.measuredRoundTrip,
     };
   }
 
   close(): void {
-    clearInterval(this.narrowTimer);
+    this.sharing.stop();
     for (const uplink of this.uplinks.values()) uplink.source.detach(uplink);
     for (const downlink of this.downlinks.values()) downlink.show(undefined);
     this.uplinks.clear();
@@ -370,68 +268,19 @@ export class Connection {
     this.way = undefined;
   }
 
-  /** In between it stays as it was: what a line carries goes up and down. */
-  private ratePoor(): boolean {
-    const isWatching = this.shownPictures.length > 0;
-    this.isPoor = isWatching && this.line.limit < (this.isPoor ? ENOUGH_AGAIN : POOR_LINE);
-    return this.isPoor || performance.now() - this.hushedAt < TALKING_AGAIN_MS;
-  }
-
-  private countSound(bytes: number): void {
-    this.waitingPictures.countSound(bytes);
-    this.soundRate.add(bytes + ENVELOPE_BYTES);
-  }
-
   /** The piece before the one that leaves now. */
   private repeatSound(ssrc: number, datagram: Buffer, now: number): void {
     const earlier = this.soundRepeats.take(ssrc, datagram, now);
-    if (!earlier || this.line.limit < ENOUGH_FOR_REPEATS) return;
+    if (!earlier || !this.sharing.hasRoomForRepeats) return;
     // With many people, silence that is sent twice would take the line from whoever speaks.
     if (!this.downlinks.get(ssrc)?.voice?.isLoud(now)) return;
 
-    this.countSound(earlier.length);
+    this.sharing.countSound(earlier.length);
     this.way?.send(earlier);
   }
 
   private handleConnected(): void {
     for (const downlink of this.downlinks.values()) downlink.askForKeyFrame();
-  }
-
-  private handleArrivalReport(packet: RtcpPacket, now: number): void {
-    const { limit } = this.line;
-    this.line.handleReport(packet, now);
-    if (this.line.limit < limit) this.handleNarrower();
-    if (this.isNarrow) {
-      this.narrowTimer ??= setInterval(() => this.useNarrowLine(), NARROW_TICK_MS);
-    } else if (this.narrowTimer) {
-      clearInterval(this.narrowTimer);
-      this.narrowTimer = undefined;
-      this.waitingPictures.release(now);
-    }
-  }
-
-  /** What moving screens leave. */
-  private findCameraRate(now: number): number {
-    const taken = this.shownScreens.reduce((sum, screen) => sum + screen.offer(now).bigRate, 0);
-    return Math.max(0, this.pictureRate - taken);
-  }
-
-  private get shownScreens(): Downlink[] {
-    return this.shownPictures.filter(({ isScreen }) => isScreen);
-  }
-
-  private get shownCameras(): Downlink[] {
-    return this.shownPictures.filter(({ isScreen }) => !isScreen);
-  }
-
-  private get shownPictures(): Downlink[] {
-    return [...this.downlinks.values()].filter(({ isShowing }) => isShowing);
-  }
-
-  private useNarrowLine(): void {
-    const now = performance.now();
-    this.waitingPictures.release(now);
-    this.line.tick(now);
   }
 
   /** Any picture's repairs can carry it, be the picture shown or not. */
@@ -462,7 +311,7 @@ export class Connection {
       const { ssrc, sequences } = readMissing(packet);
       this.downlinks.get(ssrc)?.repair(sequences);
     } else if (type === RtcpType.MEDIA_FEEDBACK && format === MediaFeedback.ARRIVAL_TIMES) {
-      this.handleArrivalReport(packet, now);
+      this.sharing.handleArrivalReport(packet, now);
     } else if (type === RtcpType.PICTURE_FEEDBACK) {
       for (const ssrc of readWantedPictures(packet)) this.downlinks.get(ssrc)?.askForKeyFrame();
     }

@@ -6,7 +6,7 @@ import type { OfferedPicture, PictureSize } from "./line-shares.ts";
 import type { Showing } from "./messages.ts";
 import type { Source } from "./source.ts";
 import type { Voice } from "./voices.ts";
-import type { PictureStream } from "./waiting-pictures.ts";
+import type { PictureStream, WaitingPacket } from "./waiting-pictures.ts";
 
 const SOUND_TICKS_PER_MS = 48;
 const PICTURE_TICKS_PER_MS = 90;
@@ -141,7 +141,7 @@ export class Downlink implements PictureStream {
   /** The source goes on with other numbers. */
   restart(): void {
     this.isWaiting = true;
-    this.connection.waitingPictures.forget(this, performance.now());
+    this.connection.sharing.waitingPictures.forget(this, performance.now());
   }
 
   /** Nothing of what is on its way fits. A key frame fits once the publisher knows what the line carries. */
@@ -176,7 +176,7 @@ export class Downlink implements PictureStream {
 
     this.newestSequence = Math.max(this.newestSequence, sequence);
     if (!this.isPicture) this.speak(packet);
-    else if (this.connection.isNarrow) this.delay(packet);
+    else if (this.connection.sharing.isNarrow) this.delayPart(packet);
     else this.pass(packet);
   }
 
@@ -196,10 +196,9 @@ export class Downlink implements PictureStream {
       payload.writeUInt16BE(wireSequence, 0);
       packet.payload.copy(payload, 2);
       const leave = () => this.send(rtx, this.rtxSsrc, this.repairSequence++, packet, payload);
-      if (!this.connection.isNarrow) leave();
+      if (!this.connection.sharing.isNarrow) leave();
       else {
-        const bytes = payload.length;
-        this.connection.delayPicture({ bytes, stream: this, lostSequence: wireSequence, leave });
+        this.delay({ bytes: payload.length, lostSequence: wireSequence, leave });
       }
     }
   }
@@ -224,7 +223,7 @@ export class Downlink implements PictureStream {
 
   /** Receivers ask when they have waited for long, but the next page of a screen may only need its time. */
   askForKeyFrame(): void {
-    if (!this.connection.waitingPictures.hasLateScreen(performance.now())) {
+    if (!this.connection.sharing.waitingPictures.hasLateScreen(performance.now())) {
       this.source?.askForKeyFrame();
     }
   }
@@ -251,12 +250,13 @@ export class Downlink implements PictureStream {
 
   /** A voice for which the line has no room is to the browser one that says nothing, and not one that gets lost. */
   private speak(packet: MediaPacket): void {
-    if (this.connection.carries(this.voice!)) {
+    if (this.connection.sharing.carries(this.voice!)) {
       if (this.isHushed) this.beginToSpeak(packet);
       this.pass(packet);
       return;
     }
-    const isToldLately = performance.now() - this.lastCameAt < this.connection.silenceInterval;
+    const isToldLately =
+      performance.now() - this.lastCameAt < this.connection.sharing.silenceInterval;
     if (this.isHushed && isToldLately) return;
     this.isHushed = true;
     this.closeGap(packet);
@@ -284,15 +284,19 @@ export class Downlink implements PictureStream {
 
   /** Until a screen is through, a camera's key frame would be in vain. */
   private hasToWaitForScreen(): boolean {
-    const { waitingPictures } = this.connection;
+    const { waitingPictures } = this.connection.sharing;
     return this.isPicture && !this.isScreen && waitingPictures.hasLateScreen(performance.now());
   }
 
-  private delay(packet: MediaPacket): void {
+  /** Sends a part of a picture as soon as the narrow line has room for it. */
+  private delay(packet: Omit<WaitingPacket, "stream">): void {
+    this.connection.sharing.waitingPictures.add({ ...packet, stream: this }, performance.now());
+  }
+
+  private delayPart(packet: MediaPacket): void {
     const cameAt = performance.now();
     const leave = () => this.pass(packet, cameAt);
-    const { isMarked: isLast, payload } = packet;
-    this.connection.delayPicture({ bytes: payload.length, stream: this, isLast, leave });
+    this.delay({ bytes: packet.payload.length, isLast: packet.isMarked, leave });
   }
 
   /** Gives the packet its numbers at the last moment: whatever was dropped before leaves no gap. */

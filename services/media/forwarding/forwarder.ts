@@ -2,6 +2,7 @@ import { performance } from "node:perf_hooks";
 import { occupy } from "./bad-network.ts";
 import { Connection } from "./connection.ts";
 import { Downlink } from "./downlink.ts";
+import { shareLines } from "./line-sharing.ts";
 import type { ClientEnd, Feed, ForwardingCommand, ForwardingNews, Showing } from "./messages.ts";
 import { Neighbours } from "./neighbours.ts";
 import { readConnectionCheck, SecureTransport } from "./secure-transport.ts";
@@ -236,10 +237,8 @@ export class Forwarder {
   }
 
   private shareLines(): void {
-    const now = performance.now();
-    for (const connection of this.connections.values()) connection.shareLine(now);
-    for (const source of this.sources.values()) if (source.isPicture) source.tellLimit(now);
-    for (const connection of this.connections.values()) connection.choosePictures(now);
+    const sharings = [...this.connections.values()].map(({ sharing }) => sharing);
+    shareLines(sharings, this.sources.values(), performance.now());
   }
 
   private sendReports(): void {

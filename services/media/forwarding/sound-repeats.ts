@@ -1,4 +1,4 @@
-import { LONGEST_GOOD_MS } from "./line.ts";
+import { LONGEST_GOOD_MS } from "./line-losses.ts";
 
 /** From so many of 256 packets on. */
 const LEAST_LOST = 4;
