@@ -189,6 +189,19 @@ it("lets a picture go on without a jump after its publisher's connection was bui
   listener.close();
 });
 
+it("goes on with a stream that loses many packets while its numbers begin anew", async () => {
+  const { speaker, listener } = await meet("long");
+  const arrives = (sequence: number) => sequence <= 65_400 || sequence >= 65_536 + 300;
+  const { send } = speaker;
+  for (let sequence = 65_390; sequence < 65_536 + 310; sequence += 1) {
+    speaker.send = arrives(sequence) ? send : () => {};
+    sendPicture(speaker, sequence, KEY_FRAME_START);
+  }
+  await until(() => listener.packets.length === 21);
+  speaker.close();
+  listener.close();
+});
+
 it("sends lost packets again, asks for those that it misses itself, and passes on the wish for a key frame", async () => {
   const { speaker, listener } = await meet("repairs");
   const asked: string[] = [];

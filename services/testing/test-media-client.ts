@@ -25,6 +25,7 @@ import { WebSocket } from "ws";
 import { MESSAGING_APP_ID } from "../settings.ts";
 import { ArrivalTimes } from "../media/forwarding/arrival-times.ts";
 import { findExtension, readRtp, type RtpHead } from "../media/forwarding/rtp-packet.ts";
+import { countWholeNumbers } from "../media/forwarding/secure-transport.ts";
 
 export const SOUND_PAYLOAD = 111;
 export const PICTURE_PAYLOAD = 108;
@@ -164,6 +165,7 @@ export class TestMediaClient {
     clearInterval(this.checks);
     this.checks = setInterval(check, CHECK_INTERVAL_MS);
     await connected;
+    countWholeNumbers(this.transport);
   }
 
   /** Sound under the SSRC 10, pictures under 20 with repairs under 21, small ones under 30, screens under 40. */

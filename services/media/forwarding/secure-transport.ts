@@ -11,9 +11,13 @@ import {
   type RTCIceTransport,
   type RtpHeader,
 } from "werift";
+import { unwrapSequence } from "./rtp-packet.ts";
 
 /** AES-GCM with 128 bits: every browser takes it, and it is the cheapest. */
 const SRTP_PROFILE = 7;
+
+/** Packets of a stream are numbered with 16 bits. */
+const NUMBERS = 0x10000;
 
 export interface Fingerprint {
   readonly hash: string;
@@ -55,10 +59,11 @@ export class SecureTransport {
   }
 
   /** Rejects when the handshake fails, also because of a certificate that the client has not announced. */
-  start(): Promise<void> {
+  async start(): Promise<void> {
     const handshake = this.transport.start();
     this.speakAtOnce();
-    return handshake;
+    await handshake;
+    countWholeNumbers(this.transport);
   }
 
   /** Nothing more is taken once connected: one forged datagram would end the connection. */
@@ -93,6 +98,32 @@ export class SecureTransport {
   encryptRtcp(packets: Buffer): Buffer {
     return this.transport.srtcp.encrypt(packets);
   }
+}
+
+/**
+ * A packet is encrypted with its whole number and brings the last 16 bits of it: the one nearest to the last packet's is
+ * meant. The library loses count where many packets are missing as these bits begin anew, and what follows can't be read.
+ */
+export function countWholeNumbers({ srtp }: RTCDtlsTransport): void {
+  for (const context of [srtp.localContext, srtp.remoteContext]) {
+    context.updateRolloverCount = followNumber;
+  }
+}
+
+/** How far a stream has come, as the library remembers it. */
+interface StreamPosition {
+  /** How often its numbers have begun anew. */
+  rolloverCounter: number;
+  lastSequenceNumber: number;
+  rolloverHasProcessed?: boolean;
+}
+
+function followNumber(sequence: number, position: StreamPosition): void {
+  const last = position.rolloverCounter * NUMBERS + position.lastSequenceNumber;
+  const whole = position.rolloverHasProcessed ? unwrapSequence(sequence, last) : sequence;
+  position.rolloverCounter = Math.max(0, Math.floor(whole / NUMBERS));
+  position.lastSequenceNumber = sequence;
+  position.rolloverHasProcessed = true;
 }
 
 /** A header that is written already, in the form in which the library asks for it. */
