@@ -10,11 +10,13 @@ export {
   MAX_FILE_BYTES,
   MAX_GROUP_MEMBERS,
   MAX_KEYWORDS,
+  isInvitation,
   MAX_MESSAGE_BYTES,
   MAX_NAMED_MEMBERS,
   MAX_REMOVED_MEMBERS,
   payloadOf,
   SEARCHED_TYPES,
+  SignalingActionType,
   type GroupApplicationItem,
   type GroupMemberProfile,
   type GroupProfile,
@@ -64,7 +66,7 @@ export { pictureAddresses } from "./models/picture-addresses.ts";
 export { QEPConversationService } from "./conversations/conversation-service.ts";
 export { QEPFriendService } from "./friends/friend-service.ts";
 export { QEPGroupService } from "./groups/group-service.ts";
-export { CallAction, isCallMessage, readCallSignaling } from "./messages/call-signaling.ts";
+export { isCallMessage, readCallSignaling } from "./messages/call-signaling.ts";
 export type { CallSignaling } from "./messages/call-signaling.ts";
 export { loadForwarding, QEPChatService } from "./messages/chat-service.ts";
 export type { MessageContent, TextPart } from "./messages/message-handler.ts";

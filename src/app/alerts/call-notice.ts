@@ -1,10 +1,10 @@
 import {
-  CallAction,
   isCallMessage,
+  isInvitation,
   payloadOf,
   QEPChatEngine,
   readCallSignaling,
-  type CallSignaling,
+  SignalingActionType,
 } from "#chat-engine";
 
 import { translate, type AppTextKey } from "../languages/translate.ts";
@@ -17,13 +17,12 @@ export interface CallNotice {
 }
 
 const { TYPES } = QEPChatEngine.getInstance();
-const switchCommands: readonly string[] = ["switchToAudio", "switchToVideo"];
 const NOTHING_TO_SAY: CallNotice = { content: "", callEnd: false };
 
 /** What to tell of a call. The record that a call leaves when it has ended says nothing. */
 export function describeCall(message: ReceivedMessage, hasPreview: boolean): CallNotice {
-  const call = readCallSignaling(payloadOf(message, TYPES.MSG_CUSTOM)?.data);
-  if (!call) {
+  const signaling = readCallSignaling(payloadOf(message, TYPES.MSG_CUSTOM)?.data);
+  if (!signaling) {
     console.warn("No call can be told from the message", message.ID);
     return NOTHING_TO_SAY;
   }
@@ -32,15 +31,15 @@ export function describeCall(message: ReceivedMessage, hasPreview: boolean): Cal
   const tell = (text: AppTextKey): string =>
     hasPreview ? `${message.from} ${translate(text)}` : translate(text);
 
-  switch (call.actionType) {
-    case CallAction.INVITE:
-      return isInvitation(call)
+  switch (signaling.actionType) {
+    case SignalingActionType.INVITE:
+      return isInvitation(signaling.call)
         ? { content: tell("QEPChat.发起通话"), callEnd: false }
         : NOTHING_TO_SAY;
-    case CallAction.CANCEL:
+    case SignalingActionType.CANCEL_INVITE:
       return { content: tell("QEPChat.取消通话"), callEnd: true };
     default:
-      console.warn("Nothing is told of this step of a call:", call.actionType);
+      console.warn("Nothing is told of this step of a call:", signaling.actionType);
       return NOTHING_TO_SAY;
   }
 }
@@ -48,9 +47,4 @@ export function describeCall(message: ReceivedMessage, hasPreview: boolean): Cal
 /** Answers and records come while the user is in the call, or has just been: a notice of them would say nothing. */
 export function isQuietCallStep(message: ReceivedMessage): boolean {
   return isCallMessage(message) && describeCall(message, false).content === "";
-}
-
-/** Others of the same kind switch between voice and video, or record how long a call has taken. */
-function isInvitation({ groupID, timeout, duration, command }: CallSignaling): boolean {
-  return groupID ? timeout > 0 : duration === undefined && !switchCommands.includes(command);
 }

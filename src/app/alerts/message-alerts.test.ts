@@ -52,7 +52,7 @@ function custom(data: object): Fields {
 }
 
 function call(actionType: number, description: object = {}): Fields {
-  const data = JSON.stringify(description);
+  const data = JSON.stringify({ businessID: "av_call", ...description });
   return custom({ businessID: 1, actionType, inviter: "somebody else", data });
 }
 
@@ -64,8 +64,13 @@ test.each<[string, Fields, boolean, boolean]>([
   ["an own message from another device", { flow: "out" }, false, false],
   ["a revoked message", { isRevoked: true }, false, false],
   ["an answer to a call", call(3), false, false],
-  ["the record of an ended call", call(1, { call_end: 5 }), false, false],
-  ["the record of one that ended at once", call(1, { call_end: 0 }), false, false],
+  ["the record of an ended call", call(1, { call_end: 5, data: { cmd: "hangup" } }), false, false],
+  [
+    "the record of one that ended at once",
+    call(1, { call_end: 0, data: { cmd: "hangup" } }),
+    false,
+    false,
+  ],
   ["a group's tip", { type: TYPES.MSG_GRP_TIP }, false, false],
   ["somebody's typing", custom({ businessID: "user_typing_status" }), false, false],
 ])("%s", async (_, fields, hasFocus, isExpected) => {

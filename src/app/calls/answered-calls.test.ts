@@ -21,7 +21,7 @@ test.each([
   const data = JSON.stringify({
     businessID: 1,
     actionType,
-    data: JSON.stringify({ data: { cmd } }),
+    data: JSON.stringify({ businessID: "av_call", data: { cmd } }),
   });
   const lastMessage = sampleLastMessage({
     fromAccount: from,

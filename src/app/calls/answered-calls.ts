@@ -1,8 +1,9 @@
 import {
-  CallAction,
+  isInvitation,
   payloadOf,
   QEPChatEngine,
   readCallSignaling,
+  SignalingActionType,
   type ConversationModel,
 } from "#chat-engine";
 
@@ -12,8 +13,6 @@ type Conversation = Pick<
 >;
 
 const engine = QEPChatEngine.getInstance();
-/** What people say only while they talk. */
-const COMMANDS_OF_TALKS: readonly string[] = ["hangup", "switchToAudio", "switchToVideo"];
 
 /** Whoever has talked or declined knows of the call: its lines don't wait to be read, as those of missed calls do. */
 export function readAnsweredCalls(conversations: readonly Conversation[]): void {
@@ -30,17 +29,19 @@ function isAnsweredCallAllThatIsNew({ type, unreadCount, lastMessage }: Conversa
   // A member could cover what somebody else has written with a call that doesn't count as unread.
   if (type === engine.TYPES.CONV_GROUP && !isOwn) return false;
 
-  const call = readCallSignaling(payloadOf(lastMessage, engine.TYPES.MSG_CUSTOM)?.data);
-  if (!call) return false;
+  const signaling = readCallSignaling(payloadOf(lastMessage, engine.TYPES.MSG_CUSTOM)?.data);
+  if (!signaling) return false;
 
-  switch (call.actionType) {
-    case CallAction.ACCEPT:
+  const { actionType, call } = signaling;
+  switch (actionType) {
+    case SignalingActionType.ACCEPT_INVITE:
       return true;
-    case CallAction.REJECT:
+    case SignalingActionType.REJECT_INVITE:
       // Nobody is asked when the line is busy.
-      return !call.isBusy;
+      return !call?.isBusy;
     default:
-      return COMMANDS_OF_TALKS.includes(call.command) && !isOwn;
+      // What people say only while they talk.
+      return !isInvitation(call) && !isOwn;
   }
 }
 

@@ -23,7 +23,12 @@ test.each([
 ])("action %i of a call by %s with %s %j reads %j", (actionType, inviter, cmd, more, text) => {
   const localUserInfo = createUserInfo("anna");
   CallStore.getInstance().updateStore({ localUserInfo, language: "en" });
-  const data = JSON.stringify({ call_type: 2, data: { cmd, inviter }, ...more });
+  const data = JSON.stringify({
+    businessID: "av_call",
+    call_type: 2,
+    data: { cmd, inviter },
+    ...more,
+  });
   const signaling = { businessID: 1, actionType, inviteeList: ["ben"], data };
 
   expect(getCallKitMessage({ payload: { data: JSON.stringify(signaling) } })).toEqual({

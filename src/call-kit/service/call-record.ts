@@ -1,5 +1,5 @@
-import { CallAction, type CallSignaling, readCallSignaling } from "#chat-engine";
-import { isRecord, parseRecord, readNumber } from "#common";
+import { type CallSignaling, readCallSignaling, SignalingActionType } from "#chat-engine";
+import { parseRecord } from "#common";
 
 import type { TextKey } from "../languages/text-lookup.ts";
 import { CallStore } from "../store/call-store.ts";
@@ -30,45 +30,42 @@ export function getCallKitMessage(message: {
   const signaling = readCallSignaling(data);
   if (!signaling) return {};
 
-  const call = parseRecord(parseRecord(data)?.data) ?? {};
   return {
-    messageCardContent: describe(signaling, isLineBusy(call)),
-    callMediaType: readNumber(call.call_type),
+    messageCardContent: describe(signaling),
+    callMediaType: signaling.call?.mediaType || undefined,
     inviteeList: signaling.inviteeList,
   };
 }
 
-function describe(signaling: CallSignaling, isBusy: boolean): string {
+function describe({ actionType, call, data }: CallSignaling): string {
   const { localUserInfo, translate } = CallStore.getInstance().getData("call");
-  const isMine = signaling.caller === localUserInfo.userId;
-  const isSwitch = signaling.command.startsWith("switchTo");
+  const isMine = call?.starter === localUserInfo.userId;
+  const isSwitch = call?.command.startsWith("switchTo");
 
-  switch (signaling.actionType) {
-    case CallAction.INVITE:
-      return describeCommand(signaling);
-    case CallAction.CANCEL:
+  switch (actionType) {
+    case SignalingActionType.INVITE:
+      return describeCommand(call);
+    case SignalingActionType.CANCEL_INVITE:
       return isMine ? "Call Cancel" : "Other Side Cancel";
-    case CallAction.ACCEPT:
-      return isSwitch ? describeCommand(signaling) : translate("Answered");
-    case CallAction.REJECT:
-      if (isBusy) return isMine ? "Other Side Line Busy" : "Line Busy";
+    case SignalingActionType.ACCEPT_INVITE:
+      return isSwitch ? describeCommand(call) : translate("Answered");
+    case SignalingActionType.REJECT_INVITE:
+      // Some clients write the mark without a word.
+      if (call?.isBusy || parseRecord(data)?.line_busy === "") {
+        return isMine ? "Other Side Line Busy" : "Line Busy";
+      }
       return isMine ? "Other Side Decline" : "Decline";
-    case CallAction.NO_ANSWER:
-      if (isSwitch) return describeCommand(signaling);
+    case SignalingActionType.INVITE_TIMEOUT:
+      if (isSwitch) return describeCommand(call);
       return isMine ? "Other Side No Answer" : "No answer";
     default:
       return "";
   }
 }
 
-function describeCommand({ command, duration = 0 }: CallSignaling): string {
-  if (command !== "hangup") return COMMAND_TEXTS.get(command) ?? "";
+function describeCommand(call: CallSignaling["call"]): string {
+  if (call?.command !== "hangup") return COMMAND_TEXTS.get(call?.command ?? "") ?? "";
 
   const { translate } = CallStore.getInstance().getData("call");
-  return `${translate("Call duration")}：${formatDuration(duration)}`;
-}
-
-/** Some clients write the mark without a word. */
-function isLineBusy({ line_busy: mark, data }: Readonly<Record<string, unknown>>): boolean {
-  return mark === "line_busy" || mark === "" || (isRecord(data) && data.message === "lineBusy");
+  return `${translate("Call duration")}：${formatDuration(call.duration ?? 0)}`;
 }

@@ -15,12 +15,13 @@ interface CallPeople {
 export function placeCallRecord(message: ChatMessage, getPeople: () => CallPeople): boolean {
   if (message.conversationType !== TYPES.CONV_C2C) return true;
 
-  const call = readCallSignaling(payloadOf(message, TYPES.MSG_CUSTOM)?.data);
-  if (!call) return true;
+  const signaling = readCallSignaling(payloadOf(message, TYPES.MSG_CUSTOM)?.data);
+  if (!signaling) return true;
   if (message._isExcludedFromUnreadCount && message._isExcludedFromLastMessage) return false;
 
-  const inviter = (!call.isBusy && call.caller) || call.inviter;
-  if (inviter && !call.isConsumed) moveToSideOf(inviter, message, getPeople());
+  const { call } = signaling;
+  const inviter = (!call?.isBusy && call?.starter) || signaling.inviter;
+  if (inviter && !call?.isConsumed) moveToSideOf(inviter, message, getPeople());
   return true;
 }
 

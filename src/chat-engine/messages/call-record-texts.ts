@@ -1,6 +1,7 @@
+import { isInvitation, SignalingActionType, type ReceivedCall } from "#messaging";
 import type { TextIn } from "#texts";
 
-import { CallAction, type CallSignaling } from "./call-signaling.ts";
+import type { CallSignaling } from "./call-signaling.ts";
 
 interface CallParticipants {
   /** By the chat in which the record stands, whatever group the record names. */
@@ -23,17 +24,17 @@ interface CallTexts {
 
 /** The line that a call leaves in a chat; empty for steps that leave none. */
 export function callRecordText(
-  call: CallSignaling,
+  { actionType, call }: CallSignaling,
   people: CallParticipants,
   texts: CallTexts,
 ): string {
   const { t } = texts;
   const { isGroup, senderName } = people;
 
-  switch (call.actionType) {
-    case CallAction.INVITE:
+  switch (actionType) {
+    case SignalingActionType.INVITE:
       return inviteText(call, people, t);
-    case CallAction.CANCEL:
+    case SignalingActionType.CANCEL_INVITE:
       if (isGroup) return `${senderName} ${t("group.取消通话")}`;
       return textForSide(people, texts, {
         inviter: "已取消",
@@ -41,17 +42,17 @@ export function callRecordText(
         both: "取消通话",
         newKey: "已取消",
       });
-    case CallAction.ACCEPT:
+    case SignalingActionType.ACCEPT_INVITE:
       return switchText(call, t) ?? (isGroup ? `${senderName} ${t("group.已接听")}` : t("已接听"));
-    case CallAction.REJECT:
+    case SignalingActionType.REJECT_INVITE:
       if (isGroup) return `${senderName} ${t("group.拒绝通话")}`;
       return textForSide(people, texts, {
-        inviter: call.isBusy ? "对方忙线中" : "对方已拒绝",
-        invitee: call.isBusy ? "忙线未接听" : "已拒绝",
+        inviter: call?.isBusy ? "对方忙线中" : "对方已拒绝",
+        invitee: call?.isBusy ? "忙线未接听" : "已拒绝",
         both: "拒绝通话",
         newKey: "已拒绝",
       });
-    case CallAction.NO_ANSWER: {
+    case SignalingActionType.INVITE_TIMEOUT: {
       const switched = switchText(call, t);
       if (switched) return switched;
       if (!isGroup) {
@@ -71,20 +72,19 @@ export function callRecordText(
 }
 
 function inviteText(
-  call: CallSignaling,
+  call: ReceivedCall | undefined,
   { isGroup, senderName }: CallParticipants,
   t: CallTexts["t"],
 ): string {
-  const isCall = call.command === "audioCall" || call.command === "videoCall";
-  if (isGroup && isCall) return `${senderName} ${t("group.发起通话")}`;
-  if (call.command !== "hangup") return switchText(call, t) ?? t("发起通话");
+  if (isGroup && isInvitation(call)) return `${senderName} ${t("group.发起通话")}`;
+  if (call?.command !== "hangup") return switchText(call, t) ?? t("发起通话");
 
   return isGroup ? t("通话结束") : `${t("通话时长")}${t("：")}${durationText(call.duration)}`;
 }
 
-function switchText(call: CallSignaling, t: CallTexts["t"]): string | undefined {
-  if (call.command === "switchToAudio") return t("切换语音通话");
-  if (call.command === "switchToVideo") return t("切换视频通话");
+function switchText(call: ReceivedCall | undefined, t: CallTexts["t"]): string | undefined {
+  if (call?.command === "switchToAudio") return t("切换语音通话");
+  if (call?.command === "switchToVideo") return t("切换视频通话");
   return undefined;
 }
 

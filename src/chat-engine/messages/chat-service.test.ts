@@ -154,7 +154,7 @@ describe("the list of the open conversation", () => {
   ])("%s stands on the side of the caller", (_, from, inviter, details, expected) => {
     store.update("user", "userProfile", sampleProfile("alice", { avatar: "me.png" }));
     const to = from === "bob" ? "alice" : "bob";
-    const call = { data: { cmd: "audioCall", inviter, ...details } };
+    const call = { businessID: "av_call", data: { cmd: "audioCall", inviter, ...details } };
     const data = JSON.stringify({ businessID: 1, inviter: from, data: JSON.stringify(call) });
     const record = { type: TYPES.MSG_CUSTOM, payload: { data }, from, to } as const;
     const flow = from === "alice" ? "out" : "in";

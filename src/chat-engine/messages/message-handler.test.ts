@@ -154,7 +154,7 @@ test.each([
 
 describe("a call's record", () => {
   function record(signaling: object, call: object = {}, details: object = {}): ChatMessage {
-    const data = JSON.stringify({ ...call, data: details });
+    const data = JSON.stringify({ businessID: "av_call", ...call, data: details });
     return message({ data: JSON.stringify({ businessID: 1, inviter: "bob", data, ...signaling }) });
   }
   const mine = { inviter: "alice" };

@@ -1,9 +1,10 @@
 import {
-  CallAction,
+  isInvitation,
   payloadOf,
   QEPChatEngine,
   readCallSignaling,
   readRobotAnswer,
+  SignalingActionType,
   type MessageModel,
 } from "#chat-engine";
 
@@ -28,7 +29,10 @@ export function heardLine(message: MessageModel): string {
 
 function isRinging(message: MessageModel): boolean {
   const engine = QEPChatEngine.getInstance();
-  const call = readCallSignaling(payloadOf(message, engine.TYPES.MSG_CUSTOM)?.data);
-  const isInvitation = call?.actionType === CallAction.INVITE && call.timeout > 0;
-  return isInvitation && call.inviteeList.includes(engine.getMyUserID());
+  const signaling = readCallSignaling(payloadOf(message, engine.TYPES.MSG_CUSTOM)?.data);
+  return (
+    signaling?.actionType === SignalingActionType.INVITE &&
+    isInvitation(signaling.call) &&
+    signaling.inviteeList.includes(engine.getMyUserID())
+  );
 }
