@@ -154,6 +154,28 @@ describe("sending", () => {
     expect(steps).toEqual([0, 0.12, 0.31, 1]);
   });
 
+  test("a picture waits for the one before it in its chat, also for one that fails", async () => {
+    const waiting = fake.hold("sendMessage");
+    const isFree = (index: number) =>
+      Promise.race([
+        Promise.resolve(fake.callsOf("sendMessage")[index][1]?.after).then(() => true),
+        new Promise((resolve) => setTimeout(resolve, 0, false)),
+      ]);
+    const send = (to: string) =>
+      chat.sendImageMessage({ to, conversationType: "C2C", payload: { file: {} } });
+    const sent = Promise.allSettled(["bob", "bob", "lin", "bob"].map(send));
+    void chat.sendTextMessage({ payload: { text: "hi" } });
+    const whichAreFree = () => Promise.all([0, 1, 2, 3, 4].map(isFree));
+
+    expect(await whichAreFree()).toEqual([true, false, true, false, true]);
+    waiting[0].reject(new Error("too large"));
+    expect(await whichAreFree()).toEqual([true, true, true, false, true]);
+    waiting[1].resolve({ message: fake.callsOf("sendMessage")[1][0] });
+    expect(await whichAreFree()).toEqual([true, true, true, true, true]);
+    for (const index of [2, 3]) waiting[index].reject(new Error("too large"));
+    await sent;
+  });
+
   test("what no plug-in offers fails with the client's code and lists nothing", async () => {
     const { createTextMessage, isReady } = fake.client;
     engine.chat = { createTextMessage, isReady } as typeof fake.client;

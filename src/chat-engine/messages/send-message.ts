@@ -14,6 +14,7 @@ import { ModifyMessageErrorCode } from "../engine/error-codes.ts";
 import { canBeKept } from "./kept-messages.ts";
 import type { MessageList } from "./message-list.ts";
 import type { NewMessageOptions, SendOptions, SentMessage } from "./message-options.ts";
+import { PictureOrder } from "./picture-order.ts";
 import { addReply, getRootID, quoteIn } from "./quotes-and-replies.ts";
 import { UnsentMessages } from "./unsent-messages.ts";
 
@@ -35,6 +36,7 @@ export class MessageSending extends ClientAccess {
   readonly unsent = new UnsentMessages((messages) => this.showTakenOver(messages));
 
   private readonly connection = new AwaitedReturn();
+  private readonly pictureOrder = new PictureOrder();
   private isOffline = false;
 
   constructor(private readonly messageList: MessageList) {
@@ -67,7 +69,9 @@ export class MessageSending extends ClientAccess {
   /** The message is in the list before the client is asked. */
   async sendMessage(message: ChatMessage, sendOptions?: SendOptions): Answer<SentMessage> {
     this.messageList.update([message], "send");
-    return this.settle(message, sendOptions, () => this.client.sendMessage(message, sendOptions));
+    return this.settle(message, sendOptions, (options) =>
+      this.client.sendMessage(message, options),
+    );
   }
 
   /** Makes a message for the open conversation, unless the options name another one, and sends it. */
@@ -165,8 +169,9 @@ export class MessageSending extends ClientAccess {
     const model = this.store.getMessageModel(message.ID);
     if (model) model.progress = 0;
     this.messageList.update([message], "resend");
-    const options = this.unsent.get(message.ID)?.options;
-    return this.settle(message, options, () => this.sendAgain(message, options));
+    return this.settle(message, this.unsent.get(message.ID)?.options, (options) =>
+      this.sendAgain(message, options),
+    );
   }
 
   private readonly handleNetworkState = (state: string): void => {
@@ -210,12 +215,14 @@ export class MessageSending extends ClientAccess {
   private async settle(
     message: ChatMessage,
     options: SendOptions | undefined,
-    send: () => Answer<SentMessage>,
+    send: (options?: SendOptions) => Answer<SentMessage>,
   ): Answer<SentMessage> {
     let answer: ChatResponse<SentMessage>;
     const unsent = this.unsent.add(message, options);
     try {
-      answer = await this.sendThroughLogins(message, send);
+      answer = await this.pictureOrder.send(message, options, (inOrder) =>
+        this.sendThroughLogins(message, inOrder, send),
+      );
     } catch (error) {
       // A refusal without the message would leave it on its way for ever.
       const failed = Object.assign(getFailedMessage(error) ?? message, { status: "fail" });
@@ -234,13 +241,16 @@ export class MessageSending extends ClientAccess {
    */
   private async sendThroughLogins(
     message: ChatMessage,
-    send: () => Answer<SentMessage>,
+    options: SendOptions | undefined,
+    send: (options?: SendOptions) => Answer<SentMessage>,
   ): Answer<SentMessage> {
     const userID = this.getEngine().getMyUserID();
     for (let loginsLeft = MAX_LOST_LOGINS; ; loginsLeft -= 1) {
       try {
         if (this.isOffline && canBeKept(message)) await this.waitForConnection();
-        return await (loginsLeft < MAX_LOST_LOGINS ? this.sendAgain(message) : send());
+        return await (loginsLeft < MAX_LOST_LOGINS
+          ? this.sendAgain(message, options)
+          : send(options));
       } catch (error) {
         message.status = "unSend";
         if (loginsLeft === 0 || !(await this.canGoOn(userID, error))) throw error;
