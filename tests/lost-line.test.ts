@@ -103,6 +103,41 @@ test("pictures and emoji that a break has kept away come after it, and so does w
   await expect(sent).toContainText("已读");
 });
 
+test("files that are sent in a break right after the page was opened all arrive after it", async ({
+  ben,
+  dora,
+  line,
+  service,
+}) => {
+  const { page } = dora;
+  await service.post("/test/befriend", { userIDs: [ben.userID, dora.userID] });
+  await service.post("/test/send-text", { from: dora.userID, to: ben.userID, text: "在吗" });
+  let endWait = () => {};
+  const wait = new Promise<void>((resolve) => (endWait = resolve));
+  const codeForUploads = "**/message-uploader-*.js";
+  await page.route(codeForUploads, async (route) => {
+    await wait;
+    await route.abort();
+  });
+  await page.reload();
+  await Promise.all([openChat(ben, "Dora"), openChat(dora, "Ben")]);
+
+  const chooser = page.locator("input[accept='*']");
+  await expect(chooser).toBeAttached();
+  line.lose();
+  const names = ["一.txt", "二.txt", "三.txt"];
+  for (const name of names) {
+    const file = { name, mimeType: "text/plain", buffer: Buffer.from(name) };
+    await chooser.setInputFiles(file);
+  }
+  endWait();
+  await expect(page.getByRole("button", { name: "发送失败" })).toHaveCount(names.length);
+  await page.unroute(codeForUploads);
+  line.mend();
+  for (const name of names) await expect(ben.page.getByRole("log")).toContainText(name);
+  await expect(page.getByRole("button", { name: "发送失败" })).toHaveCount(0);
+});
+
 test("what was said last in a group that is gone can be read, and a new page doesn't open it", async ({
   anna,
   ben,

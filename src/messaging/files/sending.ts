@@ -53,20 +53,25 @@ export class FileSending {
     }
   }
 
-  private loadUploader(): Promise<MessageUploader> {
-    this.uploader ??= import("./upload/message-uploader.ts").then(
-      ({ MessageUploader: Uploader }) => new Uploader(this.core),
-      (error: unknown) => {
-        this.uploader = undefined;
-        throw new ChatError({
-          functionName: "sendMessage",
-          code: ERROR_CODE.NETWORK_ERROR,
-          message: "The code for uploads could not be loaded. Try again.",
-          moreMessage: String(error),
-        });
-      },
-    );
-    return this.uploader;
+  /** Each file that waits for the code has an error of its own, which says which message has failed. */
+  private async loadUploader(): Promise<MessageUploader> {
+    const loading = (this.uploader ??= this.createUploader());
+    try {
+      return await loading;
+    } catch (error) {
+      if (this.uploader === loading) this.uploader = undefined;
+      throw new ChatError({
+        functionName: "sendMessage",
+        code: ERROR_CODE.NETWORK_ERROR,
+        message: "The code for uploads could not be loaded. Try again.",
+        moreMessage: String(error),
+      });
+    }
+  }
+
+  private async createUploader(): Promise<MessageUploader> {
+    const { MessageUploader: Uploader } = await import("./upload/message-uploader.ts");
+    return new Uploader(this.core);
   }
 }
 
