@@ -69,6 +69,12 @@ test("the owner of a live group sees who is there, mutes somebody for a while, a
   await expect(ben.page.getByRole("log").getByText("Ben 被禁言")).toBeVisible();
   await write(ben, "太吵了");
   await expect(ben.page.getByRole("log").getByText("太吵了")).toBeVisible();
+
+  // Also a new page knows who is muted.
+  await page.reload();
+  await openGroup(page, "音乐会");
+  await page.getByRole("button", { name: "更多" }).click();
+  await panel.getByRole("button", { name: "群管理" }).click();
   await choose("移除禁言用户", "Ben");
   await expect(ben.page.getByRole("log").getByText("Ben 被取消禁言")).toBeVisible();
   await write(ben, "安静了");

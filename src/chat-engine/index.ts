@@ -12,7 +12,6 @@ export {
   MAX_KEYWORDS,
   isInvitation,
   MAX_MESSAGE_BYTES,
-  MAX_NAMED_MEMBERS,
   MAX_REMOVED_MEMBERS,
   payloadOf,
   SEARCHED_TYPES,

@@ -66,6 +66,11 @@ export const ownTexts = {
     en: "Your friends aren't in the group yet: tell them its ID, so that they can join",
     zh_tw: "所選好友不會自動入群：請把群 ID 告訴他們，由他們自行加入",
   },
+  "QEPGroup.无法加入群聊：": {
+    zh_cn: "无法加入群聊：",
+    en: "Couldn't be added: ",
+    zh_tw: "無法加入群聊：",
+  },
   "QEPGroup.已申请": { zh_cn: "已申请", en: "Applied", zh_tw: "已申請" },
   "QEPContact.暂无内容": { zh_cn: "暂无内容", en: "Nothing here yet", zh_tw: "暫無內容" },
   "QEPContact.正在搜索": { zh_cn: "正在搜索…", en: "Searching…", zh_tw: "正在搜尋…" },

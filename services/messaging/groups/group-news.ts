@@ -76,6 +76,7 @@ export class GroupNews {
       MsgOperatorMemberExtraInfo: operator,
       List_Account: [...userIds],
       MsgMemberExtraInfo: this.briefsOf(groupId, userIds),
+      MsgMemberInfo: this.mutesOf(groupId, userIds),
       OnlineMemberInfo: {
         OnlineMemberNum: this.liveRooms.visitorsOf(groupId).length,
         ExpireTime: COUNT_LIFETIME_SECONDS,
@@ -108,6 +109,17 @@ export class GroupNews {
       const role = this.groups.memberOf(groupId, userId)?.role;
       return { UserId: userId, NickName: nick, ImageUrl: avatar, Role: roleNumberOf(role) };
     });
+  }
+
+  /** Whoever was muted before still is when he comes back. */
+  private mutesOf(groupId: string, userIds: readonly string[]): GroupTipBody["MsgMemberInfo"] {
+    const now = Math.floor(Date.now() / 1000);
+    const mutes = userIds.map((userId) => ({
+      User_Account: userId,
+      ShutupTime: (this.groups.participantOf(groupId, userId)?.mutedUntil ?? 0) - now,
+    }));
+    const lasting = mutes.filter(({ ShutupTime }) => ShutupTime > 0);
+    return lasting.length > 0 ? lasting : undefined;
   }
 
   private notice(group: Group, body: GroupNoticeBody, { userId }: Call): GroupNoticePush {

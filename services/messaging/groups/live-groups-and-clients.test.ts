@@ -103,6 +103,29 @@ describe("a live group", () => {
     await hasNoGroups(ben);
   });
 
+  it("tells its owner who is muted, also of those who come back", async () => {
+    const { data } = await anna.client.createGroup({ name: "Concert", type: "AVChatRoom" });
+    const { groupID } = data.group;
+    await anna.client.joinGroup({ groupID });
+    await ben.client.joinGroup({ groupID });
+    await anna.client.setGroupMemberMuteTime({ groupID, userID: ben.userID, muteTime: 3600 });
+
+    const { data: page } = await anna.client.getGroupMemberList({ groupID });
+    const isLasting = ({ muteUntil }: { muteUntil: number }) => muteUntil * 1000 > Date.now();
+    expect(page.memberList.filter(isLasting).map(({ userID }) => userID)).toEqual([ben.userID]);
+
+    await ben.client.quitGroup(groupID);
+    await ben.client.joinGroup({ groupID });
+    const muted = [expect.objectContaining({ userID: ben.userID, muteTime: expect.any(Number) })];
+    await vi.waitFor(() =>
+      expect(anna.received).toContainEqual(
+        expect.objectContaining({
+          payload: expect.objectContaining({ operationType: 1, memberList: muted }),
+        }),
+      ),
+    );
+  });
+
   it("tells each message as soon as it is said", async () => {
     const { data } = await anna.client.createGroup({ name: "Concert", type: "AVChatRoom" });
     const { groupID } = data.group;

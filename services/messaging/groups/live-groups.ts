@@ -229,6 +229,7 @@ export class LiveGroups implements Topic {
           Avatar: avatar,
           JoinTime: visitor.joinedAt,
           Marks: [...visitor.marks],
+          ShutUpUntil: groups.participantOf(groupId, visitor.userId)?.mutedUntil,
         };
       }),
       NextTimestamp: next < visitors.length ? next : 0,

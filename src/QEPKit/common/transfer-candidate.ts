@@ -11,6 +11,10 @@ export interface TransferCandidate extends Choosable {
   readonly conversationID?: string;
 }
 
+export function candidateName({ remark, nick, userID }: TransferCandidate): string {
+  return remark || nick || userID;
+}
+
 export function withoutSystemConversation(
   list: readonly TransferCandidate[],
 ): readonly TransferCandidate[] {

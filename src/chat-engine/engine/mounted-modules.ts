@@ -96,6 +96,7 @@ guardServiceMethods(engine, engine.QEPGroup, [
   "getGroupMemberList",
   "getGroupMemberProfile",
   "addGroupMember",
+  "loadMoreMembers",
   "deleteGroupMember",
   "setGroupMemberMuteTime",
   "setGroupMemberRole",

@@ -1,4 +1,8 @@
+import { chunk, delay } from "es-toolkit";
+
 import {
+  ERROR_CODE,
+  MAX_NAMED_MEMBERS,
   payloadOf,
   TYPES,
   type ChatInstance,
@@ -10,8 +14,10 @@ import {
 
 import { ClientAccess } from "../engine/client-access.ts";
 import type { GroupState } from "../store/group-store.ts";
+import { tellsOfDeparture } from "./departures.ts";
 
 type MemberPageOptions = Parameters<ChatInstance["getGroupMemberList"]>[0];
+type NamedMembersOptions = Parameters<ChatInstance["getGroupMemberProfile"]>[0];
 
 /** All that a screen shows of a group when it opens it. */
 interface LoadedGroup {
@@ -19,18 +25,17 @@ interface LoadedGroup {
   readonly memberList: readonly GroupMemberProfile[];
   readonly groupAttributes: GroupState["currentGroupAttributes"];
   readonly counters: GroupState["currentGroupCounters"];
+  /** Where its second page of members begins, 0 when there is none. */
+  readonly offset: number;
 }
 
 /** Whoever comes back to a group so soon sees it without asking the service, unless there is news of it. */
 const LOADED_GROUP_LIFETIME_MS = 5000;
+/** The client asks only now and then who is in a live group. */
+const REFUSED_LIST_PAUSE_MS = 3000;
 
 type ToldMembers = GroupTipContent["memberList"];
 
-const DEPARTURES: readonly number[] = [
-  TYPES.GRP_TIP_MBR_QUIT,
-  TYPES.GRP_TIP_MBR_KICKED_OUT,
-  TYPES.GRP_TIP_BAN_AVCHATROOM_MEMBER,
-];
 const MEMBER_CHANGES: readonly number[] = [
   TYPES.GRP_TIP_MBR_SET_ADMIN,
   TYPES.GRP_TIP_MBR_CANCELED_ADMIN,
@@ -55,8 +60,6 @@ export class CurrentGroup extends ClientAccess {
 
   /** The empty ID closes the group. One that the user has lost is not opened. */
   async open(groupID: string): Promise<GroupState["currentGroup"]> {
-    this.store.update("group", "offset", 0);
-    this.store.update("group", "isCompleted", false);
     const conversation = this.store.getConversationModel(`${TYPES.CONV_GROUP}${groupID}`);
     const isLost = (conversation?.operationType ?? 0) > 0;
     if (isLost || this.isCurrent(groupID)) return this.store.getData("group", "currentGroup");
@@ -98,17 +101,39 @@ export class CurrentGroup extends ClientAccess {
 
     const { offset = this.store.getData("group", "offset") } = options;
     const leftBefore = this.leftCount;
-    const answer = await this.client.getGroupMemberList({ ...options, offset });
+    const answer = await this.askForMembers({ ...options, offset });
     if (this.isCurrent(groupID)) {
       let nextOffset = answer.data.offset;
       const left = this.isPagedByNumber ? this.leftCount - leftBefore : 0;
       // Those who left meanwhile may have moved others out of this page: it is asked for again.
       if (left > 0) nextOffset = Math.max((offset || nextOffset) - left, 0);
       this.updateMemberList(answer.data.memberList);
-      this.store.update("group", "offset", nextOffset);
-      if (nextOffset === 0) this.store.update("group", "isCompleted", true);
+      this.setNextPage(nextOffset);
     }
     return answer;
+  }
+
+  /** Goes on until somebody new is listed: a page may hold only those who have just come. Answers whether there are more. */
+  async loadMoreMembers(groupID: string): Promise<boolean> {
+    const count = () => this.store.getData("group", "currentGroupMemberList").length;
+    const countBefore = count();
+    const hasMore = () => this.isCurrent(groupID) && !this.store.getData("group", "isCompleted");
+    do await this.loadMembers({ groupID });
+    while (hasMore() && count() <= countBefore);
+    return hasMore();
+  }
+
+  /** However many they are. The client leaves out whoever is too much for one request. */
+  async loadProfiles({
+    userIDList,
+    ...options
+  }: NamedMembersOptions): ReturnType<ChatInstance["getGroupMemberProfile"]> {
+    const answers = await Promise.all(
+      chunk(userIDList, MAX_NAMED_MEMBERS).map((portion) =>
+        this.client.getGroupMemberProfile({ ...options, userIDList: portion }),
+      ),
+    );
+    return { code: 0, data: { memberList: answers.flatMap(({ data }) => data.memberList) } };
   }
 
   takeTip(message: ChatMessage): void {
@@ -123,7 +148,7 @@ export class CurrentGroup extends ClientAccess {
     if (newGroupProfile?.ownerID) void this.changeOwner(newGroupProfile.ownerID);
     if (operationType === TYPES.GRP_TIP_MBR_JOIN) {
       void this.addMemberList(userIDList, memberList);
-    } else if (DEPARTURES.includes(operationType)) {
+    } else if (tellsOfDeparture(message)) {
       this.removeMemberList(userIDList);
     } else if (MEMBER_CHANGES.includes(operationType)) {
       void this.updateGroupMember(userIDList, memberList);
@@ -132,8 +157,10 @@ export class CurrentGroup extends ClientAccess {
 
   /** New members are listed even when no more is known of them than their tip has told, as in live groups. */
   async addMemberList(userIDs: readonly string[], told: ToldMembers = []): Promise<void> {
-    const describe = (userID: string) =>
-      describeUnknownMember(told.find((member) => member.userID === userID) ?? { userID });
+    const describe = (userID: string) => {
+      const member = told.find((candidate) => candidate.userID === userID) ?? { userID };
+      return describeUnknownMember(member, this.muteEnd(member.muteTime));
+    };
     await this.refreshMembers(userIDs, () => userIDs.map(describe));
   }
 
@@ -168,9 +195,31 @@ export class CurrentGroup extends ClientAccess {
         "currentGroupAttributes",
         "currentGroupCounters",
         "currentGroupMemberList",
+        "offset",
+        "isCompleted",
       ],
       true,
     );
+  }
+
+  /** 0 when there is none. */
+  private setNextPage(offset: number): void {
+    this.store.update("group", "offset", offset);
+    if (offset === 0) this.store.update("group", "isCompleted", true);
+  }
+
+  private async askForMembers(
+    options: MemberPageOptions,
+  ): ReturnType<ChatInstance["getGroupMemberList"]> {
+    while (true) {
+      try {
+        return await this.client.getGroupMemberList(options);
+      } catch (error) {
+        const isTooEarly = (error as { code?: number }).code === ERROR_CODE.TOO_MANY_REQUESTS;
+        if (!isTooEarly || !this.isCurrent(options.groupID)) throw error;
+      }
+      await delay(REFUSED_LIST_PAUSE_MS);
+    }
   }
 
   private async show(groupID: string): Promise<void> {
@@ -181,6 +230,7 @@ export class CurrentGroup extends ClientAccess {
     this.store.update("group", "currentGroup", loaded.group);
     this.store.update("group", "currentGroupAttributes", loaded.groupAttributes);
     this.store.update("group", "currentGroupCounters", loaded.counters);
+    this.setNextPage(loaded.offset);
   }
 
   /** Each part is shown as soon as it is there. Nothing more is asked for once another group is open. */
@@ -189,7 +239,7 @@ export class CurrentGroup extends ClientAccess {
     if (!this.isCurrent(groupID)) return;
     this.takeProfile(groupID, group);
 
-    const { memberList } = (await this.loadMembers({ groupID, offset: 0 })).data;
+    const { memberList, offset } = (await this.loadMembers({ groupID, offset: 0 })).data;
     if (!this.isCurrent(groupID)) return;
 
     const everything = { groupID, keyList: [] };
@@ -200,7 +250,7 @@ export class CurrentGroup extends ClientAccess {
     const counters = await this.loadCounters(groupID);
     if (!this.isCurrent(groupID)) return;
     this.store.update("group", "currentGroupCounters", counters);
-    this.loadedGroups.set(groupID, { group, memberList, groupAttributes, counters });
+    this.loadedGroups.set(groupID, { group, memberList, offset, groupAttributes, counters });
   }
 
   /** Not every application has them switched on at its service. */
@@ -229,11 +279,15 @@ export class CurrentGroup extends ClientAccess {
   }
 
   private readMutes(told: ToldMembers): GroupMemberProfile[] {
-    const now = Math.floor(this.getServerTime() / 1000);
     return this.store.getData("group", "currentGroupMemberList").flatMap((member) => {
       const { muteTime } = told.find(({ userID }) => userID === member.userID) ?? {};
-      return muteTime === undefined ? [] : [{ ...member, muteUntil: now + muteTime }];
+      return muteTime === undefined ? [] : [{ ...member, muteUntil: this.muteEnd(muteTime) }];
     });
+  }
+
+  /** Both in seconds. */
+  private muteEnd(muteTime = 0): number {
+    return muteTime && Math.floor(this.getServerTime() / 1000) + muteTime;
   }
 
   private async refreshMembers(
@@ -245,7 +299,7 @@ export class CurrentGroup extends ClientAccess {
 
     let members: readonly GroupMemberProfile[];
     try {
-      const answer = await this.client.getGroupMemberProfile({ groupID, userIDList });
+      const answer = await this.loadProfiles({ groupID, userIDList });
       members = answer.data.memberList;
     } catch (error) {
       console.warn(`The members ${userIDList} of the group ${groupID} could not be loaded.`, error);
@@ -263,11 +317,10 @@ export class CurrentGroup extends ClientAccess {
   }
 }
 
-function describeUnknownMember({
-  userID,
-  nick = "",
-  avatar = "",
-}: ToldMembers[number]): GroupMemberProfile {
+function describeUnknownMember(
+  { userID, nick = "", avatar = "" }: ToldMembers[number],
+  muteUntil: number,
+): GroupMemberProfile {
   return {
     userID,
     avatar,
@@ -275,7 +328,7 @@ function describeUnknownMember({
     role: "",
     joinTime: 0,
     nameCard: "",
-    muteUntil: 0,
+    muteUntil,
     memberCustomField: [],
     isOnline: false,
   };

@@ -137,6 +137,43 @@ test("nobody is left out of the list when others leave between its pages or duri
   expect(memberIDs().toSorted()).toEqual(members);
 });
 
+test("each press on 'more' lists somebody new, though the group was opened again and some have just come", async () => {
+  const members = ["bob", "carol", "dave", "eve"];
+  fake.answer("getGroupMemberList", ({ offset }: { offset: number }) => ({
+    memberList: [{ userID: members[offset] }],
+    offset: (offset + 1) % members.length,
+  }));
+  await service.switchGroup("choir");
+  tellTip("choir", TYPES.GRP_TIP_MBR_JOIN, "carol");
+  await vi.waitFor(() => expect(memberIDs()).toContain("carol"));
+  await service.switchGroup("choir");
+
+  expect(await service.loadMoreMembers("choir")).toBe(true);
+  expect(memberIDs()).toContain("dave");
+  expect(await service.loadMoreMembers("choir")).toBe(false);
+  expect(memberIDs().toSorted()).toEqual(members);
+});
+
+test("all who come at once are known, however many they are", async () => {
+  await service.switchGroup("choir");
+  const newcomers = Array.from({ length: 120 }, (_, index) => `new-${index}`);
+  tellTip("choir", TYPES.GRP_TIP_MBR_JOIN, ...newcomers);
+
+  await vi.waitFor(() => expect(memberIDs()).toEqual(["bob", ...newcomers]));
+  const asked = fake.callsOf("getGroupMemberProfile");
+  expect(asked.map(([{ userIDList }]) => userIDList.length)).toEqual([50, 50, 20]);
+});
+
+test("members whom the client refuses to ask for again so soon are listed a moment later", async () => {
+  fake.fail("getGroupMemberList", { code: 2996 });
+  const opening = service.switchGroup("choir");
+  await vi.waitFor(() => expect(fake.callsOf("getGroupMemberList")).toHaveLength(1));
+  fake.answer("getGroupMemberList", { memberList: [{ userID: "bob" }], offset: 0 });
+  await vi.advanceTimersByTimeAsync(3000);
+  await opening;
+  expect(memberIDs()).toEqual(["bob"]);
+});
+
 test("the old and the new owner of the open group are listed as what they are now", async () => {
   await service.switchGroup("choir");
   const [bob] = store.getData("group", "currentGroupMemberList");

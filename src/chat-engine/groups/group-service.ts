@@ -114,8 +114,13 @@ export class QEPGroupService extends ClientAccess {
   readonly getGroupMemberList: ChatInstance["getGroupMemberList"] = async (options) =>
     this.current.loadMembers(options);
 
+  /** Lists further members of the open group. Answers whether there are more. */
+  async loadMoreMembers(groupID: string): Promise<boolean> {
+    return this.current.loadMoreMembers(groupID);
+  }
+
   readonly getGroupMemberProfile: ChatInstance["getGroupMemberProfile"] = async (options) =>
-    this.client.getGroupMemberProfile(options);
+    this.current.loadProfiles(options);
 
   readonly addGroupMember: ChatInstance["addGroupMember"] = async (options) => {
     const answer = await this.client.addGroupMember(options);

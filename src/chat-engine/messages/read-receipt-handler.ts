@@ -1,6 +1,7 @@
 import { EVENT, TYPES, type ChatMessage, type ChatResponse, type UserProfile } from "#messaging";
 
 import { ClientAccess } from "../engine/client-access.ts";
+import { tellsOfDeparture } from "../groups/departures.ts";
 import type { MessageModel } from "../models/message-model.ts";
 import type { MessageList } from "./message-list.ts";
 import type { ReadMemberOptions, ReadMembers } from "./message-options.ts";
@@ -16,6 +17,7 @@ export class ReadReceiptHandler extends ClientAccess {
     eventCenter.addEvent(EVENT.MESSAGE_READ_RECEIPT_RECEIVED, (receipts) =>
       this.onMessageReadReceiptReceived(receipts),
     );
+    eventCenter.addEvent(EVENT.MESSAGE_RECEIVED, (messages) => this.handleDepartures(messages));
   }
 
   async sendMessageReadReceipt(models: readonly MessageModel[]): Promise<ChatResponse<unknown>> {
@@ -61,6 +63,21 @@ export class ReadReceiptHandler extends ClientAccess {
         readUserInfoList: isUnreadAsked ? [] : users,
       },
     };
+  }
+
+  /** Whoever has left will read nothing more, and may have been the last who hadn't. */
+  private handleDepartures(messages: readonly ChatMessage[]): void {
+    const conversationID = this.store.getData("conversation", "currentConversationID");
+    const isDeparture = (message: ChatMessage) =>
+      message.conversationID === conversationID && tellsOfDeparture(message);
+    if (!messages.some(isDeparture)) return;
+
+    const awaiting = this.store
+      .getData("chat", "messageList")
+      .filter(({ flow, readReceiptInfo }) => flow === "out" && readReceiptInfo?.unreadCount);
+    if (awaiting.length > 0) {
+      void this.getMessageReadReceiptList(awaiting.map((model) => model.getMessage()));
+    }
   }
 
   private async getUsers(

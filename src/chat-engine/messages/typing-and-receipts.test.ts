@@ -106,6 +106,29 @@ test("received receipts refresh the messages that the client has counted", () =>
   expect(store.getMessageModel(message.ID)?.readReceiptInfo.readCount).toBe(2);
 });
 
+test("everybody has read a message once the last who hadn't is removed", async () => {
+  const place = { conversationID: "GROUPteam", conversationType: TYPES.CONV_GROUP };
+  store.update("conversation", "conversationList", [sampleConversation(place)]);
+  store.update("conversation", "currentConversationID", place.conversationID);
+  const own = { ...place, flow: "out" } as const;
+  const [awaited, read] = [1, 0].map((unreadCount) =>
+    sampleMessage({ ...own, readReceiptInfo: { timestamp: 0, readCount: 2, unreadCount } }),
+  );
+  chat.updateMessageList([awaited, read], "push");
+  fake.answer("getMessageReadReceiptList", ([message]: ChatMessage[]) => ({
+    messageList: [{ ...message, readReceiptInfo: { readCount: 2, unreadCount: 0 } }],
+  }));
+
+  const payload = { operationType: TYPES.GRP_TIP_MBR_KICKED_OUT, userIDList: ["eve"] } as never;
+  fake.emit(EVENT.MESSAGE_RECEIVED, [
+    sampleMessage({ ...place, type: TYPES.MSG_GRP_TIP, payload }),
+  ]);
+  await vi.waitFor(() =>
+    expect(store.getMessageModel(awaited.ID)?.readReceiptInfo.unreadCount).toBe(0),
+  );
+  expect(fake.callsOf("getMessageReadReceiptList")).toMatchObject([[[{ ID: awaited.ID }]]]);
+});
+
 test("a receipt that the line has lost goes out again until it is taken, and a refused one doesn't", async () => {
   chat.updateMessageList([sampleMessage()], "push");
   const messages = store.getData("chat", "messageList");

@@ -1,3 +1,6 @@
+import { delay } from "es-toolkit";
+
+import { ERROR_CODE } from "../core/errors/error-codes.ts";
 import { toChatError } from "../core/errors/operation-failure.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
@@ -37,6 +40,8 @@ interface Decision {
 }
 
 const APPLICATIONS_PER_PAGE = 20;
+/** The client itself refuses the pages of a long list when they come too quickly. */
+const REFUSED_PAGE_PAUSE_MS = 1000;
 
 /** Lists who waits to get into the groups that the user decides about, and lets them in or not. */
 export class GroupApplications {
@@ -94,25 +99,28 @@ export class GroupApplications {
   private async fetchApplications(type?: GroupType): Promise<GroupApplicationRecord[]> {
     const records: GroupApplicationRecord[] = [];
     let startTime = 0;
-    try {
-      do {
-        const answer = await this.core.common.buildAndSendPacket({
-          servcmd: "group_open_http_svc.get_pendency",
-          data: {
-            Type: type,
-            StartTime: startTime,
-            Limit: APPLICATIONS_PER_PAGE,
-            Handle_Account: this.core.common.getCurrentUserID(),
-          },
-        });
-        records.push(...(answer.PendencyList ?? []));
-        startTime = answer.NextStartTime ?? 0;
-      } while (startTime !== 0);
-    } catch (error) {
-      const { errorCode } = error as FailedRequest;
-      if (errorCode !== ErrorCode.COMMUNITIES_UNAVAILABLE) throw error;
+    while (true) {
+      try {
+        const { PendencyList: page = [], NextStartTime: next = 0 } =
+          await this.core.common.buildAndSendPacket({
+            servcmd: "group_open_http_svc.get_pendency",
+            data: {
+              Type: type,
+              StartTime: startTime,
+              Limit: APPLICATIONS_PER_PAGE,
+              Handle_Account: this.core.common.getCurrentUserID(),
+            },
+          });
+        records.push(...page);
+        if (next === 0) return records;
+        startTime = next;
+      } catch (error) {
+        const { errorCode } = error as FailedRequest;
+        if (errorCode === ErrorCode.COMMUNITIES_UNAVAILABLE) return records;
+        if (errorCode !== ERROR_CODE.TOO_MANY_REQUESTS) throw error;
+        await delay(REFUSED_PAGE_PAUSE_MS);
+      }
     }
-    return records;
   }
 }
 

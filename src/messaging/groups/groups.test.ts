@@ -368,3 +368,18 @@ test("lists open applications of all pages and decides about them", async () => 
     Invited_Account: "eve",
   });
 });
+
+test("lists all applications, though the client lets only so many pages pass in a second", async () => {
+  await logIn();
+  const LAST_PAGE = 30;
+  server.answer("group_open_http_svc.get_pendency", ({ body }) => {
+    const page = Number(body.StartTime);
+    return {
+      NextStartTime: page < LAST_PAGE ? page + 1 : 0,
+      PendencyList: [{ From_Account: `user-${page}`, GroupId: "choir", AddTime: page, Handled: 0 }],
+    };
+  });
+  server.answer("million_group_open_http_svc.get_pendency", { ErrorCode: 11000, ErrorInfo: "-" });
+  const { applicationList } = (await client.getGroupApplicationList()).data;
+  expect(applicationList).toHaveLength(LAST_PAGE + 1);
+});

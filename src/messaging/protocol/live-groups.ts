@@ -94,6 +94,8 @@ export interface LiveGroupMembersAnswer {
     Remark?: string;
     JoinTime?: number;
     Marks?: number[];
+    /** Seconds. */
+    ShutUpUntil?: number;
   }[];
   /** 0 at the end. */
   NextTimestamp: number;

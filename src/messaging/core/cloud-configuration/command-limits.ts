@@ -1,8 +1,7 @@
 import { ChatError } from "../errors/chat-error.ts";
+import { ERROR_CODE } from "../errors/error-codes.ts";
 import { getSteadyTime } from "../timing/steady-clock.ts";
 import { readPositiveNumber } from "../utils/positive-number.ts";
-
-const TOO_MANY_CALLS = 2996;
 
 interface Limit {
   readonly intervalSeconds: number;
@@ -55,7 +54,11 @@ export class CommandLimits {
     }
     call.count++;
     if (call.count > limit.count) {
-      throw new ChatError({ functionName: command, code: TOO_MANY_CALLS, replacement1: command });
+      throw new ChatError({
+        functionName: command,
+        code: ERROR_CODE.TOO_MANY_REQUESTS,
+        replacement1: command,
+      });
     }
   }
 

@@ -18,9 +18,6 @@ import { GroupMemberList } from "../members/member-list.ts";
 import { ForeignLiveGroups } from "./foreign-live-groups.ts";
 import { LiveGroups } from "./live-groups.ts";
 
-/** The client's own word for too many requests. */
-const OVER_FREQUENCY_LIMIT = 2996;
-
 const DEFAULT_EXPIRE_TIME = 60;
 /** A count that was just heard or asked for is answered again, however old the service's word is. */
 const FRESH_WHEN_HEARD_MS = 10_000;
@@ -36,6 +33,8 @@ export interface LiveGroupMember {
   readonly remark: string;
   readonly joinTime: number;
   readonly marks: readonly number[];
+  /** Seconds. */
+  readonly muteUntil: number;
   readonly isOnline: true;
 }
 
@@ -143,7 +142,7 @@ export class LiveGroupActions {
     if (!this.isLive(groupID)) return this.memberList.getGroupMemberList(options);
     if (this.liveGroups.isOverFrequencyLimit(groupID)) {
       const message = `Over frequency limit: get_members-${groupID}`;
-      const code = OVER_FREQUENCY_LIMIT;
+      const code = ERROR_CODE.TOO_MANY_REQUESTS;
       throw new ChatError({ functionName: "getGroupMemberList", code, message });
     }
 
@@ -159,6 +158,7 @@ export class LiveGroupActions {
         remark: member.Remark ?? "",
         joinTime: member.JoinTime ?? 0,
         marks: member.Marks ?? [],
+        muteUntil: member.ShutUpUntil ?? 0,
         isOnline: true,
       }));
       return { code: 0, data: { memberList, offset: answer.NextTimestamp ?? 0 } };

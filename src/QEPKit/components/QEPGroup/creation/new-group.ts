@@ -56,6 +56,25 @@ export class GroupCreation {
   }
 }
 
+/** Whom the service didn't let into the new group. */
+export async function findLeftOut(
+  { groupID, memberCount }: CreatedGroup,
+  invited: readonly TransferCandidate[],
+): Promise<readonly TransferCandidate[]> {
+  if (memberCount > invited.length) return [];
+
+  const userIDList = invited.map(({ userID }) => userID);
+  const groups = QEPGroupService.getInstance();
+  try {
+    const { data } = await groups.getGroupMemberProfile({ groupID, userIDList });
+    const members = new Set(data.memberList.map(({ userID }) => userID));
+    return invited.filter(({ userID }) => !members.has(userID));
+  } catch (error) {
+    console.warn(`Who is in the new group ${groupID} could not be asked.`, error);
+    return [];
+  }
+}
+
 function toRequest(profile: NewGroupProfile) {
   const { groupID, memberList, ...rest } = profile;
   return {

@@ -3,20 +3,19 @@ import { computed, shallowRef, watch } from "vue";
 
 import {
   MAX_GROUP_MEMBERS,
-  MAX_NAMED_MEMBERS,
   MAX_REMOVED_MEMBERS,
   QEPChatEngine,
   QEPGroupService,
-  QEPStore,
   type GroupMemberProfile,
   type GroupProfile,
 } from "#chat-engine";
 
+import type { TransferCandidate } from "../../../common/transfer-candidate.ts";
 import { showFailure } from "../../../shared/failure-texts.ts";
 import { useStoreKey } from "../../../shared/use-store-key.ts";
+import { tellLeftOut } from "../outcome-toasts.ts";
 import { leadersFirst, type MemberAction } from "./group-members.ts";
 
-const MEMBER_PAGE_SIZE = 100;
 const MUTE_TIME_S = 30 * 24 * 60 * 60;
 /** Live groups are open to all: whoever is removed is kept out for a day. */
 const BAN_TIME_S = 24 * 60 * 60;
@@ -32,7 +31,6 @@ export type GroupChange = Partial<Pick<GroupProfile, "name" | "notification" | "
  */
 export function useManagedGroup(groupID: () => string) {
   const groups = QEPGroupService.getInstance();
-  const store = QEPStore.getInstance();
 
   const storedGroup = useStoreKey("group", "currentGroup");
   const wantedChange = shallowRef<GroupChange>({});
@@ -110,22 +108,23 @@ export function useManagedGroup(groupID: () => string) {
     changeMember(userID, { muteUntil: data.member.muteUntil });
   }
 
-  const actions: Readonly<Record<MemberAction, (userIDs: readonly string[]) => Promise<unknown>>> =
-    {
-      add: (userIDList) => groups.addGroupMember({ groupID: groupID(), userIDList }),
-      remove: removeMembers,
-      addAdmin: ([userID]) => toggleAdmin(userID),
-      removeAdmin: ([userID]) => toggleAdmin(userID),
-      changeOwner: ([newOwnerID]) => groups.changeGroupOwner({ groupID: groupID(), newOwnerID }),
-      addMute: ([userID]) => mute(userID, MUTE_TIME_S),
-      removeMute: ([userID]) => mute(userID, 0),
-    };
-
-  async function loadMoreMembers(): Promise<number> {
-    const offset = store.getData("group", "offset");
-    const options = { groupID: groupID(), count: MEMBER_PAGE_SIZE, offset };
-    return (await groups.getGroupMemberList(options)).data.offset;
+  async function add(people: readonly TransferCandidate[]): Promise<void> {
+    const userIDList = people.map(({ userID }) => userID);
+    const { data } = await groups.addGroupMember({ groupID: groupID(), userIDList });
+    const leftOut = new Set([...data.failureUserIDList, ...data.overLimitUserIDList]);
+    tellLeftOut(people.filter(({ userID }) => leftOut.has(userID)));
   }
+
+  const actions: Readonly<
+    Record<Exclude<MemberAction, "add">, (userIDs: readonly string[]) => Promise<unknown>>
+  > = {
+    remove: removeMembers,
+    addAdmin: ([userID]) => toggleAdmin(userID),
+    removeAdmin: ([userID]) => toggleAdmin(userID),
+    changeOwner: ([newOwnerID]) => groups.changeGroupOwner({ groupID: groupID(), newOwnerID }),
+    addMute: ([userID]) => mute(userID, MUTE_TIME_S),
+    removeMute: ([userID]) => mute(userID, 0),
+  };
 
   /** Those of them who aren't in the group, though most of its members may not be loaded. Nobody is added twice. */
   async function findStrangers<Person extends { readonly userID: string }>(
@@ -135,14 +134,10 @@ export function useManagedGroup(groupID: () => string) {
     const others = people.filter(({ userID }) => !known.has(userID));
     if (hasAllMembers.value) return others;
 
-    const userIDs = others.map(({ userID }) => userID);
+    const userIDList = others.map(({ userID }) => userID);
     try {
-      const answers = await Promise.all(
-        chunk(userIDs, MAX_NAMED_MEMBERS).map((userIDList) =>
-          groups.getGroupMemberProfile({ groupID: groupID(), userIDList }),
-        ),
-      );
-      for (const { data } of answers) for (const { userID } of data.memberList) known.add(userID);
+      const { data } = await groups.getGroupMemberProfile({ groupID: groupID(), userIDList });
+      for (const { userID } of data.memberList) known.add(userID);
     } catch (error) {
       console.warn(`Who is in the group ${groupID()} already could not be asked.`, error);
     }
@@ -158,9 +153,11 @@ export function useManagedGroup(groupID: () => string) {
       !hasAllMembers.value &&
       members.value.length < MAX_GROUP_MEMBERS;
     try {
-      if (canGoOn())
+      // Live groups don't list them by what they may do.
+      if (canGoOn() && group.value.type !== GRP_AVCHATROOM) {
         await groups.getGroupMemberList({ groupID: loadedID, role: GRP_MBR_ROLE_ADMIN });
-      while (canGoOn() && (await loadMoreMembers()) !== 0);
+      }
+      while (canGoOn() && (await groups.loadMoreMembers(loadedID)));
     } catch (error) {
       console.warn("getGroupMemberList error:", error);
     }
@@ -171,9 +168,11 @@ export function useManagedGroup(groupID: () => string) {
     members,
     hasAllMembers,
     updateProfile,
-    runAction: (action: MemberAction, userIDs: readonly string[]) =>
-      attempt(() => actions[action](userIDs)),
-    loadMoreMembers: () => attempt(loadMoreMembers),
+    runAction: (action: MemberAction, people: readonly TransferCandidate[]) =>
+      attempt(() =>
+        action === "add" ? add(people) : actions[action](people.map(({ userID }) => userID)),
+      ),
+    loadMoreMembers: () => attempt(() => groups.loadMoreMembers(groupID())),
     loadAllMembers,
     findStrangers,
     dismiss: () => leave(() => groups.dismissGroup(groupID())),
