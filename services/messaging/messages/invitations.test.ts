@@ -102,7 +102,8 @@ it("takes no line of a call from whom its caller has never called", () => {
     signal(4, { inviter: "ben", inviteeList }),
     signal(1, { inviteID: "second", inviter: "anna", inviteeList: ["ben"], data: hangUp }),
   ];
-  const sendLines = () => lines.map((line) => send("anna", "ben", line));
+  // The first element is what screens show.
+  const sendLines = () => lines.map((line) => send("anna", "ben", line, textElement(" ")));
   const unblocked = { From_Account: "anna", To_Account: ["ben"] };
   messaging.ask("anna", "sns.black_list_delete", unblocked);
   expect(sendLines()).toEqual([ErrorCode.NOT_ALLOWED, ErrorCode.NOT_ALLOWED]);

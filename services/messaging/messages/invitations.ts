@@ -5,6 +5,7 @@ import {
   isInvitation,
   readCall,
   readSignal,
+  SIGNAL_BUSINESS_ID,
   SignalingActionType,
   type MessageElement,
   type ReceivedCall,
@@ -52,10 +53,10 @@ export class Invitations {
     );
   }
 
-  /** Whether the call needs this message. */
+  /** Whether the call needs this message, which then holds nothing else. */
   isAwaited(body: readonly MessageElement[], message: Sent): boolean {
     const signal = signalIn(body);
-    if (!signal) return false;
+    if (!signal || body.length > 1) return false;
     return signal.actionType === INVITE
       ? this.isAboutOwnCall(signal, message)
       : this.isOwnAnswer(signal, message);
@@ -144,9 +145,19 @@ function isAcceptance({ signal, sender }: Said, said: readonly Said[]): boolean 
   );
 }
 
-/** Nothing when the message holds anything else. */
+/**
+ * Which step of a call stands as a line of its own in the chat; empty for what people write. Pages take some lines as
+ * read, so nobody may put one in the place of his words, or words in the place of a line.
+ */
+export function stepOfCallIn(body: readonly MessageElement[]): string {
+  const signal = signalIn(body);
+  if (signal?.businessID !== SIGNAL_BUSINESS_ID) return "";
+  return `${signal.actionType} ${isInvitation(readCall(signal.data))}`;
+}
+
+/** The first element is what screens show of a message. Group tips have none. */
 function signalIn(body: unknown): ReceivedSignal | undefined {
-  if (!Array.isArray(body) || body.length !== 1) return undefined;
+  if (!Array.isArray(body)) return undefined;
 
   const [{ MsgType, MsgContent }] = body as MessageElement[];
   if (MsgType !== ElementType.MSG_CUSTOM || !isRecord(MsgContent)) return undefined;

@@ -17,6 +17,7 @@ import {
   isWholeNumber,
   type Check,
 } from "../../requests/request-checks.ts";
+import { stepOfCallIn } from "./invitations.ts";
 
 const MAX_ELEMENTS = 100;
 
@@ -62,13 +63,16 @@ interface SendFields {
 /** What a new message of either kind takes from its request, but for the attached data. */
 export function sentContent(request: SendFields) {
   const { SendMsgControl: control = [] } = request;
+  const isQuiet = control.includes("NoUnread");
+  const isLast = !control.includes("NoLastMsg");
   return {
     clientTime: request.MsgClientTime,
     body: bodyText(request.MsgBody),
     quoteData: request.InnerSdkCustomData ?? "",
     version: 0,
-    countsAsUnread: flag(!control.includes("NoUnread")),
-    countsAsLast: flag(!control.includes("NoLastMsg")),
+    // Pages take some of these lines as read when nothing else is unread, so each of them counts unless it is hidden.
+    countsAsUnread: flag(!isQuiet || (isLast && stepOfCallIn(request.MsgBody) !== "")),
+    countsAsLast: flag(isLast),
     supportsExtension: flag(request.SupportMessageExtension === 1),
     receiptAt: null,
     revokedPosition: null,

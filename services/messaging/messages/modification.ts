@@ -20,7 +20,7 @@ import { firstPositionAt, timeOf } from "../positions.ts";
 import { Refusal } from "../../requests/refusal.ts";
 import { isId, isOptional, isWholeNumber } from "../../requests/request-checks.ts";
 import { bodyText, isAttachedData, isMessageBody } from "./message-content.ts";
-import type { Invitations } from "./invitations.ts";
+import { stepOfCallIn, type Invitations } from "./invitations.ts";
 import type { Quotes } from "./quotes.ts";
 import type { StoredMessage, StoredMessages } from "./stored-messages.ts";
 
@@ -136,7 +136,9 @@ export class MessageModification implements Topic {
       throw new Refusal(ErrorCode.MODIFICATION_CONFLICT);
     }
     const isAllowed = isOwn
-      ? isSameBody || !this.invitations.isMadeUp(MsgBody, message)
+      ? isSameBody ||
+        (stepOfCallIn(MsgBody) === stepOfCallIn(storedBody) &&
+          !this.invitations.isMadeUp(MsgBody, message))
       : isSameContent(MsgBody, storedBody);
     if (!isAllowed) throw new Refusal(ErrorCode.NOT_ALLOWED);
 

@@ -11,10 +11,12 @@ import {
 const SYSTEM_NOTICE = { MsgType: "KOVGroupSystemNoticeElem", MsgContent: {}, ReportType: 5 };
 
 /** It would stand on Ben's side. */
-const MADE_UP_CALL = {
-  MsgType: "KOVCustomElem",
-  MsgContent: { Data: JSON.stringify({ inviteID: "1", actionType: 4, inviter: "ben" }) },
-};
+const MADE_UP_CALL = callLine(4, "ben");
+
+function callLine(actionType: number, inviter: string) {
+  const Data = JSON.stringify({ businessID: 1, inviteID: "1", actionType, inviter });
+  return { MsgType: "KOVCustomElem", MsgContent: { Data } };
+}
 
 let messaging: TestMessaging;
 beforeEach(() => {
@@ -193,6 +195,16 @@ describe("sending", () => {
   });
 });
 
+it("counts a call's line as unread, unless nobody is to see it", () => {
+  const MsgBody = [callLine(3, "anna")];
+  messaging.say("anna", "ben", "", { MsgBody, SendMsgControl: ["NoUnread"] });
+  messaging.say("anna", "ben", "", { MsgBody, SendMsgControl: ["NoUnread", "NoLastMsg"] });
+  expect(historyOf("ben", "anna").map(({ SendMsgControl }) => SendMsgControl)).toEqual([
+    undefined,
+    { NoUnread: 1, NoLastMsg: 1 },
+  ]);
+});
+
 describe("changing a message", () => {
   function change(userId: string, details: object) {
     const message = historyOf("anna", "ben").at(-1)!;
@@ -254,9 +266,19 @@ describe("changing a message", () => {
     ["an outdated version", "anna", { MsgVersion: 3 }, ErrorCode.MODIFICATION_CONFLICT],
     ["an unknown message", "anna", { MsgRandom: 99 }, ErrorCode.MESSAGE_NOT_FOUND],
     ["a stranger", "carl", {}, ErrorCode.FOREIGN_ACCOUNT],
-    ["a call that nobody has begun", "anna", { MsgBody: [MADE_UP_CALL] }, ErrorCode.NOT_ALLOWED],
   ])("refuses %s", (_case, userId, details, code) => {
     messaging.say("anna", "ben", "Hello");
     expect(change(userId, details).answer.ErrorCode).toBe(code);
+  });
+
+  const [hello, blank] = [textElement("Hello"), textElement(" ")];
+  it.each([
+    ["words into a call that nobody has begun", [hello], [MADE_UP_CALL, blank]],
+    ["words into a call's line", [hello], [callLine(3, "anna")]],
+    ["a call's line into words", [callLine(3, "anna")], [hello]],
+    ["an invitation into an answer", [callLine(1, "anna")], [callLine(3, "anna"), blank]],
+  ])("doesn't turn %s", (_case, sent, MsgBody) => {
+    expect(messaging.say("anna", "ben", "", { MsgBody: sent }).answer.ErrorCode).toBe(0);
+    expect(change("anna", { MsgBody }).answer.ErrorCode).toBe(ErrorCode.NOT_ALLOWED);
   });
 });

@@ -26,9 +26,8 @@ export function searchableTextOf(body: string, cloudData: string): SearchableTex
   if (!Array.isArray(elements)) return undefined;
 
   const known = (elements as MessageElement[]).filter(({ MsgType }) => fieldsByType.has(MsgType));
-  if (known.length === 0 || known.some((element) => isStepOfCall(element, cloudData))) {
-    return undefined;
-  }
+  // The first element is what screens show.
+  if (known.length === 0 || isStepOfCall(elements[0], cloudData)) return undefined;
   return {
     types: known.map(({ MsgType }) => MsgType),
     text: known.map(textOf).join("\n"),

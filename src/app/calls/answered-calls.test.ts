@@ -28,13 +28,22 @@ test.each([
     type: engine.TYPES.MSG_CUSTOM,
     payload: { data },
   });
-  const setMessageRead = vi.fn(async () => ({ code: 0 as const, data: {} }));
+  const setMessageRead = vi.spyOn(engine.QEPConversation, "setMessageRead");
+  setMessageRead.mockReset().mockResolvedValue({ code: 0, data: {} });
   const { CONV_C2C, CONV_GROUP } = engine.TYPES;
-  const conversation = { unreadCount, lastMessage, setMessageRead };
+  const conversation = { conversationID: "chat", unreadCount, lastMessage };
+  // Nobody hears of what a page does by itself.
+  const report = ["chat", { isByItself: true }];
   readAnsweredCalls([{ ...conversation, type: CONV_C2C }]);
-  expect(setMessageRead).toHaveBeenCalledTimes(isRead ? 1 : 0);
+  expect(setMessageRead.mock.calls).toEqual(isRead ? [report] : []);
+
+  setMessageRead.mockClear();
+  // What is unread then was written before it.
+  const revoked = { ...lastMessage, isRevoked: true };
+  readAnsweredCalls([{ ...conversation, type: CONV_C2C, lastMessage: revoked }]);
+  expect(setMessageRead).not.toHaveBeenCalled();
 
   setMessageRead.mockClear();
   readAnsweredCalls([{ ...conversation, type: CONV_GROUP }]);
-  expect(setMessageRead).toHaveBeenCalledTimes(isRead && from === "anna" ? 1 : 0);
+  expect(setMessageRead.mock.calls).toEqual(isRead && from === "anna" ? [report] : []);
 });

@@ -9,7 +9,7 @@ import {
 
 type Conversation = Pick<
   ConversationModel,
-  "type" | "unreadCount" | "lastMessage" | "setMessageRead"
+  "conversationID" | "type" | "unreadCount" | "lastMessage"
 >;
 
 const engine = QEPChatEngine.getInstance();
@@ -23,7 +23,7 @@ export function readAnsweredCalls(conversations: readonly Conversation[]): void 
 
 /** A single unread message is then the invitation that was answered, or the last message itself. */
 function isAnsweredCallAllThatIsNew({ type, unreadCount, lastMessage }: Conversation): boolean {
-  if (unreadCount !== 1 || !lastMessage) return false;
+  if (unreadCount !== 1 || !lastMessage || lastMessage.isRevoked) return false;
 
   const isOwn = lastMessage.fromAccount === engine.getMyUserID();
   // A member could cover what somebody else has written with a call that doesn't count as unread.
@@ -45,9 +45,9 @@ function isAnsweredCallAllThatIsNew({ type, unreadCount, lastMessage }: Conversa
   }
 }
 
-async function read(conversation: Conversation): Promise<void> {
+async function read({ conversationID }: Conversation): Promise<void> {
   try {
-    await conversation.setMessageRead();
+    await engine.QEPConversation.setMessageRead(conversationID, { isByItself: true });
   } catch (error) {
     console.warn("An answered call still counts as unread.", error);
   }

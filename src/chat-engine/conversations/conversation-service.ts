@@ -231,9 +231,9 @@ export class QEPConversationService extends ClientAccess {
     return answer;
   }
 
-  /** The peer hears of it only while the user shares read states. */
-  async setMessageRead(conversationID: string): Answer<unknown> {
-    const isPeerTold = this.store.getData("user", "displayMessageReadReceipt");
+  /** The peer hears of it only while the user shares read states, and never of what the page does by itself. */
+  async setMessageRead(conversationID: string, { isByItself = false } = {}): Answer<unknown> {
+    const isPeerTold = !isByItself && this.store.getData("user", "displayMessageReadReceipt");
     return this.client.setMessageRead({ conversationID, isPeerTold });
   }
 
