@@ -65,6 +65,15 @@ test("a row tells how much is unread, and of a draft, unless its chat is open", 
   ]);
 });
 
+test("a last message that can't be told leaves its chat on the list", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  vi.spyOn(ConversationModel.prototype, "getLastMessageParts").mockImplementationOnce(() => {
+    throw new TypeError("Cannot convert object to primitive value");
+  });
+  await show(conversationWith("bad"), conversationWith("good"));
+  expect(rowTexts()).toEqual(["bad刚刚", "good刚刚hi"]);
+});
+
 test("a new message redraws its own row alone, wherever it moves; ages grow by themselves", async () => {
   const conversations = ["a", "b", "c", "open"].map((userID) => conversationWith(userID));
   await show(...conversations);
