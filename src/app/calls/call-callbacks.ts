@@ -11,8 +11,11 @@ export const callCallbacks = {
     Object.assign(callView, { isShown: true, isMinimized: false });
     markTaskDone("call");
   },
+  statusChanged({ newStatus }: { readonly newStatus: string }): void {
+    callView.isRinging = newStatus === "be-invited";
+  },
   afterCalling(): void {
-    Object.assign(callView, { isShown: false, isMinimized: false });
+    Object.assign(callView, { isShown: false, isMinimized: false, isRinging: false });
   },
   onMinimized(_previous: boolean, isMinimized: boolean): void {
     callView.isMinimized = isMinimized;

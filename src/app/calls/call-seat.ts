@@ -7,4 +7,4 @@ import { type Component, reactive, shallowRef } from "vue";
 export const callSeat = shallowRef<Component>();
 
 /** Where the call view stands. */
-export const callView = reactive({ isShown: false, isMinimized: false });
+export const callView = reactive({ isShown: false, isMinimized: false, isRinging: false });

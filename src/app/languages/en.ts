@@ -53,6 +53,7 @@ export const en: AppTable = {
     注销账户: "Cancel account",
     "关于Quelmar Cloud·通信": "About Quelmar Cloud Chat",
     联系我们: "Contact us",
+    来电: "Incoming call",
     消息: "message",
     通讯录: "contact",
     个人中心: "Profile",

@@ -51,6 +51,7 @@ export const zh_tw: AppTable = {
     注销账户: "註銷賬戶",
     "关于Quelmar Cloud·通信": "關於Quelmar Cloud·通信",
     联系我们: "聯繫我們",
+    来电: "來電",
     消息: "消息",
     通讯录: "通訊錄",
     个人中心: "個人中心",

@@ -12,6 +12,8 @@ import { isHidden, isTip } from "../message-elements/message-elements.ts";
 import { recordKindOf } from "../message-elements/records/record-kinds.ts";
 import { summarizeMessage } from "../message-summary.ts";
 
+const { TYPES } = QEPChatEngine.getInstance();
+
 /**
  * What somebody who listens is told of a new message: what others read there. Notices and calls have lines of their own,
  * to which nobody's name belongs. Empty for what nobody sees, and for a call that is heard already.
@@ -24,12 +26,15 @@ export function heardLine(message: MessageModel): string {
     return String(content.text || content.custom || "");
   }
   const answer = readRobotAnswer(message)?.text;
-  return answer ? `${message.nick || message.from}: ${answer}` : summarizeMessage(message);
+  if (answer) return `${message.nick || message.from}: ${answer}`;
+
+  const fileName = payloadOf(message, TYPES.MSG_FILE)?.fileName ?? "";
+  return `${summarizeMessage(message)} ${fileName}`.trimEnd();
 }
 
 function isRinging(message: MessageModel): boolean {
   const engine = QEPChatEngine.getInstance();
-  const signaling = readCallSignaling(payloadOf(message, engine.TYPES.MSG_CUSTOM)?.data);
+  const signaling = readCallSignaling(payloadOf(message, TYPES.MSG_CUSTOM)?.data);
   return (
     signaling?.actionType === SignalingActionType.INVITE &&
     isInvitation(signaling.call) &&

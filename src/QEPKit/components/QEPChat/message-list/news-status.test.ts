@@ -49,6 +49,7 @@ function call(actionType: number, ...inviteeList: string[]): Fields {
 test.each<[string, Fields, string]>([
   ["words", {}, "Bob: hello"],
   ["a picture", { type: TYPES.MSG_IMAGE, payload: {} }, "Bob: 图片"],
+  ["a file", { type: TYPES.MSG_FILE, payload: { fileName: "plan.pdf" } }, "Bob: 文件 plan.pdf"],
   [
     "somebody's removal",
     {
