@@ -1,4 +1,4 @@
-import { expect, test as base, type Page } from "@playwright/test";
+import { expect, test as base, type Locator, type Page } from "@playwright/test";
 
 import { serveChatPage } from "../tools/serve-chat-page.ts";
 
@@ -102,6 +102,58 @@ test("whoever reads older messages is told of new ones and left in peace, until 
   await page.evaluate(() => window.chat.send("Yes, in a minute."));
   await expect(list(page).getByText("Yes, in a minute.")).toBeInViewport();
   expect(await distanceFromEnd(page)).toBeLessThanOrEqual(1);
+});
+
+test("nothing that others write moves an open menu, or messages that are being chosen", async ({
+  page,
+  chatPage,
+}) => {
+  await openChat(page, `${chatPage}?page=60`);
+  /** New messages come, and an old one grows, as by a reaction. */
+  const expectStillness = async (element: Locator, grownIndex: number) => {
+    const before = await element.boundingBox();
+    await page.evaluate((index) => {
+      const { chat } = window;
+      chat.change(chat.history[index], { payload: { text: "One\nTwo\nThree\nFour" } });
+      chat.receive("Hello");
+      chat.receive(`Newest${"\nline".repeat(9)}`);
+    }, grownIndex);
+    await expect(list(page).getByText("Newest").last()).toBeAttached();
+    await page.waitForTimeout(500);
+    expect(await element.boundingBox()).toEqual(before);
+  };
+
+  const chosen = list(page).getByText("60. 路上有点堵");
+  await chosen.click({ button: "right" });
+  await expectStillness(page.getByRole("menuitem", { name: "复制" }), 56);
+  await page.getByRole("menuitem", { name: "多选" }).click();
+  const cancel = page.getByRole("button", { name: "取消" });
+  await cancel.click({ trial: true });
+  await expectStillness(chosen, 30);
+
+  await cancel.click();
+  await expect.poll(() => distanceFromEnd(page)).toBeLessThanOrEqual(1);
+});
+
+test("whoever has scrolled back a little is left in peace for a while, and then led to what has come", async ({
+  page,
+  chatPage,
+}) => {
+  await openChat(page, chatPage);
+  await scrollUp(page, 200);
+  const text = "57. 明天下午三点，老地方见？";
+  const before = await topOf(page, text);
+  await page.evaluate(() => window.chat.receive("Are you there?"));
+  await page.waitForTimeout(3000);
+  expect(await topOf(page, text)).toBeCloseTo(before, 0);
+  await expect(list(page).getByText("Are you there?")).toBeInViewport();
+
+  await scrollUp(page, 200);
+  await list(page).hover();
+  await page.mouse.wheel(0, 200);
+  await expect.poll(() => distanceFromEnd(page)).toBeLessThanOrEqual(1);
+  await page.evaluate(() => window.chat.receive("Still there?"));
+  await expect(list(page).getByText("Still there?")).toBeInViewport({ timeout: 1000 });
 });
 
 test("a jump leads to an old message at once, clear of the edges, and marks it while it is seen", async ({

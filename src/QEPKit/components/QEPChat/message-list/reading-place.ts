@@ -1,13 +1,14 @@
 import { QEPStore, type JumpTarget } from "#chat-engine";
 
+import { isFarFromEnd } from "./scroll-position.ts";
+
 /** The message in the middle of the view, for users who have gone back by more than a screen. */
 export function findReadingPlace(): JumpTarget | undefined {
   const store = QEPStore.getInstance();
   const list = document.querySelector(".qep-message-list");
   if (!list?.clientHeight) return undefined;
 
-  const isNearEnd = list.scrollHeight - list.scrollTop <= 2 * list.clientHeight;
-  if (isNearEnd && !store.getData("chat", "hasNewer")) return undefined;
+  if (!isFarFromEnd(list) && !store.getData("chat", "hasNewer")) return undefined;
 
   const { top, bottom } = list.getBoundingClientRect();
   const middle = (top + bottom) / 2;

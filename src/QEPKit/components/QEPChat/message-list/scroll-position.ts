@@ -1,5 +1,16 @@
+import { Holds } from "./holds.ts";
+
 /** A view that is scrolled to the end can be a fraction of a pixel away from it. */
 const END_TOLERANCE_PX = 2;
+/** The click of a press comes after its release, and may be the first of two. */
+const AFTER_PRESS_MS = 300;
+const READING_BACK_MS = 5_000;
+
+/**
+ * What keeps others from moving the view: an open panel beside a message, the choice of messages to forward, a finger on
+ * them, its click that is yet to come, and that the user has scrolled back.
+ */
+type Hold = "panel" | "choice" | "press" | "click" | "reading back";
 
 interface ScrollListener {
   /** Where the newest messages are missing, the end of the list is a place like any other. */
@@ -14,15 +25,18 @@ interface ScrollListener {
  * shrinks: the messages, the list itself. Each correction is made before the frame is painted.
  */
 export class ScrollPosition {
-  private isAtEnd = true;
-  private lastTop = 0;
+  /** The view belongs at the end, and goes there as soon as nothing holds it. */
+  private isFollowing = true;
+  private readonly holds = new Holds<Hold>((reason) => {
+    // By now the newest message may be far away.
+    if (reason === "reading back" && isFarFromEnd(this.list)) this.isFollowing = false;
+    this.keepView();
+  });
+  /** How the view stood when it was last looked at. */
+  private last = { top: 0, height: 0, isAtEnd: true };
   /** The first message that begins in view, and where. */
   private reading?: { readonly message: Element; readonly top: number };
-  private readonly sizes = new ResizeObserver(() => {
-    this.keepEnd();
-    this.keepReading();
-    this.tell();
-  });
+  private readonly sizes = new ResizeObserver(() => this.keepView());
 
   constructor(
     private readonly list: HTMLElement,
@@ -30,47 +44,73 @@ export class ScrollPosition {
     private readonly listener: ScrollListener,
   ) {
     list.addEventListener("scroll", this.judge, { passive: true });
+    list.addEventListener("pointerdown", this.handlePress);
     this.sizes.observe(list);
     this.sizes.observe(content);
   }
 
   stop(): void {
     this.list.removeEventListener("scroll", this.judge);
+    this.list.removeEventListener("pointerdown", this.handlePress);
     this.sizes.disconnect();
     this.listener.handleEndInView(true);
   }
 
-  /** Goes to the end with the next frame, in which new messages are there. */
-  followEnd(): void {
-    this.isAtEnd = true;
-    requestAnimationFrame(() => {
-      this.keepEnd();
-      this.tell();
-    });
+  /** From now on only the user moves the view. */
+  hold(reason: Hold, durationMs?: number): void {
+    // Few messages stand at the bottom, from where the next would push them up.
+    const isShort = !this.holds.isAny && this.list.scrollHeight <= this.list.clientHeight;
+    const first = this.list.firstElementChild as HTMLElement;
+    if (isShort) this.list.style.paddingTop = `${first.offsetTop}px`;
+    this.holds.add(reason, durationMs);
   }
 
+  release(reason: Hold): void {
+    this.holds.remove(reason);
+  }
+
+  /** A panel beside a message scrolls with the list, and must stand still even where messages grow. */
+  handlePanel(isOpen: boolean): void {
+    this.list.style.overflowAnchor = isOpen ? "none" : "";
+    if (isOpen) this.hold("panel");
+    else this.release("panel");
+  }
+
+  /** Goes to the end with the next frame, in which new messages are there. Some the user has waited for. */
+  followEnd(isAwaited: boolean): void {
+    if (isAwaited) for (const reason of ["press", "reading back"] as const) this.release(reason);
+    this.isFollowing = true;
+    requestAnimationFrame(() => this.keepView());
+  }
+
+  /** Whatever holds the view: the user has asked for it. */
   goToEnd(): void {
-    this.isAtEnd = true;
-    this.keepEnd();
+    this.release("reading back");
+    this.isFollowing = true;
+    this.list.scrollTop = this.list.scrollHeight;
+    this.noteView();
     this.tell();
   }
 
   /** Moves as little as needed, and at once: the way there can be hundreds of messages long. */
   showMessage(messageID: string): void {
-    this.isAtEnd = false;
+    this.isFollowing = false;
     document.getElementById(`qep-${messageID}`)?.scrollIntoView({ block: "nearest" });
     this.judge();
   }
 
   /** Whether the view stands at the newest message. */
   readonly judge = (): void => {
-    const { scrollTop, clientHeight, scrollHeight } = this.list;
     // New messages may already be there when a scroll is told: only a move upwards leaves the end.
-    if (scrollTop < this.lastTop) this.isAtEnd = false;
-    if (scrollTop + clientHeight >= scrollHeight - END_TOLERANCE_PX) {
-      this.isAtEnd = !this.listener.isEndMissing();
+    const isMovedBack = this.list.scrollTop < this.last.top;
+    if (this.isAtEnd) {
+      this.release("reading back");
+      this.isFollowing = !this.listener.isEndMissing();
+    } else if (isMovedBack) {
+      this.isFollowing = false;
+      this.hold("reading back", this.holds.has("press") ? undefined : READING_BACK_MS);
     }
-    this.lastTop = scrollTop;
+    this.noteView();
     this.noteReading();
     this.tell();
   };
@@ -89,12 +129,54 @@ export class ScrollPosition {
     };
   }
 
-  private keepEnd(): void {
-    if (!this.isAtEnd) return;
+  private get isAtEnd(): boolean {
+    const { scrollTop, clientHeight, scrollHeight } = this.list;
+    return scrollTop + clientHeight >= scrollHeight - END_TOLERANCE_PX;
+  }
 
-    this.list.scrollTop = this.list.scrollHeight;
+  private readonly handlePress = ({ target, pointerType, button }: PointerEvent): void => {
+    // Browsers don't tell when a scrollbar is released, nor a button that has opened their own menu.
+    if (pointerType === "mouse" && (target === this.list || button !== 0)) return;
+
+    this.hold("press");
+    const ending = new AbortController();
+    const end = (): void => {
+      ending.abort();
+      this.hold("click", AFTER_PRESS_MS);
+      if (this.holds.has("reading back")) this.hold("reading back", READING_BACK_MS);
+      this.release("press");
+    };
+    // A finger that scrolls is no pointer any more. What it touched hears of its end, even when that is gone.
+    const [place, names] =
+      pointerType === "touch"
+        ? [target!, ["touchend", "touchcancel"]]
+        : [window, ["pointerup", "pointercancel"]];
+    for (const name of names) {
+      place.addEventListener(name, end, { passive: true, signal: ending.signal });
+    }
+  };
+
+  private keepView(): void {
+    // The user may have left the chat meanwhile.
+    if (!this.list.isConnected) return;
+
+    // Tools that come or go below the messages cover none, whatever holds the view.
+    const isMadeRoomFor = this.last.isAtEnd && this.list.clientHeight !== this.last.height;
+    const isFree = this.isFollowing && !this.holds.isAny;
+    if (isFree) this.list.style.paddingTop = "";
+    if (isFree || (this.isFollowing && isMadeRoomFor)) {
+      this.list.scrollTop = this.list.scrollHeight;
+    } else {
+      this.keepReading();
+    }
     // The user may scroll up before the browser tells of this move.
-    this.lastTop = this.list.scrollTop;
+    this.noteView();
+    this.tell();
+  }
+
+  private noteView(): void {
+    const { scrollTop: top, clientHeight: height } = this.list;
+    this.last = { top, height, isAtEnd: this.isAtEnd };
   }
 
   /** Safari doesn't keep the view by itself when something above it grows, such as by a reaction. */
@@ -110,7 +192,7 @@ export class ScrollPosition {
   }
 
   private keepReading(): void {
-    if (this.isAtEnd || !this.reading?.message.isConnected) return;
+    if (this.holds.has("panel") || !this.reading?.message.isConnected) return;
     this.list.scrollTop += this.placeOf(this.reading.message).top - this.reading.top;
   }
 
@@ -122,7 +204,13 @@ export class ScrollPosition {
 
   private tell(): void {
     // A list that another tab of the screen covers has no height.
-    this.listener.handleEndInView(this.isAtEnd && this.list.clientHeight > 0);
+    const isSeen = this.list.clientHeight > 0 && (!this.holds.isAny || this.isAtEnd);
+    this.listener.handleEndInView(this.isFollowing && isSeen);
     this.listener.handleMove();
   }
+}
+
+/** By more than a screen. */
+export function isFarFromEnd({ scrollHeight, scrollTop, clientHeight }: Element): boolean {
+  return scrollHeight - scrollTop > 2 * clientHeight;
 }

@@ -15,6 +15,8 @@ interface ScrollingOptions {
   readonly list: Readonly<Ref<HTMLElement | null>>;
   readonly content: Readonly<Ref<HTMLElement | null>>;
   readonly isReadingOlder: () => boolean;
+  /** The user chooses messages to forward. */
+  readonly isChoosing: () => boolean;
   readonly handleMove: () => void;
   readonly blink: (messageID: string) => void;
 }
@@ -24,6 +26,7 @@ export function useMessageScrolling({
   list,
   content,
   isReadingOlder,
+  isChoosing,
   handleMove,
   blink,
 }: ScrollingOptions) {
@@ -49,7 +52,7 @@ export function useMessageScrolling({
       handleEndInView: (isInView) => service.handleEndInView(isInView),
       handleMove,
     });
-    position.followEnd();
+    position.followEnd(true);
   });
   onBeforeUnmount(() => position?.stop());
 
@@ -66,6 +69,15 @@ export function useMessageScrolling({
   });
 
   watch(hasNewer, () => position?.judge(), { flush: "post" });
+  watch(isChoosing, async (isNowChoosing) => {
+    if (isNowChoosing) {
+      position?.hold("choice");
+    } else {
+      // The messages get their former place first.
+      await nextTick();
+      position?.release("choice");
+    }
+  });
 
   /** The first pictures grow once more, when the code that draws them has come. */
   async function keepInPlace(hold: () => void): Promise<void> {
@@ -79,6 +91,7 @@ export function useMessageScrolling({
   }
 
   function handleMessages(messages: readonly MessageModel[]): void {
+    const isOpening = blocks.value.length === 0;
     blocks.value = shownMessages.update(messages, QEPStore.getInstance().takeChangedMessages());
     const newest = blocks.value.at(-1)?.messages.at(-1)?.model;
     const isNewest = newestMessage.handleUpdate(newest, isReadingOlder());
@@ -87,7 +100,7 @@ export function useMessageScrolling({
 
     const target = jump.handleUpdate(messages);
     if (target) void showTarget(target);
-    else if (isNews && !jump.isPending) position?.followEnd();
+    else if (isNews && !jump.isPending) position?.followEnd(isOpening || newest?.flow === "out");
   }
 
   async function showTarget(target: MessageModel | undefined): Promise<void> {
@@ -97,5 +110,9 @@ export function useMessageScrolling({
     blink(target.ID);
   }
 
-  return { blocks, goToEnd: () => position?.goToEnd() };
+  return {
+    blocks,
+    goToEnd: () => position?.goToEnd(),
+    handlePanel: (isOpen: boolean) => position?.handlePanel(isOpen),
+  };
 }
