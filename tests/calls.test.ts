@@ -47,6 +47,19 @@ test("two people see and hear each other, and the second call is as good as the 
   }
 });
 
+test("at high zoom a call is answered and ended with the mouse", async ({
+  anna,
+  carl,
+  service,
+}) => {
+  await openChats(service, anna, carl);
+  await carl.page.setViewportSize({ width: 320, height: 170 });
+  await talk(anna, carl, "视频通话");
+  await expectToSee(carl, anna);
+  await press(carl, "挂断");
+  await Promise.all([anna, carl].map(expectToBeFree));
+});
+
 test("a call that doesn't come about leaves a line in both chats", async ({
   anna,
   ben,

@@ -47,7 +47,7 @@ test("on a phone a conversation is deleted after a question", async ({ anna, ben
   await expect(rowOf(page, "Anna")).toBeVisible();
 
   await choose(page, "Anna", "删除会话");
-  await expect(page.getByRole("dialog")).toContainText("将清空该聊天的消息记录");
+  await expect(page.getByRole("dialog")).toContainText(/Anna.*将清空该聊天的消息记录/);
   await page.getByRole("button", { name: "确定" }).click();
   await expect(rowOf(page, "Anna")).toBeHidden();
 });

@@ -31,6 +31,35 @@ test("everything is in reach on a small laptop, in half a window and at double s
   await expect(page.getByRole("button", { name: "保存" })).toBeInViewport({ ratio: 1 });
 });
 
+test("in a narrow window one thing after the other takes the page", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  await page.setViewportSize({ width: 320, height: 480 });
+  const back = page.getByRole("button", { name: "返回" });
+  const wholly = { ratio: 1 };
+
+  await page.getByRole("listitem").getByText("在吗").click();
+  await write(anna, "我在，你们到哪儿了？我在码头上等你们，天气真好");
+  await expect(page.getByRole("log").getByText("我在，")).toBeInViewport(wholly);
+  await expect(page.getByRole("button", { name: "发送", exact: true })).toBeInViewport(wholly);
+  await back.click();
+
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "我的好友" }).click();
+  await page.getByRole("button", { name: "Ben" }).click();
+  await expect(page.getByRole("button", { name: "发送消息" })).toBeInViewport(wholly);
+  await back.click();
+  await page.getByRole("button", { name: "设置" }).click();
+  await page.getByRole("button", { name: "编辑资料" }).click();
+  await expect(page.getByRole("button", { name: "保存" })).toBeInViewport(wholly);
+  expect(await page.evaluate(() => document.scrollingElement!.scrollWidth)).toBe(320);
+});
+
 test("empty places lead a new user to the search for people", async ({ anna, ben }) => {
   const field = { name: "请输入用户/群聊 ID" };
   await ben.page.getByRole("button", { name: "添加好友/群聊" }).click();

@@ -42,7 +42,7 @@ test("a form tells what is wrong with it, and asks nobody before it is right", a
 
   await expect(page.getByRole("textbox", { name: "请输入用户名" })).toBeFocused();
   for (const fault of ["用户名需 4-32 位", "请输入昵称", "密码至少 6 位", "两次输入的密码不一致"]) {
-    await expect(page.getByText(fault)).toBeVisible();
+    await expect(page.locator(".fault").getByText(fault)).toBeVisible();
   }
   expect(requests.filter((path) => path.startsWith("/api"))).toEqual([]);
 });

@@ -4,12 +4,16 @@
  */
 import { isH5 } from "#common";
 
+import { followColumns } from "../page/columns.ts";
 import "../styles/tokens.css";
 import "../styles/base.css";
 import "../styles/controls.css";
 
-// Styles give fingers more room than a mouse.
-if (typeof document !== "undefined") document.documentElement.dataset.layout = isH5 ? "h5" : "pc";
+if (typeof document !== "undefined") {
+  // Styles give fingers more room than a mouse.
+  document.documentElement.dataset.layout = isH5 ? "h5" : "pc";
+  if (!isH5) followColumns();
+}
 
 export { default as LoadingSpinner } from "../common/LoadingSpinner.vue";
 export { isH5, isMobile, isPC } from "#common";

@@ -32,7 +32,7 @@ export function leadersFirst(members: readonly GroupMemberProfile[]): GroupMembe
   ]);
 }
 
-export function nameOf({ nick, userID }: Pick<GroupMemberProfile, "nick" | "userID">): string {
+export function nameOf({ nick, userID }: Pick<TransferCandidate, "nick" | "userID">): string {
   return nick || userID;
 }
 
