@@ -44,6 +44,58 @@ test("members of a group see who has read their messages, and react to them", as
   await anna.page.keyboard.press("Escape");
 });
 
+test("what is marked in the messages is copied as with the keys for it, and nothing else", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  for (const text of ["第一行\n第二行[QEPEmoji_Smile]", "週末去划船"]) {
+    await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text });
+  }
+  await page.getByText("週末去划船").click();
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  const last = list(page).getByText("週末去划船");
+  const first = list(page).getByText("第一行");
+  const readClipboard = () =>
+    page.evaluate(async () => {
+      const [item] = await navigator.clipboard.read();
+      const texts = await Promise.all(
+        item.types.map(async (type) => (await item.getType(type)).text()),
+      );
+      await navigator.clipboard.writeText("");
+      return texts;
+    });
+  const copyFrom = async (message: Locator) => {
+    await message.click({ button: "right" });
+    await page.getByRole("menuitem", { name: "复制" }).click();
+    await expect(page.getByText("文本复制成功").first()).toBeVisible();
+    return readClipboard();
+  };
+
+  await last.click({ clickCount: 3 });
+  await page.keyboard.press("Control+c");
+  expect((await readClipboard())[0].trim()).toBe("週末去划船");
+  await last.click({ clickCount: 3 });
+  expect((await copyFrom(last))[0].trim()).toBe("週末去划船");
+
+  const markBoth = async () => {
+    await first.hover({ position: { x: 1, y: 5 } });
+    await page.mouse.down();
+    await last.hover({ position: { x: 25, y: 5 } });
+    await page.mouse.up();
+  };
+  await markBoth();
+  await page.keyboard.press("Control+c");
+  const byKeys = await readClipboard();
+  await markBoth();
+  expect(byKeys[0]).toBe("第一行\n第二行[微笑]\n週末");
+  expect(await copyFrom(first)).toEqual(byKeys);
+
+  await page.getByRole("textbox", { name: "请输入消息" }).click();
+  expect(await copyFrom(first)).toEqual(["第一行\n第二行[微笑]"]);
+});
+
 test("what is marked is copied; by keyboard a message is translated, and several are chosen with a press anywhere", async ({
   anna,
   ben,

@@ -26,6 +26,7 @@ import { ToastType } from "../../../shared/constants.ts";
 import { ChatFeatureConfig, type ChatFeatureName } from "../../../shared/feature-switches.ts";
 import { markTaskDone } from "../../../shared/onboarding-tasks.ts";
 import { translate } from "../../../shared/translate.ts";
+import { emojiKeysToNames } from "../emoji/emoji-text.ts";
 import { isTextShown, toggleText, type TextKind } from "../translation/shown-texts.ts";
 import { isTranslatable, readTextOffers } from "../translation/translatable.ts";
 import { CopyManager } from "./copy-manager.ts";
@@ -68,7 +69,7 @@ const tools: readonly MessageToolItem[] = [
     isOffered: (message) => message.type === TYPES.MSG_TEXT || Boolean(readRobotAnswer(message)),
     run: whenFinished((message) => {
       const text = payloadOf(message, TYPES.MSG_TEXT)?.text ?? readRobotAnswer(message)?.text;
-      return CopyManager.getInstance().copySelection(text ?? "");
+      return CopyManager.getInstance().copySelection(emojiKeysToNames(text));
     }),
   },
   {
