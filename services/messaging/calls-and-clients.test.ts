@@ -51,7 +51,9 @@ async function logIn(session: Record<string, string>) {
   client.use([Conversation, Signaling]);
   const heard: string[] = [];
   for (const name of Object.values(QSignaling)) {
-    client.addSignalingListener(name, ({ data }) => heard.push(`${name} ${data.data}`));
+    client.addSignalingListener(name, ({ data }) => {
+      if ("data" in data) heard.push(`${name} ${data.data}`);
+    });
   }
   const { userID } = session;
   await client.login({ userID, userSig: session.userSig });

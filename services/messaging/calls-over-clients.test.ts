@@ -93,6 +93,25 @@ test("people of a group hear who else is invited, and the last one out ends the 
   await vi.waitFor(() => expect(told(carl)).toContain("ON_CALL_NOT_CONNECTED"));
 });
 
+test("who is removed from a group leaves its call, and all do when it is dissolved", async () => {
+  const memberList = [ben, carl].map(({ userID }) => ({ userID }));
+  const created = await anna.client.createGroup({ name: "Band", type: "Public", memberList });
+  const { groupID } = created.data.group;
+  await anna.device.ask("calls", groupID, [ben.userID, carl.userID], 1, {});
+  for (const person of [ben, carl]) {
+    await vi.waitFor(() => expect(told(person)).toEqual(["ON_CALL_RECEIVED"]));
+    await person.device.ask("accept");
+  }
+
+  await anna.client.deleteGroupMember({ groupID, userIDList: [carl.userID] });
+  await vi.waitFor(() => expect(told(carl).at(-1)).toBe("CALLING_END"));
+  await vi.waitFor(() => expect(told(ben)).toContain("USER_LEAVE"));
+  await anna.client.dismissGroup(groupID);
+  for (const person of [anna, ben]) {
+    await vi.waitFor(() => expect(told(person).at(-1)).toBe("CALLING_END"));
+  }
+});
+
 test("whoever may not write still answers a call and ends it, and nothing else", async () => {
   const memberList = [ben, carl].map(({ userID }) => ({ userID }));
   const created = await anna.client.createGroup({ name: "Class", type: "Public", memberList });

@@ -188,6 +188,26 @@ test("only who is in a call says anything of it", async () => {
   await Promise.all([anna, ben].map(({ device }) => device.ask("hangup")));
 });
 
+test("who is in a call answers each inviter once, on all devices together", async () => {
+  await anna.device.ask("calls", team, [ben.userID, eve.userID], 1, {});
+  for (const person of [ben, eve]) {
+    await until(() => expect(told(person)).toEqual(["ON_CALL_RECEIVED"]));
+    await person.device.ask("accept");
+  }
+  const { data } = (await signalsIn(`GROUP${team}`)).at(-1)!;
+  const again = { actionType: 1, groupID: team, timeout: 1, inviteeList: [ben.userID], data };
+  for (let number = 0; number < 5; number++) {
+    await eve.client.sendMessage(write(team, { ...again, inviteID: `again ${number}` }));
+  }
+  await pause(4000);
+  const signals = await signalsIn(`GROUP${team}`);
+  const answers = signals.filter((one) => one.inviteID.startsWith("again") && one.actionType !== 1);
+  expect(answers.map(({ inviteID, actionType }) => [inviteID, actionType])).toEqual([
+    ["again 0", 3],
+  ]);
+  await Promise.all([anna, ben, eve].map(({ device }) => device.ask("hangup")));
+}, 15_000);
+
 describe.each([
   ["between two", () => ""],
   ["in a group", () => team],

@@ -25,6 +25,10 @@ afterEach(() => {
 type Deed =
   | Readonly<CallRequest>
   | ["disappear"]
+  /** Only a made-up client tells the group that the call is over, and stays in it. */
+  | ["pretendToLeave"]
+  /** And invites who is there. */
+  | ["inviteAgain", userID: string]
   | ["cut" | "cutMedia" | "restart", seconds: number];
 type Action = readonly [device: string, ...deed: Deed];
 /** What a device is asked for, several at once, or a pause in seconds. */
@@ -463,6 +467,57 @@ const flows: readonly Flow[] = [
     told: { carl: "ON_CALL_BEGIN, USER_ENTER anna, USER_ENTER ben, USER_LEAVE ben" },
     lines: "anna invite, ben accept",
   },
+  {
+    name: "left in words alone by somebody who stays to listen",
+    steps: [callTeam, ["ben", "accept"], ["carl", "accept"], ["carl", "pretendToLeave"], 20],
+    told: {
+      anna: "USER_ENTER ben, ON_CALL_BEGIN, USER_ENTER carl",
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, USER_ENTER carl",
+    },
+    lines: "anna invite, ben accept, carl accept, carl hangup",
+  },
+  {
+    name: "held with one person, in a room where others are",
+    steps: [
+      ["anna", "calls", "team", ["dora"], VOICE, ROOM_7],
+      ["dora", "accept"],
+      ["carl", "calls", "", ["ben"], VOICE, ROOM_7],
+      ["ben", "accept"],
+    ],
+    told: {
+      anna: "USER_ENTER dora, ON_CALL_BEGIN, USER_ENTER carl, USER_ENTER ben, USER_LEAVE carl, USER_LEAVE ben",
+      ben: "ON_CALL_RECEIVED carl, ON_CALL_NOT_CONNECTED overheard",
+      dora: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, USER_ENTER carl, USER_ENTER ben, USER_LEAVE carl, USER_LEAVE ben",
+    },
+    lines: "anna invite, dora accept, carl invite, ben accept",
+  },
+  {
+    name: "entered by a third one though two hold it",
+    steps: [
+      ["anna", "calls", "", ["ben"], VOICE, ROOM_7],
+      ["ben", "accept"],
+      ["carl", "join", "7"],
+    ],
+    told: {
+      anna: "USER_ENTER ben, ON_CALL_BEGIN, CALLING_END overheard 0",
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, CALLING_END overheard 0",
+    },
+    lines: "anna invite, ben accept",
+  },
+  {
+    name: "full of invitations to one who is there",
+    steps: [
+      callTeam,
+      ["ben", "accept"],
+      ["carl", "accept"],
+      ...Array.from({ length: 5 }, () => ["carl", "inviteAgain", "ben"] as const),
+    ],
+    told: {
+      ben: "ON_CALL_RECEIVED anna, ON_CALL_BEGIN, USER_ENTER anna, USER_ENTER carl",
+    },
+    lines:
+      "anna invite, ben accept, carl accept, carl invite, ben accept, carl invite, carl invite, carl invite, carl invite",
+  },
 ];
 
 test.each(flows)("a call that is $name", async ({ steps, told, lines }) => {
@@ -514,12 +569,21 @@ test.each(SEEDS)("whatever people press, every call ends (%i)", async (seed) => 
     () => ["cut", random() * 12],
     () => ["cutMedia", random() * 12],
     () => ["restart", random() * 12],
+    () => ["pretendToLeave"],
   ];
   for (let press = 0; press < 120; press++) {
     const deed = pick(actions)();
     act(pick(devices), deed);
     await vi.advanceTimersByTimeAsync(random() * 1000);
   }
+  await vi.advanceTimersByTimeAsync(60_000);
+  for (const room of world.rooms.values()) {
+    const inside = [...room].map(({ userID }) => userID).toSorted();
+    for (const device of devices.filter(({ media }) => room.has(media))) {
+      expect([device.userID, ...findShown(device)].toSorted()).toEqual(inside);
+    }
+  }
+
   for (const device of devices) act(device, ["hangup"]);
   await vi.advanceTimersByTimeAsync(60_000);
 
@@ -559,20 +623,30 @@ test("two who call each other talk, also when one hears of call and answer in th
   expect(describeEvents(ben)).toBe("USER_ENTER anna, ON_CALL_BEGIN");
 });
 
-test("a call to a group that is dissolved ends at once, also for whoever has placed it", async () => {
+test("whoever loses a group leaves its call at once, be it ringing or not", async () => {
   const world = new CallWorld(
     () => 0,
     () => 20,
   );
-  world.groups.set("team", ["anna", "ben"]);
-  const [anna, ben] = ["anna", "ben"].map((userID) => startDevice(world, userID));
-  await Promise.all([anna.logIn(), ben.logIn()]);
-  act(anna, ["calls", "team", ["ben"], VOICE, {}]);
+  const names = ["anna", "ben", "carl", "dora"];
+  world.groups.set("team", names);
+  const devices = names.map((userID) => startDevice(world, userID));
+  const [anna, ben, carl, dora] = devices;
+  await Promise.all(devices.map((device) => device.logIn()));
+  act(anna, ["calls", "team", ["ben", "carl", "dora"], VOICE, {}]);
   await vi.advanceTimersByTimeAsync(STEP_MS);
-  world.dissolve("team");
+  for (const device of [ben, carl]) act(device, ["accept"]);
+  await vi.advanceTimersByTimeAsync(STEP_MS);
 
-  expect(describeEvents(anna)).toBe("ON_CALL_NOT_CONNECTED cancelled");
-  expect(describeEvents(ben)).toBe("ON_CALL_RECEIVED anna, ON_CALL_NOT_CONNECTED cancelled");
+  carl.chat.forgetGroup("team");
+  await vi.advanceTimersByTimeAsync(STEP_MS);
+  expect(describeEvents(carl)).toMatch(/, CALLING_END groupLost 0$/);
+  expect(describeEvents(ben)).toMatch(/, USER_LEAVE carl$/);
+
+  world.dissolve("team");
+  expect(describeEvents(anna)).toMatch(/, CALLING_END groupLost 1$/);
+  expect(describeEvents(ben)).toMatch(/, CALLING_END groupLost 1$/);
+  expect(describeEvents(dora)).toMatch(/, ON_CALL_NOT_CONNECTED cancelled$/);
 });
 
 test("an answer that comes along with the invitation isn't forgotten", async () => {
@@ -677,6 +751,17 @@ test("an invitation that has waited for the log-in rings", async () => {
   expect(describeEvents(ben)).toBe("ON_CALL_RECEIVED anna");
 });
 
+/** Whom the call screens show as being there. */
+function findShown({ events }: Device): ReadonlySet<string> {
+  const shown = new Set<string>();
+  for (const { name, contents } of events) {
+    if (END_EVENTS.includes(name)) shown.clear();
+    if (name === "USER_ENTER") shown.add(contents.userID as string);
+    if (name === "USER_LEAVE") shown.delete(contents.userID as string);
+  }
+  return shown;
+}
+
 /** Calls that ring and don't end, or end twice. One may ring again when the user has been invited again. */
 function findLooseEnds({ events }: Device): unknown[] {
   const steps = events.filter(({ name }) => ["ON_CALL_RECEIVED", ...END_EVENTS].includes(name));
@@ -702,9 +787,25 @@ function act(device: Device, deed: Deed): void {
       return device.media.cut(deed[1] * 1000);
     case "restart":
       return void device.media.restart(deed[1] * 1000);
+    case "pretendToLeave":
+      return tellGroup(device, "hangup");
+    case "inviteAgain":
+      return tellGroup(device, "audioCall", [deed[1]]);
     default:
       device.ask(...deed).catch(() => {});
   }
+}
+
+/** What a made-up client says of the call in which it is. */
+function tellGroup(
+  { userID, chat, events }: Device,
+  command: CallContent["command"],
+  inviteeList: readonly string[] = [],
+): void {
+  const callId = events.findLast(({ name }) => name === "ON_CALL_BEGIN")?.contents.callId as string;
+  const room = { callId, roomId: 0, strRoomId: callId };
+  const content = { ...room, command, mediaType: VOICE, starter: userID, timeout: 30 } as const;
+  void chat.invite({ groupID: "team", inviteeList, content }).catch(() => {});
 }
 
 const REPEATED_EVENTS = ["CALL_MESSAGE", "MESSAGE_SENT_BY_ME", "USER_AUDIO_AVAILABLE"];

@@ -349,6 +349,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     const { chat } = this;
     chat.on("signal", (signal) => this.handleSignal(signal));
     chat.on("written", (message) => this.tellMessage(message));
+    chat.on("groupLost", (groupID) => this.call?.handleGroupLost(groupID));
     chat.on("kickedOffline", () => {
       this.tell("KICKED_OUT", { reason: "kickedOffline" });
       this.call?.finish("kickedOut");

@@ -56,6 +56,8 @@ export class CallSignals {
   private readonly known = new Map<string, KnownInvitation>();
   /** With whom this user shares an invitation where there is no chat group, and which. */
   private readonly partners = new Map<string, string>();
+  /** By inviters: each gets one, however often he asks. */
+  private readonly acceptances = new Map<string, Promise<void>>();
   /** While it is on its way. */
   private acceptance: Promise<void> | undefined;
   /** What the service takes from now on is taken back. */
@@ -140,8 +142,11 @@ export class CallSignals {
     }
   }
 
-  async acceptOne(inviteID: string): Promise<void> {
-    this.host.tellMessage(await this.host.chat.answer("accept", inviteID, this.describe()));
+  acceptOne(inviteID: string): Promise<void> {
+    const { inviter } = this.known.get(inviteID)!;
+    const acceptance = this.acceptances.get(inviter) ?? this.sendAcceptance(inviteID);
+    this.acceptances.set(inviter, acceptance);
+    return acceptance;
   }
 
   reject(reason: Pick<CallContent, "isPageInsecure">): void {
@@ -199,6 +204,10 @@ export class CallSignals {
     } catch (error) {
       this.host.log(`Nobody hears that call ${this.details.callId} is over: ${String(error)}`);
     }
+  }
+
+  private async sendAcceptance(inviteID: string): Promise<void> {
+    this.host.tellMessage(await this.host.chat.answer("accept", inviteID, this.describe()));
   }
 
   private async withdrawOne(inviteID: string): Promise<void> {

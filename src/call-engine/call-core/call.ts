@@ -315,6 +315,11 @@ export class Call {
     if (this.state !== "ringing") this.runAlone(this.signals.acceptOne(signal.inviteID));
   }
 
+  /** Who is in a group no more has no part in its calls. */
+  handleGroupLost(groupID: string): void {
+    if (groupID === this.signals.details.groupID) this.finish("groupLost");
+  }
+
   /** The same signal may come twice: the second finds people where the first has put them. */
   handleSignal(signal: Signal): void {
     switch (signal.action) {
@@ -332,6 +337,10 @@ export class Call {
   }
 
   handleEntered(userID: string): void {
+    const { partner } = this;
+    // Whoever talks to one person is heard by nobody else.
+    if (partner && userID !== partner) return this.finish("overheard");
+
     this.people.enter(userID);
     this.aloneSince = 0;
     this.show(userID);
@@ -514,14 +523,19 @@ export class Call {
     const { inviter: userID } = signal;
     const { groupID } = this.signals.details;
     this.signals.forget(userID);
-    if (this.isGroup && !groupID) return this.removeGone(userID);
+    if (this.isGroup && !groupID) return this.removeUnlessHere(userID);
 
     if (this.state === "ringing") return this.finish("cancelled");
     // All other phones that rang have fallen silent as well.
     this.removeUnanswered({ ...signal, inviteeList: this.people.userIDs });
     // Whoever thought to be the last one may not have seen everybody.
-    if (this.people.userIDs.some((other) => other !== userID)) this.removeGone(userID);
+    if (this.people.userIDs.some((other) => other !== userID)) this.removeUnlessHere(userID);
     else this.finish("hangup");
+  }
+
+  /** Who says that he is gone may stay and listen: the room tells when he has left it. */
+  private removeUnlessHere(userID: string): void {
+    if (this.people.find(userID) !== "here") this.removeGone(userID);
   }
 
   private handleSwitch(mediaType: CallMediaType): void {

@@ -36,6 +36,8 @@ export interface ChatPortEvents {
   signal: [signal: Signal];
   /** The messaging client has written into the chat by itself. */
   written: [message: object];
+  /** The user is in this chat group no more. */
+  groupLost: [groupID: string];
   kickedOffline: [];
   signatureExpired: [];
 }
@@ -154,6 +156,9 @@ export class BridgedChat extends Emitter<ChatPortEvents> implements ChatPort {
         break;
       case "onConnectFailed":
         this.isConnected = false;
+        break;
+      case "onGroupLost":
+        this.emit("groupLost", (data as { groupID: string }).groupID);
         break;
       case "onKickedOffline":
         this.emit("kickedOffline");

@@ -46,6 +46,8 @@ export type EndReason =
   | "alone"
   | "connectionLost"
   | "removed"
+  | "groupLost"
+  | "overheard"
   | "kickedOut"
   | "loggedOut";
 

@@ -46,6 +46,7 @@ const SIGNALING_EVENTS = {
   [QSignaling.INVITEE_REJECTED]: "onInviteeRejected",
   [QSignaling.INVITATION_CANCELLED]: "onInvitationCancelled",
   [QSignaling.INVITATION_TIMEOUT]: "onInvitationTimeout",
+  [QSignaling.GROUP_LOST]: "onGroupLost",
   // The last to be listened to: at once come the invitations that have waited, with what others have answered.
   [QSignaling.NEW_INVITATION_RECEIVED]: "onNewInvitationReceived",
 } as const;

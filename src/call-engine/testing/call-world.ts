@@ -19,6 +19,8 @@ const LONGEST_OUTAGE_MS = 30_000;
 /** After it the service takes somebody out of a room. */
 const MEDIA_PATIENCE_MS = 30_000;
 const LONGEST_COUNT_MS = 1000;
+/** Between two lists of those who are in a room. */
+const LIST_INTERVAL_MS = 10_000;
 const INVITER_PATIENCE_SECONDS = 5;
 const LONGEST_HESITATION_SECONDS = 2;
 
@@ -118,6 +120,7 @@ export class MemoryChat extends Emitter<ChatPortEvents> implements ChatPort {
       this.invitations.delete(invitation.inviteID);
       this.emit("signal", { ...invitation, action: "cancel", inviteeList: [] });
     }
+    this.emit("groupLost", lostID);
   }
 
   async invite({ inviteeList, groupID, content }: Invitation) {
@@ -234,6 +237,8 @@ export class MemoryMedia extends Emitter<MediaPortEvents> implements MediaPort {
   isMicrophoneOn = false;
   userID = "";
   private room: Set<MemoryMedia> | undefined;
+  /** Whom the client has told of, and not that they have gone. */
+  private readonly told = new Set<string>();
   private entries = 0;
   private arrival: Promise<void> = Promise.resolve();
   /** Until then the service doesn't hear that a room is left. */
@@ -265,6 +270,7 @@ export class MemoryMedia extends Emitter<MediaPortEvents> implements MediaPort {
     }
     room.add(this);
     this.room = room;
+    void this.followList(room);
     await this.world.wait();
   }
 
@@ -272,6 +278,7 @@ export class MemoryMedia extends Emitter<MediaPortEvents> implements MediaPort {
 
   async leave(): Promise<number | undefined> {
     this.entries++;
+    this.told.clear();
     this.isCameraOn = false;
     this.isMicrophoneOn = false;
     const { room } = this;
@@ -317,13 +324,12 @@ export class MemoryMedia extends Emitter<MediaPortEvents> implements MediaPort {
     const { room } = this;
     if (!room?.delete(this)) return;
 
-    const others = [...room];
     this.emit("connectionLost");
     await pause(lengthMs);
     if (this.room !== room) return;
 
     this.emit("connectionRecovered");
-    for (const other of others) if (!room.has(other)) this.hear("left", other.userID);
+    this.missPeople(room);
     for (const other of room) {
       other.hear("entered", this.userID);
       this.hear("entered", other.userID);
@@ -367,6 +373,19 @@ export class MemoryMedia extends Emitter<MediaPortEvents> implements MediaPort {
     this.removeAllListeners();
   }
 
+  /** While the line was away somebody may have gone unheard. */
+  private async followList(room: Set<MemoryMedia>): Promise<void> {
+    while (this.room === room) {
+      await pause(LIST_INTERVAL_MS);
+      if (room.has(this)) this.missPeople(room);
+    }
+  }
+
+  private missPeople(room: Set<MemoryMedia>): void {
+    const present = new Set([...room].map(({ userID }) => userID));
+    for (const userID of this.told) if (!present.has(userID)) this.hear("left", userID);
+  }
+
   private hear<Name extends "entered" | "left" | "audioAvailable">(
     event: Name,
     ...contents: MediaPortEvents[Name]
@@ -376,7 +395,11 @@ export class MemoryMedia extends Emitter<MediaPortEvents> implements MediaPort {
     this.arrival = this.arrival
       .then(() => way)
       .then(() => {
-        if (this.room && (!room || this.room === room)) this.emit(event, ...contents);
+        if (!this.room || (room && this.room !== room)) return;
+
+        if (event === "entered") this.told.add(contents[0]);
+        if (event === "left") this.told.delete(contents[0]);
+        this.emit(event, ...contents);
       });
   }
 

@@ -131,4 +131,7 @@ export const zhCN: LanguageTable<Missing> = {
   "accept-error": "接听失败",
   "accept-device-error": "接听失败：没有可用的摄像头或麦克风",
   "call-error": "呼叫失败",
+  "call-without-network": "长时间没有网络，通话已结束",
+  "call-overheard": "有其他人进入，通话已结束",
+  "call-of-lost-group": "你已不在该群聊中，通话已结束",
 };

@@ -57,6 +57,12 @@ const INSECURE_PAGE = {
   single: "environment-detection-failed",
   group: "environment-detection-failed",
 } as const;
+/** Why a call is over that nobody in it has ended. */
+const END_TEXTS: Partial<Record<EngineEvents["CALLING_END"]["reason"], TextKey>> = {
+  connectionLost: "call-without-network",
+  overheard: "call-overheard",
+  groupLost: "call-of-lost-group",
+};
 /** They come all the time, or hold what people have written. */
 const UNLOGGED_EVENTS: readonly string[] = [
   QEPCallEvent.USER_VOICE_VOLUME,
@@ -79,7 +85,7 @@ export class EngineEventHandler {
     ON_CALL_RECEIVED: (call) => this.handleCallReceived(call),
     ON_CALL_BEGIN: () => this.handleCallBegin(),
     ON_CALL_NOT_CONNECTED: (end) => this.handleCallNotConnected(end),
-    CALLING_END: ({ callId }) => this.handleCallEnd(callId),
+    CALLING_END: (end) => this.handleCallEnd(end),
     USER_ENTER: ({ userID }) => this.handleUserEnter(userID),
     USER_LEAVE: ({ userID }) => this.handleUserLeave(userID),
     REJECT: ({ userID, isPageInsecure }) =>
@@ -195,22 +201,24 @@ export class EngineEventHandler {
     await this.callService.media.openMicrophoneUnlessClosed();
   }
 
-  private handleCallNotConnected({ callId, reason }: EngineEvents["ON_CALL_NOT_CONNECTED"]): void {
+  private handleCallNotConnected(end: EngineEvents["ON_CALL_NOT_CONNECTED"]): void {
     const { callRole, toastInfo } = this.store.getData("call");
     // Alone is whoever has waited in vain for somebody who has accepted.
-    const hasFailed = ["refused", "roomFailed", "alone"].includes(reason);
+    const hasFailed = ["refused", "roomFailed", "alone"].includes(end.reason);
     // Who can't answer a call hears of it from the answer.
     if (hasFailed && callRole === CallRole.CALLER && !toastInfo.content) {
       this.store.update("call", "toastInfo", { content: "call-error", type: "error" });
     }
-    this.handleCallEnd(callId);
+    this.handleCallEnd(end);
   }
 
-  private handleCallEnd(callID: string): void {
+  private handleCallEnd({ callId, reason }: EngineEvents["ON_CALL_NOT_CONNECTED"]): void {
     const { callRole, isClickable } = this.store.getData("call");
     const isPlacingCall = callRole === CallRole.CALLER && !isClickable;
-    if (isPlacingCall && callID === this.ignoredCallID) return;
+    if (isPlacingCall && callId === this.ignoredCallID) return;
 
+    const content = END_TEXTS[reason];
+    if (content) this.store.update("call", "toastInfo", { content, type: "error" });
     this.callService.endCall();
   }
 

@@ -6,7 +6,12 @@ import { safeStringify } from "../core/utils/safe-json.ts";
 import type { ChatMessage } from "../messages/chat-message.ts";
 import type { SendResult } from "../messages/message-sender.ts";
 import type { CustomContent } from "../payloads.ts";
-import { SignalingActionType, type SignalingData } from "../protocol/index.ts";
+import {
+  readCall,
+  type ReceivedSignal,
+  SignalingActionType,
+  type SignalingData,
+} from "../protocol/index.ts";
 import type { ChatResponse } from "../records.ts";
 import type { OnlineSignalingStore, OpenInvitation } from "./invitation-store.ts";
 import type {
@@ -38,6 +43,8 @@ export class SignalingApi {
   private isConnected = true;
   /** When this client has told of late that somebody's invitation has run out. */
   private noticeTimes: readonly number[] = [];
+  /** In which the user has been, on whichever device. Nobody there waits for the answer to one more invitation. */
+  private readonly joinedCallIDs = new Set<string>();
 
   constructor(
     private readonly core: PluginCore,
@@ -46,6 +53,7 @@ export class SignalingApi {
   ) {
     core.notificationCenter.subscribeInnerEvent(core.InnerEvent.LOGOUT, () => {
       this.isProcessing = false;
+      this.joinedCallIDs.clear();
     });
     core.notificationCenter.subscribeOuterEvent(EVENT.NET_STATE_CHANGE, ({ data }) => {
       this.isConnected = data.state === TYPES.NET_STATE_CONNECTED;
@@ -67,6 +75,7 @@ export class SignalingApi {
     this.store.saveSignaling(inviteID, { ...signalingData, signaling });
     try {
       const answer = await this.send(signal);
+      this.handleJoined(signalingData);
       if (timeout > 0) this.startExpiryTimer(inviteID, timeout + INVITER_PATIENCE_SECONDS);
       return { ...answer, inviteID };
     } catch (error) {
@@ -78,7 +87,10 @@ export class SignalingApi {
   async accept(options: AnswerOptions): Promise<SignalAnswer> {
     this.checkInvitee("accept", options.inviteID);
     const signal = this.builder.createAcceptSignaling(options);
-    return this.settle(signal, () => this.store.updateSignaling(signal.signalingData));
+    return this.settle(signal, () => {
+      this.store.updateSignaling(signal.signalingData);
+      this.handleJoined(signal.signalingData);
+    });
   }
 
   async reject(options: AnswerOptions): Promise<SignalAnswer> {
@@ -137,6 +149,12 @@ export class SignalingApi {
     };
   }
 
+  /** The user has begun this call, or accepted it. */
+  handleJoined({ data }: ReceivedSignal): void {
+    const callID = readCall(data)?.callId;
+    if (callID) this.joinedCallIDs.add(callID);
+  }
+
   startExpiryTimer(inviteID: string, seconds: number): void {
     this.core.taskScheduler.addOnceTask({
       id: `signaling-timeout-${inviteID}`,
@@ -166,7 +184,8 @@ export class SignalingApi {
     else this.store.updateSignaling(signal.signalingData);
 
     // The notice of an invitee who has no network would come after that of the inviter.
-    const isHeard = isInviter || (this.isConnected && this.countNotice());
+    const isAwaited = !this.joinedCallIDs.has(readCall(invitation.data)?.callId ?? "");
+    const isHeard = isInviter || (this.isConnected && isAwaited && this.countNotice());
     const message = isHeard ? await this.sendNotice(signal) : undefined;
     this.core.notificationCenter.emitOuterEvent(INVITATION_TIMEOUT, {
       name: INVITATION_TIMEOUT,

@@ -35,6 +35,7 @@ const {
   INVITEE_REJECTED,
   INVITATION_TIMEOUT,
   INVITATION_MODIFIED,
+  GROUP_LOST,
 } = SignalingEvent;
 const { INVITE, CANCEL_INVITE, ACCEPT_INVITE, REJECT_INVITE, INVITE_TIMEOUT } = SignalingActionType;
 
@@ -173,12 +174,13 @@ export class SignalingReceiver {
 
   /** Nobody can say anything more of a call in a group that is gone, or that the user has left. */
   private handleGroupList({ data: groups }: { data: readonly { groupID: string }[] }): void {
-    const groupIDsBefore = this.groupIDs;
-    this.groupIDs = new Set(groups.map(({ groupID }) => groupID));
+    const groupIDs = new Set(groups.map(({ groupID }) => groupID));
+    const lostIDs = new Set([...this.groupIDs].filter((groupID) => !groupIDs.has(groupID)));
+    this.groupIDs = groupIDs;
     for (const invitation of this.store.openInvitations) {
-      const { groupID } = invitation;
-      if (groupIDsBefore.has(groupID) && !this.groupIDs.has(groupID)) this.withdraw(invitation);
+      if (lostIDs.has(invitation.groupID)) this.withdraw(invitation);
     }
+    for (const groupID of lostIDs) this.tell(GROUP_LOST, { groupID });
   }
 
   /** Who is blocked while he rings does so no longer. */
@@ -243,6 +245,9 @@ export class SignalingReceiver {
         this.tell(INVITATION_CANCELLED, news);
         break;
       case ACCEPT_INVITE:
+        if (message.from === this.core.common.getCurrentUserID()) {
+          this.invitations.handleJoined(signal);
+        }
         this.tell(INVITEE_ACCEPTED, { ...news, invitee: inviteeList[0] });
         break;
       case REJECT_INVITE:

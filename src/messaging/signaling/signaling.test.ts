@@ -326,6 +326,7 @@ test("a call to a group ends with the group", async () => {
   expect(told).toEqual([
     ["qs_invitation_cancelled", expect.any(String), "", undefined],
     ["qs_invitation_cancelled", "i", "call", undefined],
+    ["qs_group_lost", undefined, undefined, undefined],
   ]);
 });
 

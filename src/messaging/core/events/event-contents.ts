@@ -82,6 +82,7 @@ export interface EventData {
     readonly message?: ChatMessage;
   };
   [SignalingEvent.INVITATION_MODIFIED]: { readonly inviteID: string; readonly data?: string };
+  [SignalingEvent.GROUP_LOST]: { readonly groupID: string };
 }
 
 /** The whole record that a listener gets. */

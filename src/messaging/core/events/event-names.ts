@@ -52,6 +52,8 @@ export const SignalingEvent = {
   INVITATION_CANCELLED: "qs_invitation_cancelled",
   INVITATION_TIMEOUT: "qs_invitation_timeout",
   INVITATION_MODIFIED: "qs_invitation_modified",
+  /** The user is in this group no more, nor in its calls. */
+  GROUP_LOST: "qs_group_lost",
 } as const;
 
 /** What the client's own parts tell each other. A received push is announced under its server command. */
