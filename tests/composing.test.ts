@@ -134,6 +134,37 @@ test("who reads English is told in English why a file can't be sent", async ({
   await expect(page.getByText("The file is empty")).toBeVisible();
 });
 
+test("files that are dropped on the messages wait in the field, except where nobody may write", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  const field = await openChat(anna, "Ben");
+  const log = page.getByRole("log");
+  const drop = (name: string) =>
+    log.evaluate((target, fileName) => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(["向北"], fileName, { type: "text/plain" }));
+      const options = { dataTransfer, bubbles: true, cancelable: true };
+      return ["dragover", "drop"].map((type) => target.dispatchEvent(new DragEvent(type, options)));
+    }, name);
+
+  expect(await drop("航线.txt")).toEqual([false, false]);
+  await expect(field.getByAltText("航线.txt")).toBeVisible();
+  await field.press("Enter");
+  await expect(log).toContainText("航线.txt");
+
+  await log.getByText("在吗").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "多选" }).click();
+  expect(await drop("潮汐.txt")).toEqual([false, false]);
+  await page.getByRole("button", { name: "取消" }).click();
+  await expect(field).toHaveText("");
+  await expect(field.getByRole("img")).toHaveCount(0);
+});
+
 /** As after copying a picture and a document in a file manager. */
 async function pasteFiles(page: Page): Promise<void> {
   await page.evaluate(async () => {
