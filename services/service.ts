@@ -94,7 +94,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
   const places = new Places(findConnectionLimit());
   const sockets = new SocketServer(clientRequests, places);
   const media = new Media(
-    { host: settings.mediaHost, ports: settings.mediaPorts },
+    { host: settings.mediaHost, ports: settings.mediaPorts, hostNames: settings.hostNames },
     {
       checkSignature,
       tinyIdOf: (userId) => String(FIRST_MEDIA_NUMBER + Number(profiles.senderOf(userId).tinyId)),

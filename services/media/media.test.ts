@@ -123,6 +123,19 @@ it("tells clients where to connect, and takes their reports however long they ar
   }
 });
 
+it("offers callers from outside the address to which the service's name leads", async () => {
+  const forwarded = await TestService.start({ HOST_NAMES: "203.0.113.7", MEDIA_HOST: "0.0.0.0" });
+  const user = await forwarded.register("outside");
+  const client = await TestMediaClient.connect(forwarded.port, user as never);
+  const { data } = await client.askToJoin("home", await createAbility());
+  const [{ port }] = data.ability!.candidates;
+  expect(data.ability!.candidates).toContainEqual(
+    expect.objectContaining({ ip: "203.0.113.7", port }),
+  );
+  client.close();
+  await forwarded.stop();
+});
+
 it("hands sound and pictures on under the receiver's numbers, pictures from a key frame on", async () => {
   const { user, speaker, listener } = await meet("plain");
   speaker.sendPacket({

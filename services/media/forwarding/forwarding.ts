@@ -1,4 +1,5 @@
 import { MessageChannel } from "node:worker_threads";
+import { isThisMachine } from "#common";
 import type { Disturbance } from "./bad-network.ts";
 import { ForwardingThread } from "./forwarding-thread.ts";
 import type {
@@ -9,12 +10,15 @@ import type {
   ServiceEnd,
   Showing,
 } from "./messages.ts";
+import { OutsideAddresses } from "./outside-addresses.ts";
 import { isOneCalm, LOAD_OF_PICTURE, reckonLoads, sortThreads } from "./thread-choice.ts";
 
 export interface ForwardingSettings {
   readonly host: string;
   /** One for each thread; 0 takes any free one. */
   readonly ports: readonly number[];
+  /** Of the service, for those who come from outside. */
+  readonly hostNames: readonly string[];
 }
 
 export interface ForwardingHandler {
@@ -35,13 +39,15 @@ export interface ForwardingHandler {
 export class Forwarding {
   private readonly threads: readonly ForwardingThread[];
   private readonly threadOf = new Map<number, ForwardingThread>();
+  private readonly outsideAddresses: OutsideAddresses;
   private disturbance: Disturbance | undefined;
   private lastConnection = 0;
 
   constructor(
-    { host, ports }: ForwardingSettings,
+    { host, ports, hostNames }: ForwardingSettings,
     private readonly handler: ForwardingHandler,
   ) {
+    this.outsideAddresses = new OutsideAddresses(isThisMachine(host) ? [] : hostNames);
     this.threads = ports.map(
       (port) =>
         new ForwardingThread(
@@ -81,7 +87,8 @@ export class Forwarding {
       try {
         const service = await thread.open(connection, client, meeting);
         this.prepare();
-        return { connection, service };
+        const addresses = this.outsideAddresses.addTo(service.addresses);
+        return { connection, service: { ...service, addresses } };
       } catch (error) {
         this.threadOf.delete(connection);
         if (index === threads.length - 1) throw error;
@@ -155,6 +162,7 @@ export class Forwarding {
   }
 
   async stop(): Promise<void> {
+    this.outsideAddresses.close();
     await Promise.all(this.threads.map((thread) => thread.stop()));
   }
 
