@@ -106,7 +106,10 @@ describe("who lets an invitation run out answers where it came from, in few word
     ["names a group later", true],
   ])("though it %s", async (_, isLater) => {
     const invitation = {
-      ...{ inviteID: `to ${isLater}`, actionType: 1, timeout: 1, inviteeList: [ben.userID] },
+      inviteID: `to ${isLater}`,
+      actionType: 1,
+      timeout: 1,
+      inviteeList: [ben.userID],
       data: describeCall({ message: "lies ".repeat(2000) }),
     };
     const message = write(ben.userID, { ...invitation, groupID: isLater ? "" : team });

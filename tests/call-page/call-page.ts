@@ -112,7 +112,10 @@ const callPage: CallPage = {
       });
     });
     const context = videoManager.createDecodeContext({
-      ...{ track, type: "auto", fallback, config: { codec: "avc1.420028" } },
+      track,
+      type: "auto",
+      fallback,
+      config: { codec: "avc1.420028" },
       createDecoder: (_type, option) => new StandInDecoder(option),
     });
     videoManager.addDecodeProcessor({

@@ -2,7 +2,9 @@ import { expect, it } from "vitest";
 import { choosePictureSizes, limitPicture, shareLine, type PictureSize } from "./line-shares.ts";
 
 const picture = (bigRate: number, smallRate?: number, size: PictureSize = "big") => ({
-  ...{ bigRate, smallRate, size },
+  bigRate,
+  smallRate,
+  size,
 });
 
 it.each([

@@ -27,8 +27,11 @@ interface Network {
   readonly busyEveryMs: number;
 }
 const GOOD: Network = {
-  ...{ kilobits: 20_000, wayMs: 20, lostOneOf: Infinity },
-  ...{ busyMs: 0, busyEveryMs: 1000 },
+  kilobits: 20_000,
+  wayMs: 20,
+  lostOneOf: Infinity,
+  busyMs: 0,
+  busyEveryMs: 1000,
 };
 
 /** From then on somebody hears a gap. */

@@ -3,7 +3,12 @@ import { sortThreads } from "./thread-choice.ts";
 
 const people = (count: number, meeting: string) => Array.from({ length: count }, () => meeting);
 const thread = (name: string, meetings: string[], changes = {}) => ({
-  ...{ name, meetings, senders: meetings, isRunning: true, hasFailed: false, load: 0 },
+  name,
+  meetings,
+  senders: meetings,
+  isRunning: true,
+  hasFailed: false,
+  load: 0,
   ...changes,
 });
 

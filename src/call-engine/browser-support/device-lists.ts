@@ -72,7 +72,9 @@ function pick(devices: readonly ListedDevice[], kind: string, name: string): Dev
   return devices
     .filter((device) => toKind(device) === kind)
     .map(({ deviceId, id = "", groupId, label }, index) => ({
-      ...{ kind, groupId, deviceId: deviceId || id },
+      kind,
+      groupId,
+      deviceId: deviceId || id,
       label: label || `${name} ${index + 1}`,
     }));
 }

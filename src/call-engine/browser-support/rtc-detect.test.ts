@@ -81,7 +81,9 @@ test.each([
 test("devices are listed once, with labels and the largest picture of each camera", async () => {
   const camera = { deviceId: "c1", groupId: "g", kind: "videoinput", label: "Webcam" };
   const getCapabilities = () => ({
-    ...{ width: { max: 1920 }, height: { max: 1080 }, frameRate: { max: 30 } },
+    width: { max: 1920 },
+    height: { max: 1080 },
+    frameRate: { max: 30 },
   });
   const microphone = { deviceId: "", groupId: "", kind: "audioinput", label: "" };
   attachDevices([camera, camera, microphone], { getCapabilities });

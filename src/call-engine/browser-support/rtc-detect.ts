@@ -76,8 +76,10 @@ export class RtcDetect {
     const { isH264EncodeSupported, isVp8EncodeSupported } = detail;
     const { isH264DecodeSupported, isVp8DecodeSupported } = detail;
     this.codecsSupported = {
-      ...{ isH264EncodeSupported, isVp8EncodeSupported },
-      ...{ isH264DecodeSupported, isVp8DecodeSupported },
+      isH264EncodeSupported,
+      isVp8EncodeSupported,
+      isH264DecodeSupported,
+      isVp8DecodeSupported,
     };
     return this.codecsSupported;
   }

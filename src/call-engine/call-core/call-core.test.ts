@@ -657,8 +657,12 @@ test("an answer that comes along with the invitation isn't forgotten", async () 
   const carl = startDevice(world, "carl");
   await carl.logIn();
   const content: CallContent = {
-    ...{ command: "audioCall", mediaType: VOICE, starter: "anna" },
-    ...{ callId: "room", roomId: 0, strRoomId: "room" },
+    command: "audioCall",
+    mediaType: VOICE,
+    starter: "anna",
+    callId: "room",
+    roomId: 0,
+    strRoomId: "room",
   };
   const inviteeList = ["ben", "carl"];
   const invitation = { inviteID: "1", inviter: "anna", groupID: "team", inviteeList, content };

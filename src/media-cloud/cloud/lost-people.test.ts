@@ -16,7 +16,10 @@ test("knows who has lost the network from who isn't wanted, who is silent, and f
     const video = picture === undefined ? [] : [{ bitrate: picture }];
     const remoteStatistics = [{ userId: "ben", audio: { bitrate: sound }, video }];
     people.handleReport({
-      ...{ bytesReceived, mediaBytesReceived, localStatistics, remoteStatistics },
+      bytesReceived,
+      mediaBytesReceived,
+      localStatistics,
+      remoteStatistics,
     } as unknown as StatisticsReport);
     return people.has("ben");
   };

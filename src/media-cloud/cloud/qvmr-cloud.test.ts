@@ -68,8 +68,13 @@ test("an entry tells how long it took, and uses the settings that were made befo
   await cloud.enterRoom(params, QVMRAppScene.QVMRAppSceneVoiceChatRoom);
 
   expect(room.lastOptionsOf("enterRoom")).toMatchObject({
-    ...{ userId: "anna", strRoomId: "garden", role: "anchor", scene: "live" },
-    ...{ autoReceiveAudio: false, frameWorkType: 30, component: 14 },
+    userId: "anna",
+    strRoomId: "garden",
+    role: "anchor",
+    scene: "live",
+    autoReceiveAudio: false,
+    frameWorkType: 30,
+    component: 14,
   });
   expect(told).toEqual([["onEnterRoom", expect.any(Number)]]);
 });
@@ -177,11 +182,16 @@ test.each([
 test("the network quality names those of whom the last statistics spoke, and who can't be reached", () => {
   const { room, told } = createCloud();
   const quality = {
-    ...{ uplinkNetworkQuality: 1, downlinkNetworkQuality: 3 },
+    uplinkNetworkQuality: 1,
+    downlinkNetworkQuality: 3,
     unreachableUsers: ["dora"],
   };
   room.events.emit("statistics", {
-    ...{ rtt: 20, upLoss: 1, downLoss: 2, bytesSent: 3, bytesReceived: 4 },
+    rtt: 20,
+    upLoss: 1,
+    downLoss: 2,
+    bytesSent: 3,
+    bytesReceived: 4,
     localStatistics: { audio: { bitrate: 0 }, video: [] },
     remoteStatistics: [
       { userId: "ben", audio: { bitrate: 0 }, video: [] },
@@ -198,7 +208,11 @@ test("the network quality names those of whom the last statistics spoke, and who
 
   const [[, statistics], [, own, others], [, ownOfPoorLine], [, ownOfBrokenLine]] = told;
   expect(statistics).toMatchObject({
-    ...{ rtt: 20, upLoss: 1, downLoss: 2, sentBytes: 3, receivedBytes: 4 },
+    rtt: 20,
+    upLoss: 1,
+    downLoss: 2,
+    sentBytes: 3,
+    receivedBytes: 4,
     localStatisticsArraySize: 0,
     remoteStatisticsArray: [
       { userId: "ben", audioBitrate: 0 },
@@ -315,7 +329,9 @@ test("a remote picture that isn't there yet keeps its view and look", async () =
   room.failures.clear();
   await cloud.startRemoteView("ben", undefined, BIG);
   expect(room.lastOptionsOf("startRemoteVideo")).toEqual({
-    ...{ userId: "ben", streamType: "main", view: "tile" },
+    userId: "ben",
+    streamType: "main",
+    view: "tile",
     option: { fillMode: "cover", mirror: true, small: false },
   });
 });

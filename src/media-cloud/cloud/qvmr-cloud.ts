@@ -153,7 +153,12 @@ export class QVMRCloud extends Emitter<QVMRCloudEvents> {
     const { component, frameWorkType, language, latencyLevel, enableAutoPlayDialog, proxy } =
       this._entrance.settings;
     cloud._entrance.settings = {
-      ...{ component, frameWorkType, language, latencyLevel, enableAutoPlayDialog, proxy },
+      component,
+      frameWorkType,
+      language,
+      latencyLevel,
+      enableAutoPlayDialog,
+      proxy,
     };
     cloud.client.on("autoplay-failed", (failure) => this.emit("onAutoPlayFailed", failure));
     QVMRCloud.subClouds.add(cloud);

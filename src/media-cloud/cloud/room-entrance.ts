@@ -57,7 +57,11 @@ export class RoomEntrance {
     const { settings } = this;
     return {
       ...settings,
-      ...{ sdkAppId, userId, userSig, roomId, strRoomId },
+      sdkAppId,
+      userId,
+      userSig,
+      roomId,
+      strRoomId,
       proxy: params.proxy || settings.proxy,
       role: ROLE_NAMES[role as QVMRRoleType],
       scene: SCENE_NAMES[scene],

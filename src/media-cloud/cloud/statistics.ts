@@ -51,7 +51,11 @@ function describeMediaOf({ userId, audio, video }: RemoteReport): QVMRRemoteStat
   }
   return video.map(({ width, height, frameRate, bitrate: videoBitrate, videoType = "big" }) =>
     Object.assign(new QVMRRemoteStatistics(userId), {
-      ...{ width, height, frameRate, videoBitrate, audioBitrate },
+      width,
+      height,
+      frameRate,
+      videoBitrate,
+      audioBitrate,
       streamType: STREAM_TYPES[videoType],
     }),
   );

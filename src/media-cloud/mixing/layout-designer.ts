@@ -72,7 +72,9 @@ export class QVMRMediaMixingDesigner extends Emitter<DesignerEvents> {
     this.movable = new Movable(overlay, view, { canExceedContainer });
     this.movable.on("move", (left, top) => this.handleMove(left, top));
     this.resizable = new Resizable(overlay, view, {
-      ...{ canExceedContainer, keepRatio: true, stopPropagation: true },
+      canExceedContainer,
+      keepRatio: true,
+      stopPropagation: true,
     });
     this.resizable.on("resize", (...box) => this.handleResize(...box));
 

@@ -196,9 +196,20 @@ export class QVMR extends Emitter<ClientEvents> {
     const { priority, useVp8, useH265, keepAlive } = options;
     await room.join(
       {
-        ...{ sdkAppId, userId, userSig, privateMapKey, latencyLevel, businessInfo },
-        ...{ userDefineRecordId, frameWorkType, component, language },
-        ...{ priority, useVp8, useH265, keepAlive },
+        sdkAppId,
+        userId,
+        userSig,
+        privateMapKey,
+        latencyLevel,
+        businessInfo,
+        userDefineRecordId,
+        frameWorkType,
+        component,
+        language,
+        priority,
+        useVp8,
+        useH265,
+        keepAlive,
         role: role === UserRole.AUDIENCE ? UserRoleNumber.AUDIENCE : UserRoleNumber.ANCHOR,
         roomId: roomId ?? 0,
         strRoomId,

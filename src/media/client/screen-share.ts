@@ -167,7 +167,10 @@ function getCaptureOptions(option: ScreenOption): Parameters<LocalScreenTrack["c
   const soundWishes = { systemAudio: true, echoCancellation, noiseSuppression, autoGainControl };
   return {
     ...(option.systemAudio && soundWishes),
-    ...{ videoTrack, audioTrack, captureElement, preferDisplaySurface },
+    videoTrack,
+    audioTrack,
+    captureElement,
+    preferDisplaySurface,
     contentHint: qosPreference && qosPreferenceToContentHint(qosPreference),
   };
 }

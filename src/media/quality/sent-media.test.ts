@@ -16,7 +16,8 @@ it.each([
   ({ figures, isPoor }) => {
     const reader = new SentMediaReader(loggerManager.createLogger({ id: "r" }));
     const uplink = {
-      ...{ videoCodec: "h264", mainPictureKilobits: 1200 },
+      videoCodec: "h264",
+      mainPictureKilobits: 1200,
       getSSRC: () => ({ video: 1 }),
       getVideoTrackId: () => "camera",
     };

@@ -153,7 +153,12 @@ export class People {
     const { isMainStreamSubscribed, isAuxStreamSubscribed } = previous;
     const signalChannel = room.requireSignalChannel();
     const downlink = room.parts.createOwnDownlink({
-      ...{ userId, tinyId, flag, isRobot, room, signalChannel },
+      userId,
+      tinyId,
+      flag,
+      isRobot,
+      room,
+      signalChannel,
       tracks: previous,
     });
     this.installDownlink(downlink);

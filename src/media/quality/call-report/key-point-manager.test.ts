@@ -47,8 +47,15 @@ const anna = {
 
 function createRoom(): Room {
   return Object.assign(new Emitter<Record<string, unknown[]>>(), {
-    ...{ sdkAppId: 1, userId: "ben", userSig: "secret", tinyId: "8", role: "anchor" },
-    ...{ roomId: "garden", scene: "rtc", isJoined: true, audioManager: {} },
+    sdkAppId: 1,
+    userId: "ben",
+    userSig: "secret",
+    tinyId: "8",
+    role: "anchor",
+    roomId: "garden",
+    scene: "rtc",
+    isJoined: true,
+    audioManager: {},
     remotePublishedUserMap: new Map([["anna", anna]]),
     getLogger: () => loggerManager.createLogger({ id: "r" }),
     getSignalInfo: () => ({ clientIp: "1.2.3.4", relayIp: "", reportToken: "token" }),
@@ -85,7 +92,9 @@ function watchAnna(room: Room): void {
   });
   vi.advanceTimersByTime(2000);
   innerEmitter.emit(INNER_EVENT.PLAYER_STATE_CHANGED, {
-    ...{ type: "video", state: "PLAYING", reason: "playing" },
+    type: "video",
+    state: "PLAYING",
+    reason: "playing",
     track: track as never,
   });
 }
@@ -133,13 +142,18 @@ it("tells at the end how the call began and went", () => {
   const [{ kind, report }, counts] = letters;
   expect([kind, counts?.kind]).toEqual(["jssdk_new_endreport", "jssdk_key_metrics_report"]);
   expect(report).toMatchObject({
-    ...{ str_room_name: "garden", uint32_client_ip: 0x01020304, str_user_sig: "secret" },
+    str_room_name: "garden",
+    uint32_client_ip: 0x01020304,
+    str_user_sig: "secret",
     msg_basic_info: {
-      ...{ uint32_avg_rtt: 30, uint32_avg_up_loss: 4, uint32_joining_duration: 62_000 },
+      uint32_avg_rtt: 30,
+      uint32_avg_up_loss: 4,
+      uint32_joining_duration: 62_000,
       uint32_audio_capture_cost: 7,
     },
     msg_path_enter_room: {
-      ...{ uint64_start_time: START_TIME, uint64_end_time: START_TIME + 5000 },
+      uint64_start_time: START_TIME,
+      uint64_end_time: START_TIME + 5000,
       int32_init_camera_ret: 4,
     },
     msg_path_recv_video: [{ uint64_render_first_frame_time: START_TIME + 5000 }],
@@ -147,12 +161,16 @@ it("tells at the end how the call began and went", () => {
     msg_quality_statistics: [
       {
         msg_user_info: { str_identifier: "anna", str_tinyid: "7", uint32_role: 20 },
-        ...{ uint32_video_avg_fps: 15, uint32_avg_down_loss: 10, uint32_video_render_first: 5000 },
-        ...{ uint32_video_network_p2p_delay: 30, uint32_video_play_time: 60_000 },
+        uint32_video_avg_fps: 15,
+        uint32_avg_down_loss: 10,
+        uint32_video_render_first: 5000,
+        uint32_video_network_p2p_delay: 30,
+        uint32_video_play_time: 60_000,
       },
     ],
     msg_local_statistics: {
-      ...{ uint32_audio_capture_db: 50, uint32_video_big_resolution: 83_886_800 },
+      uint32_audio_capture_db: 50,
+      uint32_video_big_resolution: 83_886_800,
     },
   });
   leave(room);

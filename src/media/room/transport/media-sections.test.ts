@@ -97,8 +97,11 @@ function createSections() {
         userId,
         tinyId: `tiny-${userId}`,
         takeSsrc: () => ({
-          ...{ audio: ++lastSsrc, video: ++lastSsrc, videoRtx: ++lastSsrc },
-          ...{ auxiliary: ++lastSsrc, auxiliaryRtx: ++lastSsrc },
+          audio: ++lastSsrc,
+          video: ++lastSsrc,
+          videoRtx: ++lastSsrc,
+          auxiliary: ++lastSsrc,
+          auxiliaryRtx: ++lastSsrc,
         }),
       }),
     replaceConnection: () => {

@@ -54,14 +54,22 @@ const serverAbility: ServerAbility = {
 it("reads each codec with its parameters, feedback and repairs", () => {
   expect(parseCodecList(parse(OFFER).media[1])).toEqual([
     {
-      ...{ payload: 96, codec: "VP8", fmtp: "", rate: 90_000, rtx: 97 },
+      payload: 96,
+      codec: "VP8",
+      fmtp: "",
+      rate: 90_000,
+      rtx: 97,
       rtcpfb: [
         { id: "nack", params: [] },
         { id: "nack", params: ["pli"] },
       ],
     },
     {
-      ...{ payload: 108, codec: "H264", fmtp: "profile-level-id=42e01f", rate: 90_000, rtx: 109 },
+      payload: 108,
+      codec: "H264",
+      fmtp: "profile-level-id=42e01f",
+      rate: 90_000,
+      rtx: 109,
       rtcpfb: [{ id: "nack", params: [] }],
     },
   ]);
@@ -82,7 +90,10 @@ it.each([
     payloads,
   ]);
   expect(answer.media[1]).toMatchObject({
-    ...{ iceUfrag: "name", icePwd: "secret", setup: "active", direction: "recvonly" },
+    iceUfrag: "name",
+    icePwd: "secret",
+    setup: "active",
+    direction: "recvonly",
     candidates: [{ transport: "udp", ip: "192.0.2.1", port: 4000 }],
   });
 });

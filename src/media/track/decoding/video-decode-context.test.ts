@@ -50,7 +50,10 @@ function startContext(createDecoder: () => unknown, options: Partial<VideoDecode
   } as unknown as RemoteVideoTrack;
   const attempts: string[] = [];
   const context = new VideoDecodeContext({
-    ...{ track, type: "auto", config: { codec: "avc1.420028" }, ...options },
+    track,
+    type: "auto",
+    config: { codec: "avc1.420028" },
+    ...options,
     createDecoder(type, wasmOption) {
       attempts.push(wasmOption?.yuvMode ? `${type} in parts` : type);
       return createDecoder() as PluginVideoDecoder;

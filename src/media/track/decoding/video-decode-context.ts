@@ -90,7 +90,12 @@ export class VideoDecodeContext {
     const yuvMode = renderer === "webgl";
     let hasDecoded = false;
     this.attempt = new DecodeAttempt({
-      ...{ track, type, renderer, createDecoder, config, videoElement },
+      track,
+      type,
+      renderer,
+      createDecoder,
+      config,
+      videoElement,
       wasmOption: { yuvMode, wasmPath, workerMode, canvas },
       handlePicture: (picture) => {
         if (!hasDecoded) this.handleFirstPicture();

@@ -66,8 +66,13 @@ export class EffectSettings {
     const { background: bg, Wasm, beautyParams, blurRadius, color } = this;
     const { enableFaceCentering, enableEffectOptimization } = this;
     return {
-      ...{ bg, Wasm, beautyParams, blurRadius, color },
-      ...{ enableFaceCentering, enableEffectOptimization },
+      bg,
+      Wasm,
+      beautyParams,
+      blurRadius,
+      color,
+      enableFaceCentering,
+      enableEffectOptimization,
       ...this.tools,
     };
   }

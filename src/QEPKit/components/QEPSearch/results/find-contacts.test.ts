@@ -28,7 +28,8 @@ test("groups are found by name or ID", () => {
 
 test("whoever has a chat and is no friend is found by the name of the chat", () => {
   const chats = ["u3", "u9"].map((userID) => ({
-    ...{ conversationID: `C2C${userID}`, userProfile: { userID } },
+    conversationID: `C2C${userID}`,
+    userProfile: { userID },
     getShowName: () => "Zoë",
   })) as unknown as ConversationModel[];
   expect(findContacts(listStrangers(chats, people), "zoe").map(getContactID)).toEqual(["u9"]);

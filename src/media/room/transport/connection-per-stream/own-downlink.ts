@@ -32,7 +32,11 @@ export class DownlinkConnection extends Downlink {
     super(options);
     const { room, signalChannel } = options;
     this.transport = new OwnConnection({
-      ...{ link: this, room, signalChannel, log: this.log, isUplink: false },
+      link: this,
+      room,
+      signalChannel,
+      log: this.log,
+      isUplink: false,
       rebuild: (signal) => this.rebuild(signal),
     });
   }

@@ -33,7 +33,11 @@ export class UplinkConnection extends Uplink {
     super(options);
     const { room, signalChannel } = options;
     this.transport = new OwnConnection({
-      ...{ link: this, room, signalChannel, log: this.log, isUplink: true },
+      link: this,
+      room,
+      signalChannel,
+      log: this.log,
+      isUplink: true,
       rebuild: (signal) => this.rebuild(signal),
     });
     this.on("connection-state-changed", (change) => this.handleStateChange(change));
