@@ -8,6 +8,7 @@ export {
 } from "./emitter.ts";
 export { isForInputMethod } from "./input-method.ts";
 export { isRecord, parseRecord, type JsonRecord } from "./json.ts";
+export { keepThroughReloads, takeKept } from "./kept-view.ts";
 export { LatestCall } from "./latest-call.ts";
 export { isH5, isMobile, isPC } from "./layout-flags.ts";
 export { isServed, untilLineIsBack } from "./line.ts";

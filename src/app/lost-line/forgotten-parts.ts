@@ -1,7 +1,6 @@
-import { isRecord, isServed, untilLineIsBack } from "#common";
+import { isRecord, isServed, keepThroughReloads, takeKept, untilLineIsBack } from "#common";
 import { delay } from "es-toolkit";
 
-import { keepThroughReloads, takeKept } from "../reloads/kept-view.ts";
 import { reloadWhenFree } from "../reloads/reload-when-free.ts";
 
 /** Between the first two reloads, and twice as long before each further one: a new page may not help. */

@@ -6,10 +6,8 @@ import {
   untilAnswered,
   type JumpTarget,
 } from "#chat-engine";
-import { isPC, isRecord } from "#common";
+import { isPC, isRecord, keepThroughReloads, takeKept } from "#common";
 import { findReadingPlace } from "#QEPKit";
-
-import { keepThroughReloads, takeKept } from "./kept-view.ts";
 
 const KEPT_NAME = "openChat";
 

@@ -16,7 +16,7 @@ export function postponeReloadsWhile(isBusy: () => boolean): () => void {
   return () => void occupations.delete(isBusy);
 }
 
-export function isUserBusy(): boolean {
+export function areReloadsPostponed(): boolean {
   return [...occupations].some((isBusy) => isBusy());
 }
 
@@ -31,10 +31,10 @@ export async function reloadWhenFree(reason: LoginText): Promise<void> {
   isPending = true;
   do {
     hideUpdateToast();
-    while (isUserBusy()) await delay(RELOAD_DELAY_MS);
+    while (areReloadsPostponed()) await delay(RELOAD_DELAY_MS);
     showUpdateToast(pageText(reason));
     await delay(RELOAD_DELAY_MS);
     // Without a line the browser would show a page of its own in place of this one.
-  } while (isUserBusy() || !(await isServed(location.pathname)));
+  } while (areReloadsPostponed() || !(await isServed(location.pathname)));
   location.reload();
 }

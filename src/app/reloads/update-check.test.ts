@@ -58,7 +58,7 @@ test("a page that is about to reload waits for the line", async () => {
 });
 
 test("a missing part of the page is a reason to look, and the next page gets back what this one leaves", async () => {
-  const keptView = await import("./kept-view.ts");
+  const keptView = await import("#common");
   keptView.keepThroughReloads("language", () => "en");
   const stop = keptView.keepThroughReloads("form", () => ({ name: "lin" }));
   stop();
@@ -69,7 +69,7 @@ test("a missing part of the page is a reason to look, and the next page gets bac
   window.dispatchEvent(new Event("pagehide"));
 
   vi.resetModules();
-  const { takeKept } = await import("./kept-view.ts");
+  const { takeKept } = await import("#common");
   expect(["language", "form", "language"].map(takeKept)).toEqual(["en", undefined, undefined]);
 });
 

@@ -1,7 +1,7 @@
 import { parseRecord } from "#common";
 
 import { BUILD_ID } from "../build-id.ts";
-import { isReloadPending, isUserBusy, reloadWhenFree } from "./reload-when-free.ts";
+import { isReloadPending, areReloadsPostponed, reloadWhenFree } from "./reload-when-free.ts";
 
 const CHECK_INTERVAL_MS = 60_000;
 const FIRST_CHECK_MS = 5_000;
@@ -27,13 +27,13 @@ export function installUpdateCheck(): void {
 }
 
 export async function checkForUpdate(reason: string): Promise<void> {
-  if (isChecking || isReloadPending() || isUserBusy()) return;
+  if (isChecking || isReloadPending() || areReloadsPostponed()) return;
 
   isChecking = true;
   const buildID = await fetchBuildID();
   isChecking = false;
   // The user may have begun something while the answer was on its way; the next check comes soon.
-  if (!buildID || buildID === BUILD_ID || isUserBusy()) return;
+  if (!buildID || buildID === BUILD_ID || areReloadsPostponed()) return;
 
   console.info("[app-update] reloading for new version:", reason);
   void reloadWhenFree("发现新版本，正在更新...");

@@ -111,7 +111,8 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   ) {
     this.listenToChat();
     this.listenToMedia();
-    globalThis.addEventListener?.("pagehide", this.handlePageHide);
+    // Captured, it comes before the page stores for the next one which calls were left.
+    globalThis.addEventListener?.("pagehide", this.handlePageHide, true);
   }
 
   callAPI(
@@ -151,7 +152,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
     this.call?.leave();
     this.isDeleted = true;
     this.observer = undefined;
-    globalThis.removeEventListener?.("pagehide", this.handlePageHide);
+    globalThis.removeEventListener?.("pagehide", this.handlePageHide, true);
     this.chat.close();
     this.media.close();
   }
@@ -486,10 +487,7 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
 
   /** A call that rings is left alone: it rings again after a reload. */
   private readonly handlePageHide = ({ persisted }: PageTransitionEvent): void => {
-    if (persisted) return;
-
-    if (this.call?.state !== "ringing") this.call?.leave();
-    this.leftCalls.keep();
+    if (!persisted && this.call?.state !== "ringing") this.call?.leave();
   };
 }
 

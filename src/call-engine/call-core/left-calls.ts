@@ -1,13 +1,19 @@
-import { isRecord, parseRecord } from "#common";
+import { keepThroughReloads, takeKept } from "#common";
 
-const STORAGE_KEY = "zorvik_left_calls";
+const KEPT_NAME = "leftCalls";
 
 /**
  * The last call with each person that this page has left, or that was left by the page before its reload. Without a
  * line the other one hasn't heard of it.
  */
 export class LeftCalls {
-  private readonly callIDs = new Map(takeKept());
+  private readonly callIDs: Map<string, string>;
+
+  constructor() {
+    const kept = (takeKept(KEPT_NAME) ?? {}) as Record<string, string>;
+    this.callIDs = new Map(Object.entries(kept));
+    keepThroughReloads(KEPT_NAME, () => Object.fromEntries(this.callIDs));
+  }
 
   add(userID: string, callID: string): void {
     this.callIDs.set(userID, callID);
@@ -15,30 +21,5 @@ export class LeftCalls {
 
   find(userID: string): string | undefined {
     return this.callIDs.get(userID);
-  }
-
-  /** For the next page of this tab. */
-  keep(): void {
-    try {
-      globalThis.sessionStorage?.setItem(
-        STORAGE_KEY,
-        JSON.stringify(Object.fromEntries(this.callIDs)),
-      );
-    } catch {
-      // A browser that keeps nothing has nothing to give back.
-    }
-  }
-}
-
-/** Once: a copy of the tab has left no call. */
-function takeKept(): [string, string][] {
-  try {
-    const kept = parseRecord(globalThis.sessionStorage?.getItem(STORAGE_KEY));
-    globalThis.sessionStorage?.removeItem(STORAGE_KEY);
-    return isRecord(kept)
-      ? Object.entries(kept).map(([userID, callID]) => [userID, String(callID)])
-      : [];
-  } catch {
-    return [];
   }
 }

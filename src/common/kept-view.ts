@@ -1,4 +1,4 @@
-import { parseRecord, type JsonRecord } from "#common";
+import { parseRecord, type JsonRecord } from "./json.ts";
 
 const STORAGE_KEY = "zorvik_view";
 
