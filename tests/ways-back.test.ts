@@ -102,3 +102,29 @@ async function expectToClose(page: Page, text: string): Promise<void> {
   await expect(top).toBeHidden();
   await expect(page.getByRole("navigation")).toBeVisible();
 }
+
+test("whoever listens to a phone is led into a chat, to the next message, and back to the list", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = ben;
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  for (const text of ["早", "去不去", "好"]) {
+    await service.post("/test/send-text", { from: anna.userID, to: ben.userID, text });
+  }
+  const chat = page.getByRole("button", { name: anna.nickname });
+  await chat.tap();
+  await expect(page.getByRole("log")).toBeFocused();
+
+  // The arrow keys mark the newest message, then the one before it.
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("Enter");
+  await page.getByRole("menuitem", { name: "删除" }).tap();
+  await expect(page.getByRole("log").getByText("去不去")).toBeHidden();
+  await expect(page.locator(":focus")).toContainText("好");
+
+  await page.getByRole("button", { name: "返回" }).tap();
+  await expect(chat).toBeFocused();
+});

@@ -16,8 +16,26 @@ export function moveBetweenMessages(event: KeyboardEvent): void {
   if (!next) return;
 
   event.preventDefault();
-  next.tabIndex = -1;
-  next.focus();
+  focusMessage(next);
+}
+
+/** Answers how to go on behind a message that is about to be removed, for those whom its end leaves without a place. */
+export function keepPlaceAt(bubble: HTMLElement): () => void {
+  const list = bubble.closest<HTMLElement>("[role=log]");
+  const item = bubble.closest<HTMLElement>(ITEM);
+  const next =
+    list && item && (findNeighbour(list, item, false) ?? findNeighbour(list, item, true));
+  return () => {
+    const { activeElement, body } = document;
+    const isPlaceLost = activeElement === body || activeElement === list;
+    if (!bubble.isConnected && isPlaceLost) focusMessage(next ?? list);
+  };
+}
+
+function focusMessage(item: HTMLElement | null): void {
+  if (!item) return;
+  if (item.matches(ITEM)) item.tabIndex = -1;
+  item.focus();
 }
 
 function findLowestInView(list: HTMLElement): HTMLElement | undefined {
