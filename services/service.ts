@@ -95,6 +95,7 @@ async function startWith(database: Database, settings: Settings): Promise<Servic
   const sockets = new SocketServer(clientRequests, places);
   const media = new Media(
     { host: settings.mediaHost, ports: settings.mediaPorts, hostNames: settings.hostNames },
+    settings.mediaRelay,
     {
       checkSignature,
       tinyIdOf: (userId) => String(FIRST_MEDIA_NUMBER + Number(profiles.senderOf(userId).tinyId)),

@@ -24,10 +24,19 @@ it.each([
   ["HOST_NAMES", "https://chat.example"],
   ["HOST_NAMES", "chat.example:8443"],
   ["HOST_NAMES", "chat.example;talk.example"],
+  ["MEDIA_RELAY", "chat.example:3478"],
+  ["MEDIA_RELAY", "turn://chat.example"],
 ])("says what %s may be, when it is %s", (name, value) => {
   expect(() => readSettings({ [name]: value })).toThrow(
     new RegExp(`^${name} must be .*"${value}"$`),
   );
+});
+
+it("takes several relays, and none without its secret", () => {
+  const MEDIA_RELAY = "turn:chat.example:3478?transport=tcp, turns:chat.example";
+  const { mediaRelay } = readSettings({ MEDIA_RELAY, MEDIA_RELAY_SECRET: "hush" });
+  expect(mediaRelay).toEqual({ addresses: MEDIA_RELAY.split(", "), secret: "hush" });
+  expect(() => readSettings({ MEDIA_RELAY })).toThrow("MEDIA_RELAY_SECRET must be");
 });
 
 it.each([

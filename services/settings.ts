@@ -1,6 +1,7 @@
 import { availableParallelism } from "node:os";
 import { join, resolve } from "node:path";
 import { isThisMachine, parseAddress } from "#common";
+import type { RelaySettings } from "./media/signal/relay-access.ts";
 import { StartProblem } from "./start-problem.ts";
 
 /** Part of every signature; the app reads the same number from its own settings. */
@@ -17,6 +18,9 @@ const HIGHEST_PORT = 65535;
 /** As the platform's `URL` writes it. */
 const HOST_NAME = /^[a-z0-9_.-]+$/;
 
+/** What browsers take, which otherwise would open no connection at all. */
+const RELAY_ADDRESS = /^turns?:([\w.-]+|\[[\da-f:.]+\])(:\d{1,5})?(\?transport=(udp|tcp))?$/i;
+
 export interface Settings {
   /** 0 takes any free port. */
   readonly port: number;
@@ -27,6 +31,8 @@ export interface Settings {
   readonly mediaHost: string;
   /** Each has a thread of its own, which lets more people see each other. 0 takes any free one. */
   readonly mediaPorts: readonly number[];
+  /** Carries sound and picture for those whose own network lets none through; missing without one. */
+  readonly mediaRelay?: RelaySettings;
   /** Holds the database, the signing key and uploaded files. */
   readonly dataFolder: string;
   /** The built page. */
@@ -52,6 +58,7 @@ export function readSettings(
     hostNames: readHostNames(environment.HOST_NAMES),
     mediaHost: environment.MEDIA_HOST || environment.HOST || "127.0.0.1",
     mediaPorts: readMediaPorts(environment.MEDIA_PORT),
+    mediaRelay: readMediaRelay(environment),
     dataFolder: resolve(environment.DATA_DIR || join(projectFolder, "data")),
     pageFolder: resolve(environment.PAGE_DIR || join(projectFolder, "dist/page")),
     presenceIntervalSeconds: readNumber(environment, "HELLO_SECONDS", 120),
@@ -93,6 +100,27 @@ function readMediaPorts(text = ""): number[] {
     { length: Math.min(count, MAX_MEDIA_PORTS) },
     (_, index) => Number(first) + index,
   );
+}
+
+function readMediaRelay({
+  MEDIA_RELAY = "",
+  MEDIA_RELAY_SECRET: secret = "",
+}: Record<string, string | undefined>): RelaySettings | undefined {
+  const addresses = MEDIA_RELAY.split(/[\s,]+/).filter(Boolean);
+  if (addresses.length === 0) return undefined;
+
+  const wrong = addresses.find((address) => !RELAY_ADDRESS.test(address));
+  if (wrong) {
+    throw new StartProblem(
+      `MEDIA_RELAY must be addresses such as turn:chat.example:3478?transport=tcp, with commas between them, but has "${wrong}"`,
+    );
+  }
+  if (!secret) {
+    throw new StartProblem(
+      "MEDIA_RELAY_SECRET must be the secret that the relay has, but is missing",
+    );
+  }
+  return { addresses, secret };
 }
 
 function readNumber(

@@ -1,12 +1,13 @@
 import {
   SignalCommandCode,
+  type JoinAnswer,
   type PictureLimitPush,
   type PublishedUsersPush,
   type SessionAnswer,
 } from "#media/protocol";
 import { parse } from "sdp-transform";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { randomBytes, randomInt } from "node:crypto";
+import { createHmac, randomBytes, randomInt } from "node:crypto";
 import { WebSocket } from "ws";
 import { TestService } from "../testing/test-service.ts";
 import { writeLostPicture, writeMissing, writeReceiverReport } from "./forwarding/rtcp.ts";
@@ -134,6 +135,33 @@ it("offers callers from outside the address to which the service's name leads", 
   );
   client.close();
   await forwarded.stop();
+});
+
+it("tells of its relay whoever is let into a room, and nobody else", async () => {
+  const urls = ["turn:chat.example:3478?transport=tcp"];
+  const relayed = await TestService.start({ MEDIA_RELAY: urls[0], MEDIA_RELAY_SECRET: "hush" });
+  const user = (await relayed.register("guest")) as never;
+  const ability = await createAbility();
+  const client = await TestMediaClient.connect(relayed.port, user);
+  const refusal = await client.askToJoin("hotel", ability, "made up");
+  expect(refusal).toMatchObject({ code: 70100, data: {} });
+  expect(JSON.stringify([refusal, client.pushes])).not.toContain("turn:");
+
+  const entry = { roomId: "hotel", useStringRoomId: true, userSig: user["userSig"] };
+  const person = { qvmrRole: 20, qvmrScene: 1 };
+  for (const { data, tinyId } of [
+    await client.askToJoin("hotel", ability),
+    await client.ask<JoinAnswer>("join", { ...entry, ...person }),
+  ]) {
+    const { username = "", ...access } = data.iceServer!;
+    const credential = createHmac("sha1", "hush").update(username).digest("base64");
+    expect(access).toEqual({ urls, credential });
+    const [end, name] = username.split(":");
+    expect(name).toBe(tinyId);
+    expect(Number(end) - Date.now() / 1000).toBeCloseTo(86_400, -2);
+  }
+  client.close();
+  await relayed.stop();
 });
 
 it("hands sound and pictures on under the receiver's numbers, pictures from a key frame on", async () => {

@@ -8,6 +8,7 @@ import { answerMediaRequest } from "./requests.ts";
 import { Rooms } from "./rooms/rooms.ts";
 import { createCommands } from "./signal/commands.ts";
 import { Entrances, type PeopleRegister } from "./signal/entrances.ts";
+import type { RelaySettings } from "./signal/relay-access.ts";
 import { SignalServer } from "./signal/signal-server.ts";
 
 /** Rooms in which people hear and see each other. */
@@ -15,9 +16,14 @@ export class Media {
   private readonly rooms: Rooms;
   private readonly signals: SignalServer;
 
-  constructor(settings: ForwardingSettings, people: PeopleRegister, places: Places) {
+  constructor(
+    settings: ForwardingSettings,
+    relay: RelaySettings | undefined,
+    people: PeopleRegister,
+    places: Places,
+  ) {
     this.rooms = new Rooms(settings);
-    const entrances = new Entrances(this.rooms, people);
+    const entrances = new Entrances(this.rooms, people, relay);
     this.signals = new SignalServer(this.rooms, people, createCommands(entrances), places);
   }
 

@@ -22,7 +22,9 @@ import {
   toClientEnd,
   toServerAbility,
 } from "../rooms/abilities.ts";
+import type { Member } from "../rooms/member.ts";
 import { keyOf, type RoomName, type Rooms, type Seat } from "../rooms/rooms.ts";
+import { grantRelayAccess, type RelaySettings } from "./relay-access.ts";
 import type { Entry, SwitchRequest } from "./request-shapes.ts";
 import type { SignalClient } from "./signal-client.ts";
 
@@ -37,6 +39,8 @@ export class Entrances {
   constructor(
     readonly rooms: Rooms,
     private readonly people: PeopleRegister,
+    /** For those whose own network lets no sound and picture through. */
+    private readonly relay?: RelaySettings,
   ) {}
 
   async join(
@@ -55,6 +59,7 @@ export class Entrances {
       publishers: room.publishersFor(member),
       ability: toServerAbility(media, service, room.codec),
       ...toRelayFields(service),
+      iceServer: this.grantRelay(member),
     };
   }
 
@@ -69,6 +74,7 @@ export class Entrances {
       relayInnerIp: client.caller.serviceAddress,
       relayPort: 0,
       bakRelayIps: [],
+      iceServer: this.grantRelay(member),
     };
   }
 
@@ -192,6 +198,10 @@ export class Entrances {
       connection,
     });
     return client.seat;
+  }
+
+  private grantRelay({ tinyId }: Member): RTCIceServer | undefined {
+    return this.relay && grantRelayAccess(this.relay, tinyId);
   }
 
   private checkSignature({ caller }: SignalClient, signature: string): void {
