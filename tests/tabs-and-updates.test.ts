@@ -67,6 +67,40 @@ test("a newer build brings back the open chat, what is written in it, and the la
   await expect(page.getByRole("textbox", { name: /message/i })).toContainText("Half a th");
 });
 
+test("whoever begins something while a newer build is on its way goes on with it", async ({
+  anna,
+}) => {
+  const { page } = anna;
+  await expect(page.getByText("欢迎使用")).toBeVisible();
+  let answer = () => {};
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve));
+  await page.route(anna.page.url().replace(/#.*/, ""), async (route) => {
+    if (route.request().isNavigationRequest()) await isAnswered;
+    // The browser may wait for it no longer.
+    await route.continue().catch(() => {});
+  });
+  await page.route("**/version.json*", (route) => route.fulfill({ json: { buildId: "newer" } }), {
+    times: 1,
+  });
+  const { x, y } = (await page.getByRole("button", { name: "设置" }).boundingBox())!;
+  const isOnItsWay = page.waitForRequest((request) => request.isNavigationRequest());
+  await page.evaluate(() => window.dispatchEvent(new Event("online")));
+  await isOnItsWay;
+
+  // Presses on a locator would wait for the new page.
+  await page.mouse.click(x + 5, y + 5);
+  await page.getByRole("button", { name: "编辑资料" }).click();
+  const name = page.getByRole("textbox", { name: "昵称" });
+  await name.fill("Anna Karlsson");
+  answer();
+  await page.waitForTimeout(3000);
+  await expect(name).toHaveValue("Anna Karlsson");
+
+  const isLoadedAgain = page.waitForEvent("load");
+  await page.getByRole("button", { name: "取消" }).click();
+  await isLoadedAgain;
+});
+
 test("a reload leaves the chat open with what is written in it, and on a phone the way back", async ({
   anna,
   ben,

@@ -8,6 +8,12 @@ afterEach(() => document.body.replaceChildren());
 test.each([
   ["nothing is written", `<input autofocus>`, false, false],
   ["a message is being written", `<div contenteditable tabindex="0">Hi</div>`, true, false],
+  [
+    "a pasted picture isn't sent",
+    `<div contenteditable tabindex="0"><img data-file="blob:1"></div>`,
+    true,
+    true,
+  ],
   ["somebody is looked for", `<input enterkeyhint="search" value="Ben">`, true, false],
   ["a form is filled in", `<input value="Ben">`, true, true],
   ["a dialog is open", `<input><div aria-modal="true"></div>`, true, true],

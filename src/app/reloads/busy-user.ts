@@ -3,6 +3,8 @@ import { QEPChatService, QEPStore } from "#chat-engine";
 const WRITABLE = "input:not([type=file], [type=radio]), textarea, [contenteditable]";
 /** What is written in a chat comes along, and words to search for are soon written again. */
 const HARMLESS = "[contenteditable], [enterkeyhint=search]";
+/** A pasted picture, which no draft brings back. */
+const UNSENT_FILE = "[contenteditable] [data-file]";
 
 /** Where the user has last written something else. The focus may have left it since. */
 let formField: HTMLElement | undefined;
@@ -22,6 +24,7 @@ globalThis.addEventListener?.(
 export function isUserBusy(): boolean {
   const chat = QEPChatService.getInstance();
   if (chat.isSending() || chat.wouldLoseMessages() || isChoosing() || isPlaying()) return true;
+  if (document.querySelector(UNSENT_FILE)) return true;
 
   // One that is out of sight may stay so for days.
   if (formField?.getClientRects().length && hasText(formField)) return true;

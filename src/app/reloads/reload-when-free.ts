@@ -6,6 +6,9 @@ import { pageText } from "../languages/page-language.ts";
 import { hideUpdateToast, showUpdateToast } from "./update-banner.ts";
 
 const RELOAD_DELAY_MS = 1_200;
+/** A call may come without a press. */
+const BUSY_CHECK_MS = 100;
+const PRESSES = ["pointerdown", "keydown"] as const;
 
 const occupations = new Set<() => boolean>();
 let isPending = false;
@@ -29,12 +32,28 @@ export async function reloadWhenFree(reason: LoginText): Promise<void> {
   if (isPending) return;
 
   isPending = true;
-  do {
+  for (;;) {
     hideUpdateToast();
     while (areReloadsPostponed()) await delay(RELOAD_DELAY_MS);
     showUpdateToast(pageText(reason));
     await delay(RELOAD_DELAY_MS);
     // Without a line the browser would show a page of its own in place of this one.
-  } while (areReloadsPostponed() || !(await isServed(location.pathname)));
-  location.reload();
+    if ((await isServed(location.pathname)) && !areReloadsPostponed()) await reloadUnlessUsed();
+  }
+}
+
+/** This page lives until the first answer for the new one comes. Whoever begins something in it meanwhile keeps it. */
+function reloadUnlessUsed(): Promise<void> {
+  return new Promise((resolve) => {
+    const stay = (): void => {
+      window.stop();
+      clearInterval(watch);
+      for (const event of PRESSES) removeEventListener(event, stay, true);
+      resolve();
+    };
+    // Before a press does anything: what it asks for would be stopped as well.
+    for (const event of PRESSES) addEventListener(event, stay, true);
+    const watch = setInterval(() => areReloadsPostponed() && stay(), BUSY_CHECK_MS);
+    location.reload();
+  });
 }

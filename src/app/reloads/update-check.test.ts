@@ -109,3 +109,31 @@ test("a busy user is left alone until they are done", async () => {
   await vi.advanceTimersByTimeAsync(2400);
   expect(reload).toHaveBeenCalledOnce();
 });
+
+test("whoever begins something while the service is asked, or before the new page answers, goes on in this one", async () => {
+  const stop = vi.fn();
+  vi.stubGlobal("stop", stop);
+  let isCalling = false;
+  reloads.postponeReloadsWhile(() => isCalling);
+  await updates.checkForUpdate("focus");
+  fetch.mockImplementationOnce(async () => {
+    isCalling = true;
+    return new Response();
+  });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(reload).not.toHaveBeenCalled();
+
+  isCalling = false;
+  await vi.advanceTimersByTimeAsync(2400);
+  expect(reload).toHaveBeenCalledOnce();
+  isCalling = true;
+  await vi.advanceTimersByTimeAsync(100);
+  expect(stop).toHaveBeenCalledOnce();
+
+  isCalling = false;
+  await vi.advanceTimersByTimeAsync(2400);
+  expect(reload).toHaveBeenCalledTimes(2);
+  stop.mockClear();
+  window.dispatchEvent(new Event("pointerdown"));
+  expect(stop).toHaveBeenCalled();
+});
