@@ -216,15 +216,15 @@ export class TestMediaClient {
     this.send(this.transport.srtp.encrypt(payload, written));
   }
 
-  /** Tells the service when each packet arrives, as browsers do. Headers aren't encrypted. */
-  reportArrivals(): void {
+  /** Tells the service when each packet arrives, as browsers do, by any clock. Headers aren't encrypted. */
+  reportArrivals(readClock = () => performance.now()): void {
     const times = new ArrivalTimes();
     this.udp.on("message", (datagram) => {
       const isMedia = datagram[0] >= 128 && !(datagram[1] >= 192 && datagram[1] <= 223);
       const extensions = isMedia && readRtp(datagram)?.extensions;
       const position = extensions ? findExtension(extensions, ARRIVAL_EXTENSION, 2) : -1;
       if (extensions && position >= 0) {
-        times.add(extensions.readUInt16BE(position), performance.now());
+        times.add(extensions.readUInt16BE(position), readClock());
       }
     });
     this.arrivalReports = setInterval(() => {

@@ -6,6 +6,8 @@ export class Allowance {
   constructor(
     private readonly perSecond: number,
     private readonly atOnce: number,
+    /** Out of which this one takes. */
+    private readonly shared?: Allowance,
   ) {
     this.left = atOnce;
   }
@@ -13,7 +15,7 @@ export class Allowance {
   /** Answers whether it may happen once more. */
   take(): boolean {
     if (this.left < 1) this.refill();
-    if (this.left < 1) return false;
+    if (this.left < 1 || this.shared?.take() === false) return false;
 
     this.left -= 1;
     return true;

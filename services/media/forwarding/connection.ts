@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import type { CodecName } from "#media/protocol";
-import { Allowance } from "./allowance.ts";
 import { ArrivalTimes } from "./arrival-times.ts";
+import { allowConnection, type ClientAllowances } from "./client-allowances.ts";
 import type { Downlink } from "./downlink.ts";
 import { LineSharing } from "./line-sharing.ts";
 import { Line } from "./line.ts";
@@ -32,13 +32,8 @@ const USUAL_ROUND_TRIP_MS = 80;
 /** A browser has a few addresses of its own; whoever knows its password could name any number of others. */
 const MAX_WAYS = 16;
 
-/** Screen and camera in the best quality take half of it. Whoever sends more would keep the thread from all others. */
-const MAX_PACKETS_PER_SECOND = 2000;
-const MAX_PACKETS_AT_ONCE = 1000;
-
-/** A request of a few bytes can ask for thousands. */
-const MAX_REPAIRS_PER_SECOND = 1000;
-const MAX_REPAIRS_AT_ONCE = 500;
+/** What is larger would be split on its way, and browsers send nothing of the kind. It could name thousands of packets. */
+const MAX_MEDIA_BYTES = 1500;
 
 /** The report has five bits for their number. */
 const MAX_REPORT_BLOCKS = 31;
@@ -58,8 +53,7 @@ export class Connection {
   private readonly uplinksByRtx = new Map<number, Uplink>();
   private readonly downlinks = new Map<number, Downlink>();
   private readonly arrivalTimes = new ArrivalTimes();
-  private readonly packetAllowance = new Allowance(MAX_PACKETS_PER_SECOND, MAX_PACKETS_AT_ONCE);
-  private readonly repairAllowance = new Allowance(MAX_REPAIRS_PER_SECOND, MAX_REPAIRS_AT_ONCE);
+  private readonly allowances: ClientAllowances;
   private readonly soundRepeats = new SoundRepeats();
 
   private way: Way | undefined;
@@ -71,10 +65,13 @@ export class Connection {
 
   constructor(
     readonly client: ClientEnd,
+    /** All connections of an account share them. */
+    readonly accountAllowances: ClientAllowances,
     private readonly handleLost: () => void,
     /** The line carries less than before. */
     handleNarrower: () => void,
   ) {
+    this.allowances = allowConnection(accountAllowances);
     this.sharing = new LineSharing(this.line, this.downlinks, handleNarrower);
     this.transport = new SecureTransport(client.fingerprint, (datagram) =>
       this.way?.send(datagram),
@@ -133,7 +130,7 @@ export class Connection {
   }
 
   handleRtp(datagram: Buffer, now: number): void {
-    if (!this.isConnected || !this.packetAllowance.take()) return;
+    if (!this.accepts(datagram)) return;
     const head = readRtp(this.transport.decryptRtp(datagram));
     if (!head) return;
 
@@ -161,17 +158,17 @@ export class Connection {
   }
 
   handleRtcp(datagram: Buffer, now: number): void {
-    if (!this.isConnected || !this.packetAllowance.take()) return;
+    if (!this.accepts(datagram)) return;
     for (const packet of readRtcp(this.transport.decryptRtcp(datagram))) {
-      // One datagram has room for thousands, each of which may tell of thousands.
-      if (!this.packetAllowance.take()) return;
+      // One datagram has room for a hundred.
+      if (!this.allowances.packets.take()) return;
       this.handleControl(packet, now);
     }
   }
 
   /** Answers whether the receiver may get one more packet again. */
   takeRepair(): boolean {
-    return this.repairAllowance.take();
+    return this.allowances.repairs.take();
   }
 
   sendRtp(fields: HeaderFields, payload: Buffer, isPicture: boolean, soundLevel?: number): void {
@@ -268,6 +265,12 @@ export class Connection {
     this.way = undefined;
   }
 
+  /** Looked at before anything is decrypted, which costs more than all else. */
+  private accepts(datagram: Buffer): boolean {
+    const isLarge = datagram.length > MAX_MEDIA_BYTES;
+    return this.isConnected && !isLarge && this.allowances.packets.take();
+  }
+
   /** The piece before the one that leaves now. */
   private repeatSound(ssrc: number, datagram: Buffer, now: number): void {
     const earlier = this.soundRepeats.take(ssrc, datagram, now);
@@ -311,7 +314,7 @@ export class Connection {
       const { ssrc, sequences } = readMissing(packet);
       this.downlinks.get(ssrc)?.repair(sequences);
     } else if (type === RtcpType.MEDIA_FEEDBACK && format === MediaFeedback.ARRIVAL_TIMES) {
-      this.sharing.handleArrivalReport(packet, now);
+      if (this.allowances.reports.take()) this.sharing.handleArrivalReport(packet, now);
     } else if (type === RtcpType.PICTURE_FEEDBACK) {
       for (const ssrc of readWantedPictures(packet)) this.downlinks.get(ssrc)?.askForKeyFrame();
     }

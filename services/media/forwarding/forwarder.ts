@@ -1,5 +1,6 @@
 import { performance } from "node:perf_hooks";
 import { occupy } from "./bad-network.ts";
+import { allowAccount, type ClientAllowances } from "./client-allowances.ts";
 import { Connection } from "./connection.ts";
 import { Downlink } from "./downlink.ts";
 import { shareLines } from "./line-sharing.ts";
@@ -9,12 +10,14 @@ import { readConnectionCheck, SecureTransport } from "./secure-transport.ts";
 import { Source } from "./source.ts";
 import { UdpSockets, type Way } from "./udp-sockets.ts";
 import { Uplink } from "./uplink.ts";
-import { setInterval } from "../../unattended.ts";
+import { setInterval, setTimeout } from "../../unattended.ts";
 
 const FEEDBACK_INTERVAL_MS = 50;
 const REPORT_INTERVAL_MS = 1000;
 /** Publishers change what their encoders do as often. */
 const SHARE_INTERVAL_MS = 250;
+/** When a line gets narrower. Clients can say so again and again. */
+const SHARE_DELAY_MS = 20;
 
 export interface ForwarderSettings {
   readonly host: string;
@@ -32,6 +35,7 @@ export class Forwarder {
   private readonly neighbours = new Neighbours((id) => this.sources.get(id));
   private lastUse = performance.eventLoopUtilization();
   private otherWork: NodeJS.Timeout | undefined;
+  private shareTimer: NodeJS.Timeout | undefined;
   private readonly timers: readonly NodeJS.Timeout[];
 
   constructor(
@@ -99,6 +103,7 @@ export class Forwarder {
   async stop(): Promise<void> {
     this.timers.forEach(clearInterval);
     clearInterval(this.otherWork);
+    clearTimeout(this.shareTimer);
     this.neighbours.close();
     await this.sockets.close();
   }
@@ -110,8 +115,9 @@ export class Forwarder {
       const fingerprint = await SecureTransport.fingerprint();
       const connection = new Connection(
         client,
+        this.allowancesOf(client),
         () => this.lose(id),
-        () => this.shareLines(),
+        () => this.shareLinesSoon(),
       );
       this.connections.set(id, connection);
       this.connectionsByName.set(connection.ufrag, connection);
@@ -121,6 +127,12 @@ export class Forwarder {
     } catch (error) {
       this.tell({ type: "not-opened", connection: id, reason: String(error) });
     }
+  }
+
+  private allowancesOf({ userId }: ClientEnd): ClientAllowances {
+    const others = [...this.connections.values()];
+    const other = others.find(({ client }) => client.userId === userId);
+    return other?.accountAllowances ?? allowAccount();
   }
 
   private lose(id: number): void {
@@ -236,7 +248,13 @@ export class Forwarder {
     this.lastUse = use;
   }
 
+  private shareLinesSoon(): void {
+    this.shareTimer ??= setTimeout(() => this.shareLines(), SHARE_DELAY_MS);
+  }
+
   private shareLines(): void {
+    clearTimeout(this.shareTimer);
+    this.shareTimer = undefined;
     const sharings = [...this.connections.values()].map(({ sharing }) => sharing);
     shareLines(sharings, this.sources.values(), performance.now());
   }

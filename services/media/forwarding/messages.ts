@@ -14,7 +14,7 @@ export interface CodecNumbers {
 
 /** What a client said of its end of a connection. */
 export interface ClientEnd {
-  /** Lets tests make the network of one person bad. Nothing else asks whose it is. */
+  /** What one account may cause has a limit, whatever rooms it is in, and tests can make the network of one person bad. */
   readonly userId: string;
   readonly fingerprint: { readonly hash: string; readonly value: string };
   readonly incoming: readonly CodecNumbers[];

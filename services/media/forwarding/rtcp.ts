@@ -18,6 +18,9 @@ const SERVICE_SSRC = 1;
 
 const REPORT_BLOCK_BYTES = 24;
 
+/** More than is kept of any source. */
+const MAX_MISSING = 1000;
+
 export interface RtcpPacket {
   readonly type: number;
   readonly format: number;
@@ -93,7 +96,7 @@ export function readReportBlocks({ type, format, body }: RtcpPacket): ReportBloc
 /** The sequence numbers that a receiver misses, with the SSRC that they belong to. */
 export function readMissing({ body }: RtcpPacket): { ssrc: number; sequences: number[] } {
   const sequences: number[] = [];
-  for (let start = 8; start + 4 <= body.length; start += 4) {
+  for (let start = 8; start + 4 <= body.length && sequences.length < MAX_MISSING; start += 4) {
     const first = body.readUInt16BE(start);
     sequences.push(first);
     const others = body.readUInt16BE(start + 2);

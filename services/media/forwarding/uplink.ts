@@ -16,8 +16,8 @@ import type { Carrier, Source } from "./source.ts";
 const SOUND_RATE = 48_000;
 const PICTURE_RATE = 90_000;
 
-/** A larger gap is no loss but a jump, or so much that only a key frame helps. */
-const MAX_GAP = 200;
+/** With more, it is no loss but a jump, or so much that only a key frame helps. */
+const MAX_MISSING = 300;
 
 /** Beyond the time that an answer takes. */
 const ANSWER_GRACE_MS = 20;
@@ -141,7 +141,7 @@ export class Uplink implements Carrier {
 
   private noticeGap(sequence: number, now: number): void {
     if (!this.rtxSsrc || sequence === this.highest + 1) return;
-    if (sequence - this.highest > MAX_GAP) {
+    if (this.missing.size + sequence - this.highest > MAX_MISSING) {
       this.missing.clear();
       this.source.askForKeyFrame();
       return;
