@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import { MessageChannel } from "node:worker_threads";
 import { isThisMachine } from "#common";
 import type { Disturbance } from "./bad-network.ts";
@@ -12,6 +13,9 @@ import type {
 } from "./messages.ts";
 import { OutsideAddresses } from "./outside-addresses.ts";
 import { isOneCalm, LOAD_OF_PICTURE, reckonLoads, sortThreads } from "./thread-choice.ts";
+
+/** A thread that takes longer to give its figures is busy, and the callers of the others are told theirs without it. */
+const LONGEST_COUNT_MS = 1000;
 
 export interface ForwardingSettings {
   readonly host: string;
@@ -147,7 +151,11 @@ export class Forwarding {
 
   /** `handleFigures` follows, also while there are no connections. */
   async count(): Promise<void> {
-    const figures = await Promise.all(this.runningThreads.map((thread) => thread.count()));
+    const figures = await Promise.all(
+      this.runningThreads.map((thread) =>
+        Promise.race([thread.count(), setTimeout(LONGEST_COUNT_MS, [], { ref: false })]),
+      ),
+    );
     this.handler.handleFigures(figures.flat());
   }
 
