@@ -2,10 +2,9 @@ import { setInterval, setTimeout } from "../../unattended.ts";
 
 const WORK_PAUSE_MS = 2;
 
-/** Somebody else's download takes what a line has left, and keeps so much of its queue filled. */
-const LEAST_DOWNLOAD_PART = 0.5;
-/** Then a packet of the download gets lost, and it begins anew a little slower. */
-const DOWNLOAD_PERIOD_MS = 7000;
+/** After a download has lost something it lets this part of the queue empty itself, and fills it again by and by. */
+const DOWNLOAD_PAUSE_PART = 0.35;
+const DOWNLOAD_PERIOD_MS = 9000;
 
 /** What each datagram brings along on its way. */
 const HEADER_BYTES = 28;
@@ -77,17 +76,21 @@ export class BadNetwork {
   }
 }
 
+/** How long packets wait where somebody else's download keeps a line's queue filled, all in milliseconds. */
+export function waitBehindDownload(longestWaitMs: number, now: number): number {
+  const left = 1 - (now % DOWNLOAD_PERIOD_MS) / DOWNLOAD_PERIOD_MS;
+  return longestWaitMs * (1 - DOWNLOAD_PAUSE_PART * left ** 3);
+}
+
 /** Carries one datagram after the other. */
 class NarrowLine {
   private readonly waiting: (() => void)[] = [];
   private freeAt = 0;
 
-  /** Until now. */
+  /** Others have filled the line up to now, and waited for nobody. */
   download(longestWaitMs: number): void {
     const now = performance.now();
-    const part = (now % DOWNLOAD_PERIOD_MS) / DOWNLOAD_PERIOD_MS;
-    const filled = LEAST_DOWNLOAD_PART + (1 - LEAST_DOWNLOAD_PART) * part;
-    this.freeAt = Math.max(this.freeAt, now + longestWaitMs * filled);
+    this.freeAt = Math.max(this.freeAt, now + waitBehindDownload(longestWaitMs, now));
   }
 
   carry(bytes: number, kilobits: number, queueMs: number, deliver: () => void): void {

@@ -10,18 +10,26 @@ const LEAST_PACKETS_OF_FULL = 5;
 /** Behind a large packet others wait a little in any case, on a narrow line longer. */
 const LARGE_PACKET_BYTES = 1200;
 /** In milliseconds: how far each packet moves what counts as its usual wait. */
-const USUAL_WAIT_STEP = 0.5;
-/** What arrives of a full line is measured so long. */
-const RATE_PERIOD_MS = 500;
+const USUAL_WAIT_STEP = 2;
 
+/** What arrives of a full line is measured over one or two of these. */
+const PERIOD_MS = 250;
+/** Of the time in which they leave, packets take so much longer to arrive when too much is sent. */
+const LEAST_GROWTH = 0.1;
 /** Some of a full line is left free, so that what waits in it gets less. */
 const PART_OF_FULL = 0.85;
 /** What has left before a cut is still told of for so long. It must not bring another one. */
 const CUT_PAUSE_MS = 450;
-/** What waits in the line is gone by then. If packets still take longer, their way has become longer. */
-const LONGEST_FULL_MS = 2000;
-/** A line that loses more while packets wait is full, however long that takes. */
-const MOST_LOSS_OF_LONGER_WAY = 0.05;
+/** A line whose queue is full at all times loses so much of what is sent too much. */
+const LEAST_LOSS = 0.05;
+/** If the wait hasn't got shorter in what left for so long, less doesn't help: the way has become longer, or others fill the line. */
+const LONGEST_VAIN_MS = 2000;
+
+interface Period {
+  readonly beganAt: number;
+  bytes: number;
+  leastDelay: number;
+}
 
 /**
  * Tells from how long packets take whether the line is full: then they wait in it, so that even the quickest take longer.
@@ -29,6 +37,7 @@ const MOST_LOSS_OF_LONGER_WAY = 0.05;
  */
 export class FullLine {
   private readonly quickest = new Quickest();
+  private lastSentAt = 0;
   private lastArrivedAt = 0;
   /** Half of the packets wait longer: over some ways few are as quick as the quickest. */
   private usualWait = 0;
@@ -37,15 +46,25 @@ export class FullLine {
    * browser that was busy reads many at the same moment, and that is no sign.
    */
   private readonly waitingSince = FULL_SIGNS.map(() => Infinity);
-  /** What has arrived since the line began to fill. */
-  private waited: { readonly arrivedAt: number; readonly bytes: number }[] = [];
+  private waitingCount = 0;
+  private lastWait = 0;
+  private current: Period = { beganAt: -Infinity, bytes: 0, leastDelay: Infinity };
+  private previous = this.current;
+  private measuredSince = 0;
+  /** When the last packet left that waited less than those before it. */
+  private shorterAt = 0;
   private cutAt = -Infinity;
   /** Before the line was full. */
   private limitBefore = Infinity;
 
   /** Whether packets wait in the line at the moment. */
-  get isFilled(): boolean {
-    return this.waited.length >= LEAST_PACKETS_OF_FULL;
+  private get isFilled(): boolean {
+    return this.waitingCount >= LEAST_PACKETS_OF_FULL;
+  }
+
+  /** In milliseconds: how long the last packet has waited in the line, beyond what is usual. */
+  get wait(): number {
+    return this.isFilled ? this.lastWait : 0;
   }
 
   get isFull(): boolean {
@@ -62,27 +81,32 @@ export class FullLine {
 
   /** Kilobits a second that arrive. */
   get carried(): number {
-    const [first, ...others] = this.waited;
-    const bytes = others.reduce((sum, packet) => sum + packet.bytes, 0);
-    return (bytes * 8) / Math.max(1, this.lastArrivedAt - first.arrivedAt);
+    const bytes = this.current.bytes + this.previous.bytes;
+    return (bytes * 8) / Math.max(1, this.lastArrivedAt - this.measuredSince);
   }
 
-  handleArrival(arrivedAt: number, delay: number, bytes: number, limit: number): void {
+  handleArrival(sentAt: number, arrivedAt: number, bytes: number, limit: number): void {
+    const delay = arrivedAt - sentAt;
+    this.lastSentAt = sentAt;
     this.lastArrivedAt = arrivedAt;
     const ordinaryWait = (LARGE_PACKET_BYTES * 8) / limit;
-    const wait = delay - this.quickest.find(delay, arrivedAt) - ordinaryWait;
-    this.usualWait += wait > this.usualWait ? USUAL_WAIT_STEP : -USUAL_WAIT_STEP;
+    const fullWait = delay - this.quickest.find(delay, arrivedAt);
+    const wait = fullWait - ordinaryWait;
+    this.usualWait += fullWait > this.usualWait ? USUAL_WAIT_STEP : -USUAL_WAIT_STEP;
+    this.lastWait = wait;
+    this.measure(arrivedAt, delay, bytes);
     // Each packet comes here, and nearly all of them in time.
     if (wait < FULL_SIGNS[0].waitMs) {
       this.waitingSince[0] = this.waitingSince[1] = Infinity;
-      if (this.waited.length > 0) this.waited = [];
+      this.waitingCount = 0;
       return;
     }
     const [shorter, longer] = this.waitingSince;
     this.waitingSince[0] = Math.min(shorter, arrivedAt);
     this.waitingSince[1] = wait < FULL_SIGNS[1].waitMs ? Infinity : Math.min(longer, arrivedAt);
-    this.waited.push({ arrivedAt, bytes });
-    while (this.waited[0].arrivedAt < arrivedAt - RATE_PERIOD_MS) this.waited.shift();
+    if (this.waitingCount === 0) this.beginToWait(sentAt, arrivedAt);
+    this.waitingCount += 1;
+    if (this.growth < -LEAST_GROWTH) this.shorterAt = sentAt;
   }
 
   /** The line has just become full. */
@@ -92,15 +116,37 @@ export class FullLine {
 
   /** For a full line. `loss` is the part that gets lost meanwhile. */
   chooseLimit(limit: number, loss: number, now: number): number {
-    const hasWaitedFor = this.lastArrivedAt - this.waitingSince[0];
-    if (hasWaitedFor > LONGEST_FULL_MS && loss < MOST_LOSS_OF_LONGER_WAY) {
+    const isLosing = loss >= LEAST_LOSS;
+    if (!isLosing && this.lastSentAt - this.shorterAt > LONGEST_VAIN_MS) {
       this.quickest.forget();
-      this.waited = [];
+      this.waitingCount = 0;
       return this.limitBefore;
     }
-    if (now - this.cutAt < CUT_PAUSE_MS) return limit;
+    if (now - this.cutAt < CUT_PAUSE_MS || !(isLosing || this.growth > LEAST_GROWTH)) return limit;
     this.cutAt = now;
     return Math.min(limit, this.carried * PART_OF_FULL);
+  }
+
+  /** How much longer packets take to arrive than to leave, as a part of that time. */
+  private get growth(): number {
+    return (this.current.leastDelay - this.previous.leastDelay) / PERIOD_MS;
+  }
+
+  private measure(arrivedAt: number, delay: number, bytes: number): void {
+    if (arrivedAt - this.current.beganAt > PERIOD_MS) {
+      this.previous = this.current;
+      this.measuredSince = Math.max(this.measuredSince, this.previous.beganAt);
+      this.current = { beganAt: arrivedAt, bytes: 0, leastDelay: delay };
+    }
+    this.current.bytes += bytes;
+    this.current.leastDelay = Math.min(this.current.leastDelay, delay);
+  }
+
+  /** What arrived before says nothing of what the line carries. */
+  private beginToWait(sentAt: number, arrivedAt: number): void {
+    this.measuredSince = arrivedAt;
+    this.current.bytes = this.previous.bytes = 0;
+    this.shorterAt = sentAt;
   }
 }
 

@@ -1,10 +1,10 @@
 import { expect, it } from "vitest";
 import { ArrivalTimes } from "./arrival-times.ts";
+import { waitBehindDownload } from "./bad-network.ts";
 import { ENVELOPE_BYTES, Line } from "./line.ts";
 import { readRtcp } from "./rtcp.ts";
 import { WaitingPictures } from "./waiting-pictures.ts";
 
-const QUEUE_MS = 300;
 const REPORT_INTERVAL_MS = 100;
 const SOUND_BYTES = 80;
 const FRAME_INTERVAL_MS = 66;
@@ -20,6 +20,10 @@ const CLOCK_DIFFERENCE_MS = 12_345;
 interface Network {
   readonly kilobits: number;
   readonly wayMs: number;
+  /** What waits longer is lost. */
+  readonly queueMs: number;
+  /** How long packets wait at most behind somebody else's download. */
+  readonly downloadMs: number;
   /** Of how many packets one is lost. */
   readonly lostOneOf: number;
   /** Now and then the browser is so busy that it reads nothing for a while. */
@@ -29,6 +33,8 @@ interface Network {
 const GOOD: Network = {
   kilobits: 20_000,
   wayMs: 20,
+  queueMs: 300,
+  downloadMs: 0,
   lostOneOf: Infinity,
   busyMs: 0,
   busyEveryMs: 1000,
@@ -87,11 +93,12 @@ class SimulatedCall {
   }
 
   private send(bytes: number): boolean {
-    const { kilobits, wayMs, lostOneOf } = this.network;
+    const { kilobits, wayMs, queueMs, downloadMs, lostOneOf } = this.network;
     const number = this.line.number(bytes, this.now);
+    this.freeAt = Math.max(this.freeAt, this.now + waitBehindDownload(downloadMs, this.now));
     const startsAt = Math.max(this.now, this.freeAt);
     this.sentCount += 1;
-    if (startsAt - this.now > QUEUE_MS || this.sentCount % lostOneOf === 0) return false;
+    if (startsAt - this.now > queueMs || this.sentCount % lostOneOf === 0) return false;
 
     this.freeAt = startsAt + ((bytes + ENVELOPE_BYTES) * 8) / kilobits;
     this.onTheWay.push({ number, at: this.freeAt + wayMs });
@@ -152,6 +159,33 @@ it.each([
       const good = call.pass(8);
       expect(good.at(-1)!.pictureKilobits).toBeGreaterThan(1000);
       expect(call.line.isLimited).toBe(false);
+    }
+  },
+);
+
+it("carries the voice in time again soon where packets wait for seconds instead of getting lost", () => {
+  const call = new SimulatedCall();
+  call.pass(3);
+  const seconds = call.pass(20, { kilobits: 300, queueMs: 3000 }).slice(4);
+  expect(seconds.reduce((sum, { lateVoice }) => sum + lateVoice, 0)).toBeLessThan(20);
+  const sum = seconds.reduce((total, second) => total + second.pictureKilobits, 0);
+  expect(sum / seconds.length).toBeGreaterThan(130);
+});
+
+it.each([
+  { name: "pictures", isFilming: true },
+  { name: "sound alone", isFilming: false },
+])(
+  "lets $name through whole while somebody else's download makes packets wait",
+  ({ isFilming }) => {
+    const call = new SimulatedCall();
+    call.isFilming = isFilming;
+    call.pass(3);
+    call.pass(5, { downloadMs: 200 });
+    for (let second = 0; second < 40; second += 1) {
+      const [{ pictureKilobits }] = call.pass(1, { downloadMs: 200 });
+      expect(call.line.isLimited).toBe(false);
+      if (isFilming) expect(pictureKilobits).toBeGreaterThan(1000);
     }
   },
 );

@@ -58,9 +58,9 @@ export class Line {
     return this.currentLimit !== Infinity;
   }
 
-  /** Whether packets wait in the line at the moment. */
-  get isFilled(): boolean {
-    return this.full.isFilled;
+  /** In milliseconds: how long packets wait in the line at the moment. */
+  get wait(): number {
+    return this.full.wait;
   }
 
   /** Whether packets get lost also while none has to wait. True until the browser tells of it. */
@@ -115,7 +115,7 @@ export class Line {
     this.fates[place] = PacketFate.ARRIVED;
     const [sentAt, bytes] = [this.sentAt[place], this.sizes[place]];
     this.losses.handleArrived(bytes);
-    this.full.handleArrival(arrivedAt, arrivedAt - sentAt, bytes, this.limit);
+    this.full.handleArrival(sentAt, arrivedAt, bytes, this.limit);
     this.trials.handleArrival({ sequence, sentAt, arrivedAt, bytes }, this.full.usualDelay);
   }
 

@@ -6,7 +6,7 @@ import { WaitingPictures, type PictureStream } from "./waiting-pictures.ts";
 const PART_BYTES = 1140;
 const PARTS_OF_PAGE = 100;
 /** With what encryption adds, a part takes some 30 ms. */
-const LINE = { isLimited: true, isFilled: false, limit: 300 } as Line;
+const LINE = { isLimited: true, wait: 0, limit: 300 } as Line;
 
 it("lets a large page of a shared screen through first, and cameras go on afterwards", () => {
   const waiting = new WaitingPictures(LINE);

@@ -10,10 +10,15 @@ const SHORT_WAIT_MS = 300;
 /** With more behind a page, the screen moves faster than the line carries it, and a new page is there sooner. */
 const LONGEST_BACKLOG_MS = 10_000;
 
+/** A large page of text takes a third of them. Made-up pictures could grow for ever, and all leave at once. */
+const MAX_PACKETS = 3000;
+
 /** Pictures may leave a little faster than the limit for a while, as key frames do. */
 const PART_OF_LIMIT = 1.1;
 /** Of what sound leaves of the limit, while packets wait in the line: so it empties itself. */
 const PART_OF_FILLED = 0.5;
+/** Behind so much none leave. */
+const LONGEST_WAIT_IN_LINE_MS = 400;
 
 /** After a pause nothing more than this leaves at once. */
 const MOST_CREDIT_BYTES = 1500;
@@ -71,7 +76,7 @@ export class WaitingPictures {
 
   /** Sound waits for nothing, and takes from what pictures may send. */
   countSound(bytes: number): void {
-    this.credit -= (bytes + ENVELOPE_BYTES) * (this.line.isFilled ? PART_OF_FILLED : 1);
+    this.credit -= (bytes + ENVELOPE_BYTES) * Math.min(1, this.part);
   }
 
   /** Every few milliseconds while there is a limit, and once after it. */
@@ -98,13 +103,19 @@ export class WaitingPictures {
     this.queueOf(stream).forget(stream);
   }
 
+  private get part(): number {
+    const { wait } = this.line;
+    if (wait === 0) return PART_OF_LIMIT;
+    return wait < LONGEST_WAIT_IN_LINE_MS ? PART_OF_FILLED : 0;
+  }
+
   private queueOf({ isScreen }: PictureStream): Queue {
     return isScreen ? this.screens : this.cameras;
   }
 
   private earn(now: number): void {
-    const { isLimited, isFilled, limit } = this.line;
-    const kilobits = isLimited ? limit * (isFilled ? PART_OF_FILLED : PART_OF_LIMIT) : 0;
+    const { isLimited, limit } = this.line;
+    const kilobits = isLimited ? limit * this.part : 0;
     const bytesPerMs = kilobits / 8;
     const credit = Math.max(this.credit, -LONGEST_DEBT_MS * bytesPerMs);
     this.credit = Math.min(MOST_CREDIT_BYTES, credit + (now - this.countedAt) * bytesPerMs);
@@ -116,6 +127,7 @@ export class WaitingPictures {
 class Queue {
   private repairs: Entry[] = [];
   private parts: Entry[] = [];
+  private partBytes = 0;
 
   get oldestSince(): number | undefined {
     return (this.repairs[0] ?? this.parts[0])?.since;
@@ -123,12 +135,20 @@ class Queue {
 
   add(packet: WaitingPacket, now: number): void {
     const entry = { packet, since: now };
-    if (packet.lostSequence === undefined) this.parts.push(entry);
-    else if (!this.isWaiting(packet)) this.repairs.push(entry);
+    if (packet.lostSequence === undefined) {
+      this.parts.push(entry);
+      this.partBytes += packet.bytes;
+    } else if (!this.isWaiting(packet)) this.repairs.push(entry);
+    if (this.repairs.length + this.parts.length > MAX_PACKETS) this.skipAll();
   }
 
   take(): WaitingPacket | undefined {
-    return (this.repairs.shift() ?? this.parts.shift())?.packet;
+    const repair = this.repairs.shift();
+    if (repair) return repair.packet;
+
+    const part = this.parts.shift()?.packet;
+    this.partBytes -= part?.bytes ?? 0;
+    return part;
   }
 
   /** Drops everything if some of it has waited since then. Answers whether that was so. */
@@ -142,20 +162,21 @@ class Queue {
 
   /** Drops everything if that is more. */
   skipLong(mostBytes: number): void {
-    const bytes = this.parts.reduce((sum, { packet }) => sum + packet.bytes, 0);
-    if (bytes > mostBytes) this.skipAll();
+    if (this.partBytes > mostBytes) this.skipAll();
   }
 
   forget(stream: PictureStream): void {
     const isOther = ({ packet }: Entry) => packet.stream !== stream;
     this.repairs = this.repairs.filter(isOther);
     this.parts = this.parts.filter(isOther);
+    this.partBytes = this.parts.reduce((sum, { packet }) => sum + packet.bytes, 0);
   }
 
   private skipAll(): void {
     const streams = new Set([...this.repairs, ...this.parts].map(({ packet }) => packet.stream));
     this.repairs = [];
     this.parts = [];
+    this.partBytes = 0;
     for (const stream of streams) stream.skip();
   }
 
