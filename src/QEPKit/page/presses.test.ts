@@ -53,19 +53,21 @@ test("whoever ends an earlier listener leaves the present one alone", () => {
   expect([first, second].map(({ mock }) => mock.calls.length)).toEqual([0, 1]);
 });
 
-test("a long press ends with the slightest movement", () => {
+test("a long press bears the little movements of a finger, and no larger ones", () => {
   vi.useFakeTimers();
   const element = document.createElement("div");
   const onLongPress = vi.fn();
   addLongPressEventListener({ element, onLongPress });
 
-  element.dispatchEvent(new PointerEvent("pointerdown"));
-  element.dispatchEvent(new PointerEvent("pointermove"));
-  vi.advanceTimersByTime(800);
-  expect(onLongPress).not.toHaveBeenCalled();
-
-  element.dispatchEvent(new PointerEvent("pointerdown"));
-  vi.advanceTimersByTime(800);
-  expect(onLongPress).toHaveBeenCalledTimes(1);
+  for (const [clientX, callCount] of [
+    [11, 0],
+    [8, 1],
+  ]) {
+    element.dispatchEvent(new PointerEvent("pointerdown"));
+    element.dispatchEvent(new PointerEvent("pointermove", { clientX }));
+    vi.advanceTimersByTime(800);
+    expect(onLongPress).toHaveBeenCalledTimes(callCount);
+    element.dispatchEvent(new PointerEvent("pointerup"));
+  }
   vi.useRealTimers();
 });

@@ -1,6 +1,7 @@
-import { isMobile, isPC } from "#common";
-import { onBeforeUnmount, shallowRef, watch, type Ref } from "vue";
+import { isPC } from "#common";
+import { onMounted, shallowRef, watch, type Ref } from "vue";
 
+import { addLongPressEventListener, MENU_PRESS_MS } from "../../../page/long-press.ts";
 import { useStoreKey } from "../../../shared/use-store-key.ts";
 import { moveBetweenMessages } from "./message-keys.ts";
 
@@ -9,26 +10,35 @@ interface ToolTarget {
   readonly bubble: HTMLElement;
 }
 
-const LONG_PRESS_MS = 500;
-
 /** Opens the menu of a message: with a right click, a long press, or the menu key. */
-export function useMessageTool(isOffered: Readonly<Ref<boolean>>) {
+export function useMessageTool(
+  list: Readonly<Ref<HTMLElement | null>>,
+  isOffered: Readonly<Ref<boolean>>,
+) {
   const target = shallowRef<ToolTarget>();
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  let isOpenedByTouch = false;
 
   watch(useStoreKey("custom", "isShowMessagePopMenu"), (isShown) => {
     if (isShown === false) close();
   });
   watch(useStoreKey("conversation", "currentConversationID"), close);
   watch(isOffered, close);
-  onBeforeUnmount(endTouch);
+  onMounted(() => {
+    addLongPressEventListener({
+      element: list.value!,
+      onLongPress: (_event, pressed) => open(pressed),
+      options: { duration: MENU_PRESS_MS, eventDelegation: { subSelector: ".message-li" } },
+    });
+  });
 
-  function open(pressed: EventTarget | null): void {
-    if (!isOffered.value || !(pressed instanceof Element)) return;
+  /** Answers whether there is one. */
+  function open(pressed: EventTarget | null): boolean {
+    if (!isOffered.value || !(pressed instanceof Element)) return false;
     const item = pressed.closest(".message-li");
     const bubble = item?.querySelector<HTMLElement>(".message-bubble .content");
-    if (item && bubble) target.value = { messageID: item.id.slice("qep-".length), bubble };
+    if (!item || !bubble) return false;
+
+    target.value = { messageID: item.id.slice("qep-".length), bubble };
+    return true;
   }
 
   function close(): void {
@@ -47,33 +57,5 @@ export function useMessageTool(isOffered: Readonly<Ref<boolean>>) {
     else moveBetweenMessages(event);
   }
 
-  function handleTouchStart({ target: pressed, touches }: TouchEvent): void {
-    endTouch();
-    isOpenedByTouch = false;
-    if (!isMobile || touches.length > 1) return;
-    timer = setTimeout(() => {
-      open(pressed);
-      isOpenedByTouch = target.value !== undefined;
-    }, LONG_PRESS_MS);
-  }
-
-  /** What lies under the finger must not take its release for a press. */
-  function handleTouchEnd(event: TouchEvent): void {
-    endTouch();
-    if (isOpenedByTouch && event.cancelable) event.preventDefault();
-  }
-
-  function endTouch(): void {
-    clearTimeout(timer);
-  }
-
-  return {
-    target,
-    close,
-    handleContextMenu,
-    handleKey,
-    handleTouchStart,
-    handleTouchEnd,
-    endTouch,
-  };
+  return { target, close, handleContextMenu, handleKey };
 }
