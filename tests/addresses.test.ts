@@ -35,7 +35,7 @@ for (const host of ["localhost", "127.0.0.1", outerAddress]) {
       to: "anna",
       text: "在吗[QEPEmoji_Smile]",
     });
-    await page.getByText("在吗").click();
+    await page.getByRole("listitem").getByText("在吗").click();
     const messages = page.getByRole("log");
     await expect(messages.getByAltText("[微笑]").last()).not.toHaveJSProperty("naturalWidth", 0);
     await page.getByRole("textbox", { name: "请输入消息" }).click();
@@ -83,10 +83,10 @@ test("a browser that finds this machine as localhost alone has pictures and phot
 
   await openAt("localhost", ben, "ben-");
   await service.post("/test/send-text", { from: "anna", to: "ben-", text: "照片" });
-  await ben.getByText("照片").click();
+  await ben.getByRole("listitem").getByText("照片").click();
   await expect(ben.getByRole("log").locator(photo).last()).not.toHaveJSProperty("naturalWidth", 0);
   await ben.locator("input[accept*=png]").setInputFiles(PICTURE);
-  await anna.getByText("[图片]").click();
+  await anna.getByRole("listitem").getByText("[图片]").click();
   const picture = anna.getByRole("log").getByAltText("[图片]");
   await expect(picture).not.toHaveJSProperty("naturalWidth", 0);
   await browser.close();
@@ -100,7 +100,8 @@ test("whoever calls, or is called, at another machine without encryption reads w
   await openAt("localhost", anna, "anna");
   await openAt(outerAddress!, ben, "ben-");
   await service.post("/test/send-text", { from: "ben-", to: "anna", text: "通话吗" });
-  for (const page of [anna, ben]) await page.getByText("通话吗").first().click();
+  for (const page of [anna, ben])
+    await page.getByRole("listitem").getByText("通话吗").first().click();
 
   const note = "通话需要双方都用 https:// 打开页面";
   await ben.getByRole("button", { name: "语音通话" }).click();

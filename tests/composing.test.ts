@@ -99,7 +99,7 @@ test("a quote waits with the words for it while another chat is open", async ({
   await expect(preview).toBeVisible();
   await expect(field).toBeFocused();
   await page.keyboard.type("好");
-  await page.getByText("备忘").click();
+  await page.getByRole("listitem").getByText("备忘").click();
   await expect(preview).toBeHidden();
 
   await openChat(anna, "Ben");

@@ -60,7 +60,7 @@ test("what the service can't translate or write down isn't offered", async ({
 }) => {
   const { page } = anna;
   await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "See you" });
-  await page.getByText("See you").click();
+  await page.getByRole("listitem").getByText("See you").click();
   await page.getByRole("log").getByText("See you").click({ button: "right" });
   await expect(page.getByRole("menuitem", { name: "多选" })).toBeVisible();
   await expect(page.getByRole("menuitem", { name: "翻译" })).toHaveCount(0);
@@ -78,7 +78,7 @@ test("another language leaves the chat open, with what is written in it", async 
 }) => {
   const { page } = anna;
   await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "See you" });
-  await page.getByText("See you").click();
+  await page.getByRole("listitem").getByText("See you").click();
   await page.getByRole("textbox", { name: "请输入消息" }).click();
   await page.keyboard.type("On Sun");
   await page.getByRole("button", { name: "简体中文" }).click();

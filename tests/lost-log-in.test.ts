@@ -18,7 +18,7 @@ test("an open chat outlives a kick-out and a service that starts again", async (
 }) => {
   const cleo = await befriendCleo(anna, service);
   await cleo.write("Are you there?");
-  await anna.page.getByText("Are you there?").click();
+  await anna.page.getByRole("listitem").getByText("Are you there?").click();
   const expectNews = async (text: string) => {
     await expect(anna.page.getByRole("log").getByText(text)).toHaveCount(1);
     await expect(anna.page.getByRole("listitem")).toContainText(text);
@@ -38,7 +38,7 @@ test("whoever logs in after a session has ended sees nothing of it", async ({ an
   const { page } = anna;
   const cleo = await befriendCleo(anna, service);
   await cleo.write("For Anna alone");
-  await page.getByText("For Anna alone").click();
+  await page.getByRole("listitem").getByText("For Anna alone").click();
 
   await service.post("/test/end-token", { userID: anna.userID });
   await service.post("/test/kick", { userID: anna.userID, type: 3 });

@@ -53,7 +53,7 @@ test("what is marked in the messages is copied as with the keys for it, and noth
   for (const text of ["第一行\n第二行[QEPEmoji_Smile]", "週末去划船"]) {
     await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text });
   }
-  await page.getByText("週末去划船").click();
+  await page.getByRole("listitem").getByText("週末去划船").click();
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   const last = list(page).getByText("週末去划船");
   const first = list(page).getByText("第一行");
@@ -103,7 +103,7 @@ test("what is marked is copied; by keyboard a message is translated, and several
 }) => {
   const { page } = anna;
   await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "週末去划船" });
-  await page.getByText("週末去划船").click();
+  await page.getByRole("listitem").getByText("週末去划船").click();
 
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await list(page)
@@ -140,8 +140,8 @@ test("a message that is taken back closes its menu at the others", async ({
 }) => {
   await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
   await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
-  await anna.page.getByText("在吗").click();
-  await ben.page.getByText("在吗").click();
+  await anna.page.getByRole("listitem").getByText("在吗").click();
+  await ben.page.getByRole("listitem").getByText("在吗").click();
 
   await openMenu(anna.page, "在吗");
   await pressLong(ben.page, list(ben.page).getByText("在吗"));

@@ -32,7 +32,7 @@ test("a chat opens with little to load; what else there is comes when it is need
   });
   await page.goto("/");
   await service.post("/test/send-text", { from: ben.userID, to: userID, text: "在吗" });
-  await page.getByText("在吗").click();
+  await page.getByRole("listitem").getByText("在吗").click();
   await expect(page.getByRole("log")).toContainText("在吗");
 
   const total = [...sizes.values()].reduce((sum, size) => sum + size, 0);
@@ -58,7 +58,7 @@ test("a newer build waits until what somebody is writing is sent", async ({
   const { page } = anna;
   await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
   await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
-  await page.getByText("在吗").click();
+  await page.getByRole("listitem").getByText("在吗").click();
   await page.getByRole("textbox", { name: "请输入消息" }).click();
   await page.keyboard.type("我在");
 

@@ -19,7 +19,7 @@ test("a search finds an old message and leads to its place in the chat", async (
   await field.press("Enter");
   await page.getByRole("button", { name: /Ben.*2条相关结果/ }).click();
   await expect(page.getByText("Where was the KEY again?")).toHaveCount(2);
-  await page.getByText("is under").click();
+  await page.getByRole("listitem").getByText("is under").click();
   const old = page.getByRole("log").getByText("The key is under the blue flower pot");
   await expect(old).toBeInViewport();
   await expect(page.getByRole("tablist")).toBeHidden();
