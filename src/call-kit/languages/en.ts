@@ -22,8 +22,10 @@ export const en = {
   "caller calling message": "Waiting for an answer…",
   "callee calling video message": "invites you to a video call",
   "callee calling audio message": "invites you to a voice call",
-  "no microphone access": "Zorvik may not use the microphone",
-  "no camera access": "Zorvik may not use the camera",
+  "no microphone access":
+    "Zorvik may not use the microphone. Press the symbol beside the page's address, allow the microphone there, and try again.",
+  "no camera access":
+    "Zorvik may not use the camera. Press the symbol beside the page's address, allow the camera there, and try again.",
   "invite member": "Add people",
   "Invited group call": "invites you to a group call",
   "Those involved": "In the call:",

@@ -23,8 +23,10 @@ export const jaJP: LanguageTable<"no response from the other side"> = {
   "caller calling message": "相手の応答を待っています…",
   "callee calling video message": "ビデオ通話の着信です",
   "callee calling audio message": "音声通話の着信です",
-  "no microphone access": "マイクの使用が許可されていません",
-  "no camera access": "カメラの使用が許可されていません",
+  "no microphone access":
+    "マイクの使用が許可されていません。アドレスの横のアイコンを押してマイクを許可し、もう一度お試しください。",
+  "no camera access":
+    "カメラの使用が許可されていません。アドレスの横のアイコンを押してカメラを許可し、もう一度お試しください。",
   "invite member": "メンバーを招待",
   "Invited group call": "グループ通話の着信です",
   "Those involved": "参加者：",

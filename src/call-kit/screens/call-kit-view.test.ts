@@ -87,6 +87,24 @@ test.each([
   expect(document.activeElement).toBe(element);
 });
 
+test("who listens hears who calls and that the call is over, and stays in the call after answering", async () => {
+  openPage();
+  const callerUserInfo = { ...createUserInfo("ben"), displayUserInfo: "Ben" };
+  await beginCall({ callRole: "callee", callMediaType: AUDIO, callerUserInfo });
+  expect(callView()?.getAttribute("aria-label")).toBe("Ben: Voice call");
+
+  const accept = findButton("Accept")!;
+  accept.focus();
+  accept.click();
+  await settle();
+  expect(accept.isConnected).toBe(false);
+  expect(document.activeElement).toBe(callView());
+
+  service.endCall();
+  await nextTick();
+  expect(document.querySelector('[aria-live="polite"]')?.textContent).toContain("Call ended");
+});
+
 test("a call is in view from its first ring to its end", async () => {
   openPage();
   expect(callView()).toBeNull();

@@ -28,6 +28,13 @@ test("toasts stand below each other, and each goes after its time", async () => 
   expect(readToasts()).toEqual(["second"]);
   await vi.advanceTimersByTimeAsync(1000);
   expect(readToasts()).toEqual([]);
+
+  CallToast.info("long ".repeat(20));
+  CallToast.info("short");
+  await vi.advanceTimersByTimeAsync(7000);
+  expect(readToasts()).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(readToasts()).toEqual([]);
 });
 
 test("there is one guide to the permissions, in the language in use, until it is closed or a call begins", async () => {
