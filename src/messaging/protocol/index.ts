@@ -1,5 +1,4 @@
 /** What the messaging client and the messaging service say to each other: typed wire records and shared values. */
-export * from "./calls.ts";
 export * from "./commands.ts";
 export * from "./configuration.ts";
 export * from "./connection.ts";
@@ -29,3 +28,5 @@ export * from "./shared-values.ts";
 export * from "./streams.ts";
 export * from "./translation.ts";
 export * from "./uploads.ts";
+// Not among the first: the helpers that it needs would come before all constants, and pages grow by 1 KB.
+export * from "./calls.ts";
