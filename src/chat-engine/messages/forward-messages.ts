@@ -16,6 +16,8 @@ import type { MessageSending } from "./send-message.ts";
 type MergeInfo = NonNullable<ForwardOptions["mergeInfo"]>;
 
 const TEXT_LENGTH_IN_ABSTRACT = 20;
+/** An emoji is one of them. */
+const CHARACTERS = /\[QEPEmoji_\w+\]|./gsu;
 
 /** Sends messages on to other conversations, one by one or all in one. */
 export class MessageForwarding extends ClientAccess {
@@ -97,9 +99,9 @@ export class MessageForwarding extends ClientAccess {
 
   private describe(message: ChatMessage): string {
     const { text = "" } = payloadOf(message, TYPES.MSG_TEXT) ?? {};
-    const words = [...text].slice(0, TEXT_LENGTH_IN_ABSTRACT).join("");
+    const words = text.match(CHARACTERS)?.slice(0, TEXT_LENGTH_IN_ABSTRACT).join("");
     const { nameInForward } = messageKindOf(message.type);
-    return `${message.nick || message.from}: ${nameInForward ? this.t(nameInForward) : words}`;
+    return `${message.nick || message.from}: ${nameInForward ? this.t(nameInForward) : (words ?? "")}`;
   }
 
   private t(key: TextKey): string {

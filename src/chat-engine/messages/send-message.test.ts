@@ -298,7 +298,7 @@ describe("forwarding", () => {
 
   test("merges messages under a title, with one line for each", async () => {
     const messages = [
-      sampleMessage({ nick: "Bob", payload: { text: "1234567890123456789012345" } }),
+      sampleMessage({ nick: "Bob", payload: { text: "123456789012345678[QEPEmoji_Smile]0123" } }),
       sampleMessage({ type: TYPES.MSG_IMAGE, payload: {} }),
     ];
     fake.fail("getUserProfile", new Error("offline"));
@@ -311,7 +311,7 @@ describe("forwarding", () => {
     expect(payload).toMatchObject({
       messageList: messages,
       title: "Bob 和 alice 的聊天记录",
-      abstractList: ["Bob: 12345678901234567890", "bob: [图片]"],
+      abstractList: ["Bob: 123456789012345678[QEPEmoji_Smile]0", "bob: [图片]"],
       compatibleText: "请使用2.10.1或以上版本的即时通信客户端查看此消息",
     });
   });

@@ -3,6 +3,7 @@ import { isRecord, parseRecord, readText } from "#common";
 
 import { translate } from "../../../../shared/translate.ts";
 import { emojiKeysToNames } from "../../emoji/emoji-text.ts";
+import { cardTitle } from "../merged/card-words.ts";
 
 /** What a message tells of the one that it answers. */
 export interface QuotedMessage {
@@ -29,10 +30,13 @@ export function readQuotedMessage(cloudCustomData: unknown): QuotedMessage | und
   if (!isRecord(quote)) return undefined;
 
   const type = Number(quote.messageType) as QuotedType;
-  const hasWords = type === QuotedType.TEXT || type === QuotedType.MERGED;
   // Newer clients may quote kinds that this one doesn't know.
   const name = typeNames[type] ?? typeNames[QuotedType.ANY];
-  const abstract = (hasWords && readText(quote.messageAbstract)) || translate(`QEPChat.${name}`);
+  const words = readText(quote.messageAbstract);
+  const abstract =
+    (type === QuotedType.TEXT && words) ||
+    (type === QuotedType.MERGED && cardTitle(words)) ||
+    translate(`QEPChat.${name}`);
   return {
     messageID: readText(quote.messageID),
     text: `${readText(quote.messageSender)}: ${emojiKeysToNames(abstract)}`,
