@@ -77,6 +77,8 @@ export class SignalingReceiver {
       this.backSince = core.timeManager.getServerTimeSeconds();
     });
     notificationCenter.subscribeInnerEvent(core.InnerEvent.LOGOUT, () => {
+      // The next list may come in parts.
+      this.groupIDs = new Set();
       this.blocked = undefined;
       this.isBlacklistAwaited = false;
     });
