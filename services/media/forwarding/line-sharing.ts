@@ -173,8 +173,10 @@ export class LineSharing {
     this.line.tick(now);
   }
 
-  /** What moving screens leave. */
+  /** What moving screens leave, once everybody is heard. */
   private findCameraRate(now: number): number {
+    if (this.isNarrow && this.chosenVoices.isCrowded(now)) return 0;
+
     const taken = this.shownScreens.reduce((sum, screen) => sum + screen.offer(now).bigRate, 0);
     return Math.max(0, this.pictureRate - taken);
   }

@@ -120,3 +120,36 @@ it("leaves nobody out while there is room, and hears those who don't tell how lo
   expect(listChosen(LINE_RATE)).toEqual([voices[1]]);
   expect(chosen.canTalk).toBe(false);
 });
+
+it("lets through the loudest of those whose microphones are too quiet to tell speech from noise", () => {
+  const voices = [62, 54, 70].map((soundLevel) => ({ voice: new Voice(), soundLevel }));
+  const chosen = new ChosenVoices();
+  for (let now = 0; now < 3000; now += PACKET_MS) {
+    for (const { voice, soundLevel } of voices) {
+      voice.handlePacket({ soundLevel, payload: Buffer.alloc(100) }, now);
+    }
+    if (now % CHOICE_MS === 0)
+      chosen.choose(
+        LINE_RATE,
+        voices.map(({ voice }) => voice),
+        now,
+      );
+  }
+  expect(voices.map(({ voice }) => chosen.has(voice, 3000))).toEqual([false, true, false]);
+});
+
+it("tells cameras to wait while somebody speaks for whom there is no room", () => {
+  const voices = [new Voice(), new Voice(), new Voice()];
+  const chosen = new ChosenVoices();
+  const sing = (count: number, until: number) => {
+    for (; now < until; now += PACKET_MS) {
+      for (const voice of voices.slice(0, count)) {
+        voice.handlePacket({ soundLevel: LOUD, payload: Buffer.alloc(100) }, now);
+      }
+      if (now % CHOICE_MS === 0) chosen.choose(2 * LINE_RATE, voices, now);
+    }
+    return chosen.isCrowded(now);
+  };
+  let now = 1000;
+  expect([sing(2, 5000), sing(3, 8000), sing(2, 15_000)]).toEqual([false, true, false]);
+});

@@ -11,6 +11,13 @@ const LEAST_ABOVE_NOISE = 10;
 const NOISE_GROWTH = 0.04;
 const LEVEL_BITS = 0x7f;
 
+/** How much of what counts as somebody's loudness comes from each packet: it follows within half a second. */
+const PART_OF_LOUDNESS = 0.04;
+/** Decibels a second: who sends nothing any more isn't heard. */
+const LOUDNESS_FADING = 10;
+/** Decibels by which another quiet one has to be louder to take the place of one. */
+const LEAST_LOUDER = 6;
+
 /** Until a word has faded away. */
 const FADING_MS = 250;
 /** Whoever is silent for so long has said what he had to say. */
@@ -20,6 +27,9 @@ const BEGINNING_MS = 1000;
 /** Then the next choice has found a place for those who go on. */
 const LONGEST_BEGINNING_MS = 1300;
 
+/** Cameras come back when nobody has been left out for so long. */
+const CROWDED_MS = 3000;
+
 const PACKETS_PER_SECOND = 50;
 const USUAL_BYTES = 100;
 
@@ -28,15 +38,21 @@ export class Voice {
   /** In decibels as the packets tell them: the quietest that was heard lately. */
   private noise = QUIET_ROOM;
   private bytes = USUAL_BYTES;
+  /** In decibels as the packets tell them. */
+  private loudness = LEVEL_BITS;
   private begunAt = 0;
   private loudAt = 0;
+  private heardAt = 0;
 
   handlePacket(
     { soundLevel, payload }: Pick<MediaPacket, "soundLevel" | "payload">,
     now: number,
   ): void {
+    const level = (soundLevel ?? 0) & LEVEL_BITS;
+    this.loudness += (level - this.loudness) * PART_OF_LOUDNESS;
+    this.heardAt = now;
     // Who never tells how loud he is may speak at any time.
-    if (soundLevel !== undefined && !this.isSpeech(soundLevel & LEVEL_BITS)) return;
+    if (soundLevel !== undefined && !this.isSpeech(level)) return;
 
     if (now - this.loudAt > PAUSE_MS) this.begunAt = now;
     this.loudAt = now;
@@ -56,10 +72,14 @@ export class Voice {
     return this.isLoud(now) && this.loudAt - this.begunAt < LONGEST_BEGINNING_MS;
   }
 
-  /** The higher one goes first: of those who speak whoever began last, then whoever spoke last. */
+  /**
+   * The higher one goes first: of those who speak whoever began last, then the loudest of the others. Some microphones are
+   * so quiet that nothing tells speech from noise.
+   */
   rank(now: number): number {
-    const silence = now - this.loudAt;
-    if (silence > PAUSE_MS) return -silence;
+    if (now - this.loudAt > PAUSE_MS) {
+      return -this.loudness - ((now - this.heardAt) * LOUDNESS_FADING) / 1000;
+    }
     return this.loudAt - this.begunAt < BEGINNING_MS ? 0 : this.begunAt;
   }
 
@@ -79,22 +99,28 @@ export class ChosenVoices {
   private chosen: ReadonlySet<Voice> = new Set();
   /** Those who go beside them. */
   private readonly beginners = new Set<Voice>();
+  /** When somebody last spoke for whom there was no place. */
+  private leftOutAt = -Infinity;
 
   /** Several times a second. The line's rate is in kilobits a second. */
   choose(lineRate: number, voices: readonly Voice[], now: number): void {
     const isHeard = (voice: Voice) => this.chosen.has(voice) || this.beginners.has(voice);
+    const rank = (voice: Voice) => voice.rank(now) + (isHeard(voice) ? LEAST_LOUDER : 0);
     let left = lineRate;
     const fitting = voices
-      .toSorted(
-        (one, other) =>
-          other.rank(now) - one.rank(now) || Number(isHeard(other)) - Number(isHeard(one)),
-      )
+      .toSorted((one, other) => rank(other) - rank(one))
       .filter(({ kilobits }, index) => (left -= kilobits) >= 0 || index === 0);
     this.voices = voices;
     this.chosen = new Set(fitting);
     for (const voice of this.beginners) {
       if (this.chosen.has(voice) || !voice.isBeginning(now)) this.beginners.delete(voice);
     }
+    if (voices.some((voice) => voice.isLoud(now) && !isHeard(voice))) this.leftOutAt = now;
+  }
+
+  /** Whether more people speak, sing or laugh at once than the line carries. */
+  isCrowded(now: number): boolean {
+    return now - this.leftOutAt < CROWDED_MS;
   }
 
   /** Whether two get through who speak at once, if there are two. */
