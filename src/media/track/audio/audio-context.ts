@@ -8,6 +8,8 @@ const CREATION_RETRY_MS = 1000;
 /** A context that stays suspended for this long no longer gives sound to publish. */
 const LONG_SUSPENSION_MS = 1500;
 const RESUME_INTERVAL_MS = 1000;
+/** Sound that ends is often followed by other sound, such as that of another microphone. */
+const SLEEP_DELAY_MS = 5000;
 
 const SUSPENSION_BOUNDS_MS = [0, 500, 1000, 1500, 2000, 3000, 4000, 5000, 10_000, 30_000];
 const LONGEST_COUNTED_SUSPENSION_MS = 60_000;
@@ -20,6 +22,12 @@ let isLongSuspended = false;
 let suspendedSince: number | undefined;
 let lastResumeTime = -Infinity;
 let deferredResume: Timer | undefined;
+
+/** Those through whom sound passes. Without any the context sleeps, since a running one takes battery. */
+const users = new Set<object>();
+let sleepTimer: Timer | undefined;
+/** Suspended on purpose, and not by the browser. */
+let isAsleep = false;
 
 /** The page's one context. It is absent only where there is no sound at all, or as long as its creation fails. */
 export function getAudioContext(): AudioContext | undefined {
@@ -35,6 +43,19 @@ export function requireAudioContext(): AudioContext {
 /** Whether what goes through the context is silent, and has been for a while. */
 export function isAudioContextLongSuspended(): boolean {
   return isLongSuspended;
+}
+
+/** Wakes the context. Whoever uses it says so before the sound begins. */
+export function beginAudioUse(user: object): void {
+  users.add(user);
+  if (!isAsleep) return;
+
+  isAsleep = false;
+  handleAudioContextStateChange();
+}
+
+export function endAudioUse(user: object): void {
+  if (users.delete(user)) sleepSoon();
 }
 
 export function initAudioContext(): void {
@@ -59,9 +80,19 @@ export function initAudioContext(): void {
   }
 }
 
+/** Browsers let it run only once the user has touched the page, some only if it began then: so it does, and sleeps again. */
+function sleepSoon(): void {
+  clearTimeout(sleepTimer);
+  sleepTimer = setTimeout(() => {
+    if (users.size > 0 || audioContext?.state !== "running") return;
+    isAsleep = true;
+    audioContext.suspend().catch((error: unknown) => loggerManager.warn("no sleep: ", error));
+  }, SLEEP_DELAY_MS);
+}
+
 /** Browsers suspend the context until the user touches the page, and now and then later. */
 export function handleAudioContextStateChange(): void {
-  if (!audioContext) return;
+  if (!audioContext || (isAsleep && audioContext.state !== "running")) return;
 
   if (audioContext.state === "suspended") {
     suspendedSince ??= performance.now();
@@ -75,6 +106,8 @@ export function handleAudioContextStateChange(): void {
     setLongSuspended(false);
     document.removeEventListener("visibilitychange", handleAudioContextStateChange);
     document.removeEventListener("click", handleAudioContextStateChange);
+    isAsleep = false;
+    sleepSoon();
   } else {
     void resumeAudioContext();
   }

@@ -1,6 +1,7 @@
 import { AudioKVKey } from "../../base/reports/counter-keys.ts";
 import { kvStatManager } from "../../base/reports/counters.ts";
 import { loggerManager } from "../../base/reports/logger.ts";
+import { beginAudioUse, endAudioUse } from "./audio-context.ts";
 
 /** Counts the filled slots of its chains. */
 export interface SlotCounter {
@@ -69,6 +70,7 @@ export class AudioPipeNode {
       this.disconnect();
       this.node = undefined;
       this.node2 = undefined;
+      endAudioUse(this);
       this.counter?.addMixWeight(-1);
       this.reconnectPrevious();
     }, AudioKVKey.SLOT_EMPTIED);
@@ -96,6 +98,7 @@ export class AudioPipeNode {
   }
 
   private connect(): void {
+    beginAudioUse(this);
     this.applyChannelCount();
     this.reconnectPrevious();
     this.reconnect();
