@@ -7,6 +7,9 @@ const MAX_LENGTH = 1024 * 1024;
 /** So much more may be under way to a client that is there, and confirms it in a moment. */
 const MAX_UNDER_WAY = 8;
 
+/** Behind every other one. */
+const LAST_CHARACTER = "\u{10FFFF}";
+
 export interface KeptItem {
   readonly position: number;
   readonly length: number;
@@ -29,6 +32,7 @@ export class KeptPushes {
   private readonly removeOne: Statement<{ length: number }>;
   private readonly removeAll: Statement;
   private readonly readAll: Statement<{ position: number; item: string }>;
+  private readonly readAbout: Statement<{ position: number; item: string }>;
   private readonly readAmount: Statement<Amount>;
 
   constructor(private readonly database: Database) {
@@ -40,9 +44,10 @@ export class KeptPushes {
     this.removeSame = database.prepare(`${remove} AND subject = ? RETURNING length`);
     this.removeOne = database.prepare(`${remove} AND position = ? RETURNING length`);
     this.removeAll = database.prepare(remove);
-    this.readAll = database.prepare(
-      "SELECT position, item FROM kept_pushes JOIN kept_items USING (position) WHERE instance_id = ? ORDER BY position",
-    );
+    const read =
+      "SELECT position, item FROM kept_pushes JOIN kept_items USING (position) WHERE instance_id = ?";
+    this.readAll = database.prepare(`${read} ORDER BY position`);
+    this.readAbout = database.prepare(`${read} AND subject BETWEEN ? AND ? AND position > ?`);
     this.readAmount = database.prepare(
       "SELECT count(*) AS count, total(length) AS length FROM kept_pushes WHERE instance_id = ?",
     );
@@ -52,6 +57,12 @@ export class KeptPushes {
   all(instanceId: number): { position: number; item: string }[] {
     this.database.doLaterChanges();
     return this.readAll.all(instanceId);
+  }
+
+  /** Those behind a position whose subjects begin in this way. */
+  about(instanceId: number, subject: string, after: number): { position: number; item: string }[] {
+    this.database.doLaterChanges();
+    return this.readAbout.all(instanceId, subject, subject + LAST_CHARACTER, after);
   }
 
   /** Stores news once for all whom it is kept for. Call it within a change. */

@@ -95,7 +95,10 @@ const RULES: { readonly [Kind in PushKind]: Rule<ItemOf<Kind>> } = {
     Profile_Account,
     ...ProfileList.map(({ Tag }) => Tag),
   ],
-  FriendListMod: ({ FriendListMod: [change] }) => [subjectOfFriendChange(change)],
+  FriendListMod: ({ FriendListMod: [change] }) => [
+    change.From_Account,
+    subjectOfFriendChange(change),
+  ],
 };
 
 /** What a request says may change, and whom it concerns doesn't. Other changes say nothing else. */
@@ -107,10 +110,10 @@ export function isKept(item: PushItem): boolean {
   return ruleOf(item) !== "fetched";
 }
 
-/** Whether a user's clients tell each other of the profile or the friends, which they fetch only once. */
-export function isOwnNews(item: PushItem, userId: string): boolean {
-  if ("ProfileDataMod" in item) return item.ProfileDataMod[0].Profile_Account === userId;
-  return "FriendListMod" in item && item.FriendListMod[0].From_Account === userId;
+/** How the subjects begin by which a user's clients tell each other of the profile and the friends: they fetch both only once. */
+export function subjectsOfOwnNews(userId: string): readonly string[] {
+  const kinds: readonly PushKind[] = ["ProfileDataMod", "FriendListMod"];
+  return kinds.map((kind) => JSON.stringify([kind, userId]).slice(0, -1));
 }
 
 /** Tells apart what a kept push is about; null when none takes the place of another. */

@@ -6,7 +6,7 @@ import { keptFrame, MessageFrame, packetFrame, pushFrame, type OutgoingFrame } f
 import { KeptPushes, type KeptItem } from "./kept-pushes.ts";
 import type { Instance, LogIns } from "./log-ins.ts";
 import type { Positions } from "./positions.ts";
-import { isKept, isOwnNews, subjectOf } from "./push-kinds.ts";
+import { isKept, subjectOf, subjectsOfOwnNews } from "./push-kinds.ts";
 
 /** `SessionData` names what a confirmation confirms: a one-to-one message or a kept push. */
 const MESSAGE_MARK = "m";
@@ -97,12 +97,10 @@ export class Pushes {
    * changed since that answer is newer, and follows it again.
    */
   ownNewsSince(answered: number, { instanceId, userId }: Instance): OutgoingFrame[] {
-    return this.kept
-      .all(instanceId)
-      .filter(({ position }) => position > answered)
-      .map(({ item }) => JSON.parse(item) as PushItem)
-      .filter((item) => isOwnNews(item, userId))
-      .map(pushFrame);
+    return subjectsOfOwnNews(userId)
+      .flatMap((subject) => this.kept.about(instanceId, subject, answered))
+      .toSorted((one, other) => one.position - other.position)
+      .map(({ item }) => pushFrame(JSON.parse(item) as PushItem));
   }
 
   handleConfirmed(instance: Instance, sessionData: string): void {
