@@ -53,6 +53,41 @@ test("what was written and not sent survives a reload, but no log-out", async ({
   await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).not.toContain("写到");
 });
 
+test("whoever opens a chat at a desktop can write at once, also when it is open already", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  const row = page.getByRole("listitem").getByRole("button", { name: "Ben" });
+  const field = page.getByRole("textbox", { name: "请输入消息" });
+  const ways = {
+    "two clicks": () => row.dblclick(),
+    "another click": () => row.click(),
+    "a reload": () => page.reload(),
+    "the friend's card": async () => {
+      await page.getByRole("button", { name: "通讯录" }).click();
+      await page.getByRole("button", { name: "我的好友" }).click();
+      await page.getByRole("button", { name: "Ben" }).click();
+      await page.getByRole("button", { name: "发送消息" }).click();
+    },
+    "the search": async () => {
+      await page.getByRole("textbox", { name: "搜索" }).fill("在吗");
+      await page
+        .getByRole("button", { name: /Ben.*在吗/ })
+        .last()
+        .click();
+    },
+    "the keyboard": () => row.press("Enter"),
+  };
+  for (const [way, open] of Object.entries(ways)) {
+    await open();
+    await expect(field, way).toBeFocused();
+  }
+});
+
 test("members are mentioned by keys or by touch, and addresses stay what they are", async ({
   anna,
   ben,

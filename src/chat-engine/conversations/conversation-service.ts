@@ -99,6 +99,7 @@ export class QEPConversationService extends ClientAccess {
     const isLatest = this.switches.begin();
     if (conversationID === this.currentID) {
       this.markCurrentRead();
+      this.store.update("conversation", "openedConversationID", conversationID);
       console.warn(`${step} please check conversationID, conversationID:${conversationID}`);
       return EngineErrorCode.CONV_ID_SAME;
     }
@@ -117,6 +118,7 @@ export class QEPConversationService extends ClientAccess {
     this.resetMessages();
     this.store.update("conversation", "currentConversationID", conversationID);
     this.store.update("conversation", "currentConversation", model);
+    this.store.update("conversation", "openedConversationID", conversationID);
     this.markCurrentRead();
     return model;
   }

@@ -7,6 +7,8 @@ import { SubStore, type UpdateValue } from "./sub-store.ts";
 export interface ConversationState {
   /** "C2C" and a user ID, or "GROUP" and a group ID; empty when no conversation is open. */
   currentConversationID: string;
+  /** Told each time the user opens a conversation, also the one that is open already. */
+  openedConversationID: string;
   totalUnreadCount: number;
   conversationList: ConversationModel[];
   /** Whether the service has said what is on it. Until then it is empty for everybody. */
@@ -30,6 +32,7 @@ export class ConversationStore extends SubStore<ConversationState, ConversationC
   constructor() {
     super(() => ({
       currentConversationID: "",
+      openedConversationID: "",
       totalUnreadCount: 0,
       conversationList: [],
       isListKnown: false,
