@@ -90,15 +90,16 @@ export class NotificationManager {
     const { notificationTitle, notificationIcon } = this.configuration;
     const isCall = this.getNotificationType(message) === "call";
     const call = isCall ? this.getCallNotificationInfo(message) : undefined;
+    const isRinging = call !== undefined && !call.callEnd;
     const notice = {
       title: notificationTitle,
       options: {
         icon: notificationIcon,
         badge: notificationIcon,
         body: call ? call.content : await this.getChatNotificationContent(message),
-        requireInteraction: call !== undefined && !call.callEnd,
+        requireInteraction: isRinging,
       },
-      conversationID: message.conversationID ?? "",
+      subject: { conversationID: message.conversationID ?? "", isRinging },
     };
     await showSystemNotice(notice, openConversation);
   }

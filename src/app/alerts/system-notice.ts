@@ -1,11 +1,21 @@
 const WORKER = "./notification-worker.js";
 
+/** What a notice is about. The system keeps it with the notice. */
+export interface NoticeSubject {
+  /** Handed to the click's handler. */
+  readonly conversationID: string;
+  /** Somebody waits for an answer to a call. */
+  readonly isRinging: boolean;
+}
+
 export interface SystemNotice {
   readonly title: string;
   readonly options: NotificationOptions;
-  /** Handed to the click's handler. */
-  readonly conversationID: string;
+  readonly subject: NoticeSubject;
 }
+
+/** Those that the page itself has shown and the user has not closed. */
+const pageNotices = new Set<Notification>();
 
 type ClickHandler = (conversationID: string) => void;
 
@@ -14,23 +24,35 @@ type ClickHandler = (conversationID: string) => void;
  * click.
  */
 export async function showSystemNotice(
-  { title, options, conversationID }: SystemNotice,
+  { title, options, subject }: SystemNotice,
   handleClick: ClickHandler,
 ): Promise<void> {
   let notice: Notification;
+  const allOptions = { ...options, data: subject };
   try {
-    notice = new Notification(title, options);
+    notice = new Notification(title, allOptions);
   } catch {
     const worker = await startWorker(handleClick);
-    await worker.showNotification(title, { ...options, data: { conversationID } });
+    await worker.showNotification(title, allOptions);
     return;
   }
 
+  pageNotices.add(notice);
+  notice.addEventListener("close", () => pageNotices.delete(notice));
   notice.addEventListener("click", () => {
     window.focus();
-    handleClick(conversationID);
+    handleClick(subject.conversationID);
     notice.close();
   });
+}
+
+/** Also those that an earlier page has left. */
+export async function takeBackNotices(isOver: (subject: NoticeSubject) => boolean): Promise<void> {
+  const registration = await navigator.serviceWorker?.getRegistration(WORKER);
+  const workerNotices = (await registration?.getNotifications()) ?? [];
+  for (const notice of [...pageNotices, ...workerNotices]) {
+    if (isOver(notice.data as NoticeSubject)) notice.close();
+  }
 }
 
 let worker: Promise<ServiceWorkerRegistration> | undefined;
