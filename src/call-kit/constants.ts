@@ -123,9 +123,5 @@ export const LOCAL_VIDEO = "localVideo";
 export const CALL_KIT_VERSION = "4.2.2";
 /** How strongly the background is blurred; 0 switches the blur off. */
 export const BLUR_LEVEL = 3;
-/** From this level on a network counts as poor. */
-export const POOR_NETWORK_QUALITY = 4;
-/** Nothing comes of somebody any more. Whatever is better says how well this user receives everybody. */
-export const LOST_NETWORK_QUALITY = 6;
 
 type ValueOf<Table> = Table[keyof Table];

@@ -3,6 +3,7 @@ import type { CodecName } from "#media/protocol";
 import { ArrivalTimes } from "./arrival-times.ts";
 import { allowConnection, type ClientAllowances } from "./client-allowances.ts";
 import type { Downlink } from "./downlink.ts";
+import { LineRating } from "./line-rating.ts";
 import { LineSharing } from "./line-sharing.ts";
 import { Line } from "./line.ts";
 import type { ClientEnd, CodecNumbers, ConnectionFigures, PacketCount } from "./messages.ts";
@@ -55,6 +56,7 @@ export class Connection {
   private readonly arrivalTimes = new ArrivalTimes();
   private readonly allowances: ClientAllowances;
   private readonly soundRepeats = new SoundRepeats();
+  private readonly rating = new LineRating();
 
   private way: Way | undefined;
   private hasBegun = false;
@@ -246,12 +248,20 @@ export class Connection {
     for (const uplink of this.uplinks.values()) {
       (uplink.source.isPicture ? pictures : sound).push(uplink.takeCount());
     }
+    const { expected, received } = sumUp(sound);
+    const use = {
+      limit: this.line.limit,
+      isWatching: this.sharing.isWatching,
+      leftOutAt: this.sharing.leftOutAt,
+      lostVoice: (expected - received) / Math.max(1, expected),
+      lostPackets: this.line.takeLoss(),
+    };
     return {
       connection: id,
       isConnected: this.isConnected,
-      sound: sumUp(sound),
+      sound: { expected, received },
       pictures: sumUp(pictures),
-      isPoor: this.sharing.ratePoor(),
+      isPoor: this.rating.isPoor(use, performance.now()),
       roundTrip: this.measuredRoundTrip,
     };
   }

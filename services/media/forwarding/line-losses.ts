@@ -21,6 +21,8 @@ export class LineLosses {
   private arrived = 0;
   private arrivedBytes = 0;
   private beganAt = 0;
+  /** Since somebody last asked, over all periods. */
+  private readonly told = { lost: 0, arrived: 0 };
   private lossyAt = -Infinity;
   /** What is lost however little is sent. */
   private usualLoss = 0;
@@ -32,17 +34,27 @@ export class LineLosses {
     return this.lost / Math.max(1, this.lost + this.arrived);
   }
 
+  /** From 0 to 1, since this was asked last. */
+  takePart(): number {
+    const { lost, arrived } = this.told;
+    this.told.lost = this.told.arrived = 0;
+    return lost / Math.max(1, lost + arrived);
+  }
+
   handleLost(): void {
     this.lost += 1;
+    this.told.lost += 1;
   }
 
   /** It had only been overtaken. */
   handleFound(): void {
     this.lost -= 1;
+    this.told.lost -= 1;
   }
 
   handleArrived(bytes: number): void {
     this.arrived += 1;
+    this.told.arrived += 1;
     this.arrivedBytes += bytes;
   }
 

@@ -14,12 +14,6 @@ const NARROW_TICK_MS = 5;
 /** Kilobits a second. Of a narrower line, sound that is sent twice takes too much from the pictures. */
 const ENOUGH_FOR_REPEATS = 500;
 
-/** Kilobits a second: with less, pictures are small or stand still, and the receiver should know why. */
-const POOR_LINE = 400;
-const ENOUGH_AGAIN = 600;
-/** What a line carries goes up and down: so long it has to have had room for a conversation. */
-const TALKING_AGAIN_MS = 6000;
-
 /** The rest is for headers, repairs and key frames. */
 const PART_FOR_PICTURES = 0.88;
 /**
@@ -58,6 +52,8 @@ export class LineSharing {
   readonly waitingPictures: WaitingPictures;
   /** In milliseconds: as often the browser hears of a voice for which the line has no room. */
   silenceInterval = LEAST_SILENCE_INTERVAL_MS;
+  /** When the line last had no room for a conversation. */
+  leftOutAt = -Infinity;
 
   private readonly soundRate = new Rate();
   private readonly chosenVoices = new ChosenVoices();
@@ -66,9 +62,6 @@ export class LineSharing {
   /** Whether the pictures have shares of a narrow line. */
   private isSharing = false;
   private timer: NodeJS.Timeout | undefined;
-  private isPoorForPictures = false;
-  /** When the line last had no room for a conversation. */
-  private hushedAt = -Infinity;
 
   constructor(
     private readonly line: Line,
@@ -82,6 +75,10 @@ export class LineSharing {
   /** Whether pictures have to wait until they may leave. */
   get isNarrow(): boolean {
     return this.line.isLimited;
+  }
+
+  get isWatching(): boolean {
+    return this.shownPictures.length > 0;
   }
 
   get hasRoomForRepeats(): boolean {
@@ -143,14 +140,6 @@ export class LineSharing {
     for (const [index, picture] of pictures.entries()) picture.setSize(sizes[index], now);
   }
 
-  /** Whether the browser should know why it hears or sees little. In between it stays as it was: lines go up and down. */
-  ratePoor(): boolean {
-    const isWatching = this.shownPictures.length > 0;
-    const least = this.isPoorForPictures ? ENOUGH_AGAIN : POOR_LINE;
-    this.isPoorForPictures = isWatching && this.line.limit < least;
-    return this.isPoorForPictures || performance.now() - this.hushedAt < TALKING_AGAIN_MS;
-  }
-
   stop(): void {
     clearInterval(this.timer);
     this.timer = undefined;
@@ -159,7 +148,7 @@ export class LineSharing {
   private chooseVoices(now: number): void {
     const voices = [...this.downlinks.values()].flatMap(({ voice }) => voice ?? []);
     this.chosenVoices.choose(this.line.limit, voices, now);
-    if (this.isNarrow && !this.chosenVoices.canTalk) this.hushedAt = now;
+    if (this.isNarrow && !this.chosenVoices.canTalk) this.leftOutAt = now;
     const interval = (voices.length * 1000) / SILENCES_PER_SECOND;
     this.silenceInterval = Math.min(
       LONGEST_SILENCE_INTERVAL_MS,

@@ -68,6 +68,11 @@ export class Line {
     return this.losses.isLossy;
   }
 
+  /** Which part of the packets got lost since this was asked last, from 0 to 1. */
+  takeLoss(): number {
+    return this.losses.takePart();
+  }
+
   /** Gives the number for a packet that leaves now. */
   number(bytes: number, now: number): number {
     const sequence = this.next++;

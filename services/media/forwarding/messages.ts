@@ -96,7 +96,7 @@ export interface ConnectionFigures {
   readonly isConnected: boolean;
   readonly sound: PacketCount;
   readonly pictures: PacketCount;
-  /** The line carries too little for good pictures, and the receiver wants some. */
+  /** The line is too poor for the call that it carries. */
   readonly isPoor: boolean;
   /** Milliseconds; missing until a receiver has reported. */
   readonly roundTrip?: number;

@@ -14,12 +14,11 @@ import {
   CallStatusName,
   errorTexts,
   LOG_PREFIX,
-  LOST_NETWORK_QUALITY,
-  POOR_NETWORK_QUALITY,
 } from "../constants.ts";
 import type { TextKey } from "../languages/text-lookup.ts";
 import type { CallTip, NetworkQuality } from "../store/call-state.ts";
 import { CallStore } from "../store/call-store.ts";
+import { findPoorNetworks } from "../store/poor-networks.ts";
 import type { CallEngine, EngineEventHandlerOf, EngineEventName } from "./call-engine.ts";
 import type { CallService } from "./call-service.ts";
 import {
@@ -289,12 +288,9 @@ export class EngineEventHandler {
     const { isGroup, localUserInfo } = this.store.getData("call");
     if (isGroup) return undefined;
 
-    const isOwnPoor = qualities.some(
-      ({ userId, quality }) => userId === localUserInfo.userId && quality >= POOR_NETWORK_QUALITY,
-    );
-    if (isOwnPoor) return OWN_NETWORK_TIP;
-    const isOtherLost = qualities.some(({ quality }) => quality >= LOST_NETWORK_QUALITY);
-    return isOtherLost ? OTHER_NETWORK_TIP : undefined;
+    const poor = findPoorNetworks(qualities, localUserInfo.userId);
+    if (poor.includes(localUserInfo.userId)) return OWN_NETWORK_TIP;
+    return poor.length > 0 ? OTHER_NETWORK_TIP : undefined;
   }
 
   /** What holds for as long as nothing else is to be said. */

@@ -20,7 +20,7 @@ export interface NetworkStatisticsPush {
   /** Of the signal socket. */
   wsRtt: number;
   delay: RemoteDelay[];
-  /** The line towards the receiver of this push carries too little for good pictures, or for two voices at once. */
+  /** The line of whoever gets this push carries too little for the call, or loses too much of it. */
   isLinePoor?: boolean;
 }
 

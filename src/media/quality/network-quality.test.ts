@@ -110,15 +110,18 @@ it("rates what is sent by what the service counts", () => {
   monitor.stop();
 });
 
-it.each([
-  { name: "misses much of this voice again and again", losses: [20, 2, 10, 23, 2], isPoor: true },
-  { name: "has missed much of it once, as in a break", losses: [0, 60, 0], isPoor: false },
-  { name: "hears it whole again", losses: [20, 18, 20, 0, 0, 0], isPoor: false },
-])("calls the line poor when the service $name: $isPoor", async ({ losses, isPoor }) => {
-  const { monitor, push, told } = createCall();
-  for (const loss of losses) push({ expectAudPkg: 100, recvAudPkg: 100 - loss });
-  await vi.advanceTimersByTimeAsync(2100);
-  expect(told.at(-1)?.isLinePoor).toBe(isPoor);
+it("calls the line poor when the service does, or when the own picture suffers", async () => {
+  const { monitor, push, room, told } = createCall();
+  const isPoor = async () => {
+    await vi.advanceTimersByTimeAsync(2100);
+    return told.at(-1)?.isLinePoor;
+  };
+  push({ isLinePoor: true });
+  expect(await isPoor()).toBe(true);
+  push({ isLinePoor: false });
+  expect(await isPoor()).toBe(false);
+  room.statsCollector.isOutgoingLinePoor = true;
+  expect(await isPoor()).toBe(true);
   monitor.stop();
 });
 

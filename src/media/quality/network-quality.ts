@@ -55,11 +55,6 @@ const INTERVAL_MS = 2000;
 /** A host that takes longer is hard to reach. */
 const SLOW_PING_MS = 700;
 
-/** In percent: listeners hear gaps. On a narrow line a few seconds are worse than others. */
-const LOST_SOUND = 8;
-const WATCHED_PERIODS = 4;
-const BAD_PERIODS = 2;
-
 /** From this loss in percent, or this round trip in milliseconds, the network is that bad. The worse of the two counts. */
 const LIMITS = [
   { level: VERY_BAD, loss: 50, rtt: 500 },
@@ -81,9 +76,7 @@ export class NetworkQualityMonitor extends Emitter<{
   downlinkRTT = 0;
   downlinkLoss = 0;
   /** As the service finds it. */
-  private isIncomingLinePoor = false;
-  /** The last ones, in percent. */
-  private soundLosses: number[] = [];
+  private isRatedPoor = false;
 
   private readonly room: Room;
   private readonly signalChannel: SignalChannel;
@@ -147,8 +140,7 @@ export class NetworkQualityMonitor extends Emitter<{
   }
 
   private get isLinePoor(): boolean {
-    const isVoicePoor = this.soundLosses.filter((loss) => loss >= LOST_SOUND).length >= BAD_PERIODS;
-    return this.isIncomingLinePoor || isVoicePoor || this.room.statsCollector.isOutgoingLinePoor;
+    return this.isRatedPoor || this.room.statsCollector.isOutgoingLinePoor;
   }
 
   private handleUplinkStatistics({
@@ -157,9 +149,7 @@ export class NetworkQualityMonitor extends Emitter<{
     if (code !== AnswerCode.OK) return;
 
     this.updateDelays(data.delay);
-    this.isIncomingLinePoor = data.isLinePoor ?? false;
-    const soundLoss = toPercent(data.expectAudPkg - data.recvAudPkg, data.expectAudPkg);
-    this.soundLosses = [soundLoss, ...this.soundLosses].slice(0, WATCHED_PERIODS);
+    this.isRatedPoor = data.isLinePoor ?? false;
     if (data.wsRtt) this.signalChannel.rtt = data.wsRtt;
     const uplink = this.room.uplinkConnection;
     if (!uplink) this.rateUplink(UNKNOWN);
