@@ -10,7 +10,7 @@ const PAGE_SIZE = 50;
 const ZOES = new Map([
   [10, "Zoë Adams"],
   [160, "Zoë Baker"],
-  [250, "Zoë"],
+  [250, "Zoëlle"],
 ]);
 const members = Array.from({ length: 251 }, (_, index) => ({
   userID: `u${index}`,
@@ -66,7 +66,7 @@ test("all of a name are found, on however many pages, and typing on with the fam
   query.value = "z";
   await nextTick();
   query.value = "zoe";
-  await vi.waitFor(() => expect(shownNames()).toEqual(["Zoë Adams", "Zoë Baker", "Zoë"]));
+  await vi.waitFor(() => expect(shownNames()).toEqual(["Zoë Adams", "Zoë Baker", "Zoëlle"]));
   query.value = "zoe b";
   await vi.waitFor(() => expect(shownNames()).toEqual(["Zoë Baker"]));
   query.value = "zoe by the sea";

@@ -36,15 +36,20 @@ export function shownNameOf(entry: Mentionable): string {
   return entry.userID === atAllEntry.userID ? translate("QEPChat.所有人") : nameOf(entry);
 }
 
-/** Those whose name or ID begins with the typed text. */
+/** Those whose name or ID begins with the typed text. Behind a whole name and a blank, other words follow. */
 export function findMentionable(
   entries: readonly Mentionable[],
   typedText: string,
 ): readonly Mentionable[] {
-  const beginning = plainLetters(typedText);
-  return entries.filter((entry) =>
-    [shownNameOf(entry), entry.nick, entry.userID].some((name) =>
-      plainLetters(name).startsWith(beginning),
-    ),
-  );
+  const typed = plainLetters(typedText);
+  const named = entries.map((entry) => ({
+    entry,
+    names: [shownNameOf(entry), entry.nick, entry.userID].filter(Boolean).map(plainLetters),
+  }));
+  const isWhole = (name: string) => typed.startsWith(name) && /^\s/.test(typed.slice(name.length));
+  if (named.some(({ names }) => names.some(isWhole))) return [];
+
+  return named
+    .filter(({ names }) => names.some((name) => name.startsWith(typed)))
+    .map(({ entry }) => entry);
 }
