@@ -51,20 +51,16 @@ export function useLayer(options: LayerOptions): void {
 function handleKey(event: KeyboardEvent): void {
   if (event.defaultPrevented || isForInputMethod(event)) return;
 
-  const layer = topmostVisibleLayer();
-  if (!layer) return;
-
-  if (event.key === "Escape") {
+  // One may be open in a pane that is hidden; it must not answer for the one in view.
+  const layers = openLayers.filter(({ element }) => element.value?.getClientRects().length);
+  if (event.key === "Escape" && layers.length > 0) {
     event.preventDefault();
-    layer.close();
-  } else if (event.key === "Tab" && layer.isModal?.()) {
-    keepTabInside(layer.element.value as HTMLElement, event);
+    layers.at(-1)!.close();
+  } else if (event.key === "Tab") {
+    // Above it may lie others that hold no focus, such as the calendar of a dialog.
+    const modal = layers.findLast(({ isModal }) => isModal?.());
+    if (modal) keepTabInside(modal.element.value as HTMLElement, event);
   }
-}
-
-/** A layer may be open in a pane that is hidden; it must not answer for the one in view. */
-function topmostVisibleLayer(): LayerOptions | undefined {
-  return openLayers.findLast(({ element }) => element.value?.getClientRects().length);
 }
 
 function focusInside(element: HTMLElement | null | undefined): void {
