@@ -37,7 +37,7 @@ test("what is written while a log-in is renewed goes out with the next one", asy
   await expect(ben.page.getByText("我在")).toHaveCount(0);
 
   letThrough();
-  await expect(ben.page.getByText("我在")).toBeVisible();
+  await expect(ben.page.getByRole("listitem").getByText("我在")).toBeVisible();
   await expect(anna.page.getByRole("log").getByText("我在")).toHaveCount(1);
 });
 
