@@ -97,38 +97,52 @@ export class FileRoutes {
   private async receive(fileId: string, { headers, body }: WebRequest): Promise<WebReply> {
     const length = Number(headers["content-length"]);
     const piece = readPiece(headers["content-range"], length);
-    const upload = this.uploads.take(fileId);
+    const upload = piece && this.uploads.take(fileId);
     if (!upload && piece && (await this.isStored(fileId, piece, body))) return { body: "" };
 
-    const isExpected = upload && piece && this.store.expects(fileId, piece);
-    const refusal = isExpected
-      ? this.checkSize(upload, piece)
-      : refuse(403, "AccessDenied", "Request has expired");
-    if (!isExpected || refusal) {
-      if (length <= LARGEST_BODY_BYTES) await readAway(body);
-      return refusal!;
-    }
+    const refusal =
+      upload && piece ? await this.receivePiece(upload, piece, body) : refuseUnexpected();
+    if (refusal && length <= LARGEST_BODY_BYTES) await readAway(body);
+    return refusal ?? { body: "" };
+  }
 
+  /** Gives nothing when all went well. Unless the file is complete or no good, it may be sent again. */
+  private async receivePiece(
+    upload: Upload,
+    piece: FilePiece,
+    body: Readable,
+  ): Promise<WebReply | undefined> {
+    const { fileId, owner } = upload;
+    let isCharged = this.store.countArrived(fileId, piece) > 0;
+    let isSettled = false;
     try {
+      if (!this.store.expects(fileId, piece)) return refuseUnexpected();
+      // The first piece tells how large the file will be.
+      const refusal = isCharged ? undefined : this.charge(upload, piece);
+      if (refusal) return refusal;
+
+      isCharged = true;
       await this.store.receive(upload, piece, body);
-      if (!isLastPiece(piece)) this.uploads.giveBack(upload);
-      return { body: "" };
+      isSettled = isLastPiece(piece);
+      return undefined;
     } catch (error) {
       if (error instanceof WrongContent) {
+        isSettled = true;
         return refuse(415, "UnsupportedMediaType", error.message);
       }
-      this.uploads.giveBack(upload);
-      // Where nothing of it stays, the next try is charged again.
-      if (this.store.countArrived(fileId, piece) === 0) {
-        this.allowance.giveBack(upload.owner, piece.size);
-      }
       if (error instanceof DiskNearlyFull) {
-        await readAway(body);
         return refuse(507, "InsufficientStorage", "The disk is nearly full");
       }
       // Whoever has lost the connection hears no answer.
       if (!body.readableEnded) return refuse(400, "IncompleteBody", "The file was cut off");
       throw error;
+    } finally {
+      if (!isSettled) {
+        this.uploads.giveBack(upload);
+        // Where nothing of it stays, the next try is charged again.
+        const isGone = this.store.countArrived(fileId, piece) === 0;
+        if (isCharged && isGone) this.allowance.giveBack(owner, piece.size);
+      }
     }
   }
 
@@ -137,18 +151,17 @@ export class FileRoutes {
     const { start, length, size } = piece;
     if (this.files.find(fileId)?.size !== size) return false;
 
+    // What is cut off on its way is no fault of the service, and costs it nothing more.
+    const sentDigest = await digestOf(body).catch(() => undefined);
+    if (!sentDigest) return false;
+
     const path = contentPath(this.store.folderOf(fileId));
     const stored = createReadStream(path, { start, end: start + length - 1 });
-    // What is cut off on its way is no fault of the service.
-    const sentDigest = digestOf(body).catch(() => undefined);
-    return (await digestOf(stored)) === (await sentDigest);
+    return sentDigest === (await digestOf(stored));
   }
 
-  /** The first piece tells how large the file will be. */
-  private checkSize({ fileId, kind, owner }: Upload, piece: FilePiece): WebReply | undefined {
-    if (this.store.countArrived(fileId, piece) > 0) return undefined;
-
-    const { size } = piece;
+  /** Takes the whole file from its sender's allowance, or tells why not. */
+  private charge({ kind, owner }: Upload, { size }: FilePiece): WebReply | undefined {
     if (!(size > 0)) return refuse(400, "MissingContentLength", "The file is empty");
     if (size > MAX_FILE_BYTES[kind]) {
       return refuse(413, "EntityTooLarge", "The file is too large");
@@ -218,6 +231,10 @@ async function digestOf(content: Readable): Promise<string> {
 /** Browsers hear an answer only when they have sent everything. */
 async function readAway(body: Readable): Promise<void> {
   await finished(body.resume()).catch(() => {});
+}
+
+function refuseUnexpected(): WebReply {
+  return refuse(403, "AccessDenied", "Request has expired");
 }
 
 /** In the form in which clients look for the reason. */

@@ -195,11 +195,12 @@ test.each([
   ["the file has grown", "bytes 4-7/13"],
   ["one is shorter than it says", "bytes 4-8/12"],
   ["one ends behind the file", "bytes 4-7/7"],
-])("pieces are refused when %s", async (_case, range) => {
-  const { address } = await sign(ann, FILE, "refused.txt");
+])("pieces are refused when %s, and the right one is still taken", async (when, range) => {
+  const { address } = await sign(ann, FILE, `${when}.txt`);
   expect(await put(address, "nort", "bytes 0-3/12")).toMatchObject({ status: 200 });
   expect(await put(address, "h, s", range)).toMatchObject({ status: 403 });
   expect((await fetch(address)).status).toBe(404);
+  expect(await put(address, "h, south", "bytes 4-11/12")).toMatchObject({ status: 200 });
 });
 
 async function enter(name: string): Promise<TestClient> {

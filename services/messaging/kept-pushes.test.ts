@@ -87,6 +87,29 @@ it("keeps what changes different things, in its order, and stores once what many
   expect(count.get()).toEqual({ count: 1 });
 });
 
+it("tells a client that asks once more what its user has changed elsewhere since, and nothing else", () => {
+  const rename = (userId: string): PushItem => ({
+    ProfileDataMod: [
+      { Profile_Account: userId, PushType: 1, ProfileList: [{ Tag: "nick", ValueBytes: "x" }] },
+    ],
+  });
+  const befriend = (userId: string, friend: string): PushItem => ({
+    FriendListMod: [{ From_Account: userId, FriendAdd_Account: [friend] }],
+  });
+  send(befriend("anna", "ben"));
+  const answered = messaging.positions.newest();
+  send(befriend("anna", "carl"));
+  for (const userId of ["ben", "anna2"]) send(rename(userId));
+  send(befriend("carl", "anna"));
+  send(rename("anna"));
+
+  const news = messaging.pushes.ownNewsSince(answered, laptop).map((frame) => frame.asText());
+  expect(news).toEqual([
+    expect.stringContaining('"FriendAdd_Account":["carl"]'),
+    expect.stringContaining('"Profile_Account":"anna"'),
+  ]);
+});
+
 it("keeps only the last time that somebody came into a group, and the last that he was taken out", () => {
   const group = { Name: "Team", Type: "Private" } as const;
   const { GroupId } = messaging.ask("ben", "group_open_http_svc.create_group", group).answer;
