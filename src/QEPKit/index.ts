@@ -1,5 +1,5 @@
 /** The chat, conversation and contact screens, and the small components that every screen of the app uses. */
-import { loadWhenShown } from "./shared/load-when-shown.ts";
+import { loadUntilThere, loadWhenShown } from "./shared/load-when-shown.ts";
 
 export * from "./basics/index.ts";
 export { QEPChatKit } from "./kit.ts";
@@ -20,7 +20,7 @@ export { closeOnBack, stayOnBack } from "./page/close-on-back.ts";
 export { isSavingFiles } from "./page/download-file.ts";
 export { provideAppServices } from "./shared/app-services.ts";
 export { showFailure } from "./shared/failure-texts.ts";
-export { loadWhenShown };
+export { loadUntilThere, loadWhenShown };
 export { markTaskDone } from "./shared/onboarding-tasks.ts";
 export { useStoreKey } from "./shared/use-store-key.ts";
 
