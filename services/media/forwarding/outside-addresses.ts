@@ -41,6 +41,7 @@ export class OutsideAddresses {
     this.resolver.cancel();
   }
 
+  /** What is an address already is known first, and so always among those that are offered. */
   private async lookUp(): Promise<void> {
     await Promise.all(
       this.names.map(async (name) => {

@@ -1,6 +1,8 @@
 const TONE_HZ = 880;
 const VOLUME = 0.08;
 const DURATION_S = 0.12;
+/** To the ear, such as that with a wireless headphone. */
+const LONGEST_WAY_MS = 1000;
 const VIBRATION_MS = [80, 40, 80];
 
 /** Made for the first beep and kept. */
@@ -16,6 +18,7 @@ export function playAlertBeep(): void {
 
     const tone = new OscillatorNode(audio, { type: "sine", frequency: TONE_HZ });
     tone.connect(new GainNode(audio, { gain: VOLUME })).connect(audio.destination);
+    tone.addEventListener("ended", () => setTimeout(sleep, LONGEST_WAY_MS));
     endTime = audio.currentTime + DURATION_S;
     tone.start();
     tone.stop(endTime);
@@ -26,7 +29,12 @@ export function playAlertBeep(): void {
 
 /** Browsers keep a page silent until somebody has touched it. */
 export function resumeSound(): void {
-  if (audio?.state === "suspended") audio.resume().catch(() => {});
+  audio?.resume().catch(() => {});
+}
+
+/** Running in silence, it would take battery. */
+function sleep(): void {
+  if (audio && audio.currentTime >= endTime) audio.suspend().catch(() => {});
 }
 
 export function vibrate(): void {
