@@ -13,6 +13,7 @@ import {
   type PersonOptions,
   test as base,
 } from "./fixtures.ts";
+import { NEW_PRESS_MS } from "./hands.ts";
 import { measureTones, MIDDLE, readColors } from "./senses.ts";
 import type { LocalService } from "./service.ts";
 import { recordTone } from "./tone-file.ts";
@@ -129,6 +130,9 @@ export async function talk(
   kind: "语音通话" | "视频通话",
 ): Promise<void> {
   await press(caller, kind);
+  await expect(button(callee, "接听")).toBeVisible(PATIENCE);
+  // What has come to the place of the last press takes none there at first.
+  await callee.page.waitForTimeout(NEW_PRESS_MS);
   await press(callee, "接听");
 }
 

@@ -14,6 +14,7 @@ import {
   test,
 } from "./callers.ts";
 import { expect, openChat, type Person } from "./fixtures.ts";
+import { middleOf, NEW_PRESS_MS, pressPlace, pressTwice } from "./hands.ts";
 
 // Several browsers that film take their time on a busy machine.
 test.describe.configure({ timeout: 120_000 });
@@ -195,6 +196,35 @@ test("whoever presses voice isn't seen before he wants to, though the other call
   await Promise.all([anna, ben].map(expectToBeFree));
 });
 
+test("whoever accepts a call twice stays in it with all its sound, and can soon hang up", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await openChats(service, anna, ben);
+  for (const [caller, callee, kind] of [
+    [ben, anna, "视频通话"],
+    [anna, ben, "语音通话"],
+  ] as const) {
+    await press(caller, kind);
+    await expect(button(callee, "接听")).toBeVisible(PATIENCE);
+    const place = await middleOf(button(callee, "接听"));
+    const firstAt = Date.now();
+    await pressPlace(callee.page, place, firstAt);
+    const microphone = button(callee, "麦克风已开");
+    await expect(microphone).toBeVisible(PATIENCE);
+    await pressPlace(callee.page, place, firstAt + 1000);
+
+    await expect(microphone).toHaveAttribute("aria-pressed", "true");
+    await callee.page.waitForTimeout(1500);
+    await expect(button(callee, "扬声器已开")).toBeVisible();
+    await pressTwice(microphone);
+    await expect(button(callee, "麦克风已关")).toHaveAttribute("aria-pressed", "false");
+    await press(callee, "挂断");
+    await Promise.all([anna, ben].map(expectToBeFree));
+  }
+});
+
 test("whoever tries the camera while it rings and closes it again isn't seen", async ({
   ben,
   distantAnna: anna,
@@ -203,6 +233,7 @@ test("whoever tries the camera while it rings and closes it again isn't seen", a
   await openChats(service, anna, ben);
   await press(ben, "视频通话");
   await press(anna, "摄像头已关");
+  await anna.page.waitForTimeout(NEW_PRESS_MS);
   await press(anna, "摄像头已开");
   await expect(button(anna, "摄像头已关")).toBeVisible();
   const cameras = await countCameras(anna);

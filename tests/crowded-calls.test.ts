@@ -10,6 +10,7 @@ import {
   test,
 } from "./callers.ts";
 import { expect } from "./fixtures.ts";
+import { NEW_PRESS_MS } from "./hands.ts";
 
 // Several browsers that film take their time on a busy machine.
 test.describe.configure({ timeout: 240_000 });
@@ -47,6 +48,7 @@ test("whoever comes or starts a camera while the service can hardly keep up send
   await Promise.all([expectToSee(anna, carl), expectToSee(carl, anna)]);
 
   await press(carl, "摄像头已开");
+  await carl.page.waitForTimeout(NEW_PRESS_MS);
   await press(carl, "摄像头已关");
   await expect(carl.page.getByText("你暂时只能语音通话")).toBeVisible(PATIENCE);
   await expect(button(carl, "摄像头已关")).toBeVisible(PATIENCE);

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Page } from "@playwright/test";
 
 import { expect, logIn, logOut, PASSWORD, register, test } from "./fixtures.ts";
+import { NEW_PRESS_MS } from "./hands.ts";
 
 test("somebody registers, logs out and in again, and a reload keeps them there", async ({
   page,
@@ -14,6 +15,7 @@ test("somebody registers, logs out and in again, and a reload keeps them there",
   await page.getByRole("textbox", { name: "请输入昵称" }).fill("Mia");
   await page.getByRole("textbox", { name: "请输入密码" }).fill(PASSWORD);
   await page.getByRole("textbox", { name: "请再次输入密码" }).fill(PASSWORD);
+  await page.waitForTimeout(NEW_PRESS_MS);
   await page.getByRole("button", { name: "注册并登录" }).click();
   await expect(page.getByText("注册成功")).toBeVisible();
   await expectHomeOf(page, "Mia");

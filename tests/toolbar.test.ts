@@ -1,6 +1,7 @@
 import type { Locator, Page } from "@playwright/test";
 
 import { expect, openChat, register, test } from "./fixtures.ts";
+import { NEW_PRESS_MS } from "./hands.ts";
 
 test.beforeEach(async ({ anna, ben, service }) => {
   await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
@@ -51,6 +52,7 @@ test("files, ratings and ready phrases go out with a press", async ({ anna, ben 
   await tool(page, "常用语").click();
   await page.keyboard.press("Escape");
   await expect(page.getByRole("dialog")).toBeHidden();
+  await page.waitForTimeout(NEW_PRESS_MS);
   await tool(page, "常用语").click();
   await page.getByRole("button", { name: "好的，就这么说定了。" }).click();
   await expect(messages(ben.page).last()).toHaveText("好的，就这么说定了。");

@@ -1,6 +1,7 @@
 import type { Page } from "@playwright/test";
 
 import { expect, openGroup, test } from "./fixtures.ts";
+import { NEW_PRESS_MS } from "./hands.ts";
 
 test("a phone's way back closes the topmost page or sheet, and never the app", async ({ ben }) => {
   const { page } = ben;
@@ -11,6 +12,7 @@ test("a phone's way back closes the topmost page or sheet, and never the app", a
 
   await page.getByRole("button", { name: "个人中心" }).click();
   await page.getByRole("button", { name: "编辑资料" }).click();
+  await page.waitForTimeout(NEW_PRESS_MS);
   await page.getByRole("button", { name: "昵称" }).click();
   await expectToClose(page, "设置昵称");
   await expectToClose(page, "编辑资料");

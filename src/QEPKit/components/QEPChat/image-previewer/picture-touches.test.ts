@@ -4,7 +4,7 @@ import { PictureTouches } from "./picture-touches.ts";
 import { zoomByWheel, zoomOut } from "./zoom.ts";
 
 let zoom = 1;
-let now = 0;
+let now = performance.now();
 const actions = {
   getZoom: () => zoom,
   setZoom: (value: number) => (zoom = value),

@@ -11,13 +11,15 @@ interface PictureActions {
 const SWIPE_PX = 100;
 /** Fingers leave the screen one after the other: what follows so soon is the same gesture. */
 const PAUSE_MS = 200;
+/** Whoever opens the picture with two quick taps wants to see it. */
+const OPENING_MS = 300;
 
 /** Tells taps, swipes and pinches on a picture apart. */
 export class PictureTouches {
   private startX = 0;
   private hasMoved = false;
   private pinch: { readonly distance: number; readonly zoom: number } | undefined;
-  private pauseEnd = 0;
+  private pauseEnd = performance.now() + OPENING_MS;
 
   constructor(private readonly actions: PictureActions) {}
 

@@ -36,6 +36,7 @@ export interface MessageToolItem {
   readonly feature: ChatFeatureName;
   readonly text: TextIn<"QEPChat">;
   readonly icon: string;
+  readonly isHarmful?: boolean;
   /** What it shows below the message, and hides again. */
   readonly textKind?: TextKind;
   isOffered(message: MessageModel): boolean;
@@ -76,6 +77,7 @@ const tools: readonly MessageToolItem[] = [
     feature: "RevokeMessage",
     text: "撤回",
     icon: recallIcon,
+    isHarmful: true,
     isOffered: (message) => message.flow === "out" && isSentByPerson(message),
     run: recall,
   },
@@ -83,6 +85,7 @@ const tools: readonly MessageToolItem[] = [
     feature: "DeleteMessage",
     text: "删除",
     icon: deleteIcon,
+    isHarmful: true,
     isOffered: ({ status }) => status !== "unSend",
     run: whenFinished((message) => message.deleteMessage()),
   },

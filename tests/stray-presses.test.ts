@@ -1,39 +1,5 @@
-import type { Locator } from "@playwright/test";
-
-import { expect, openChat, openGroup, test, write } from "./fixtures.ts";
-
-const PAUSE_MS = 150;
-
-/**
- * As hands do it that mean one press: the second lands in the same place, whatever is there by then. The browser is told
- * when, because on a busy machine the pauses get longer.
- */
-async function pressTwice(target: Locator): Promise<void> {
-  const page = target.page();
-  await expect(target).toBeInViewport({ ratio: 1 });
-  const { x, y, width, height } = (await target.boundingBox())!;
-  const place = { x: x + width / 2, y: y + height / 2 };
-  const hasTouch = await page.evaluate(() => navigator.maxTouchPoints > 0);
-  const input = await page.context().newCDPSession(page);
-  const firstAt = Date.now();
-  for (const clickCount of [1, 2]) {
-    const timestamp = (firstAt + clickCount * PAUSE_MS) / 1000;
-    if (hasTouch) {
-      const touchPoints = [place];
-      await input.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints, timestamp });
-      await input.send("Input.dispatchTouchEvent", {
-        type: "touchEnd",
-        touchPoints: [],
-        timestamp,
-      });
-    } else {
-      const mouse = { ...place, button: "left", clickCount, timestamp } as const;
-      await input.send("Input.dispatchMouseEvent", { ...mouse, type: "mousePressed" });
-      await input.send("Input.dispatchMouseEvent", { ...mouse, type: "mouseReleased" });
-    }
-    await page.waitForTimeout(PAUSE_MS);
-  }
-}
+import { expect, openChat, openGroup, register, test, write } from "./fixtures.ts";
+import { middleOf, NEW_PRESS_MS, pressSeveralTimes, pressTwice } from "./hands.ts";
 
 test("the second press of two closes no menu, and goes to nothing that has just come there", async ({
   anna,
@@ -101,7 +67,7 @@ test("Enter that is held down too long answers no question", async ({ anna, ben,
   const answer = page.getByRole("dialog").getByRole("button", { name: "确定" });
   await expect(answer).toBeFocused();
   await page.keyboard.down("Enter");
-  await page.waitForTimeout(PAUSE_MS);
+  await page.waitForTimeout(NEW_PRESS_MS);
   await expect(answer).toBeFocused();
   await page.keyboard.up("Enter");
   await page.keyboard.press("Enter");
@@ -126,8 +92,10 @@ test("two quick taps on a phone go one step, and what is typed that quickly is t
   const back = page.getByRole("button", { name: "返回" }).last();
   await pressTwice(back);
   await expect(member).toBeHidden();
+  await page.waitForTimeout(NEW_PRESS_MS);
   await pressTwice(back);
   await expect(page.getByRole("button", { name: "解散群聊" })).toBeVisible();
+  await page.waitForTimeout(NEW_PRESS_MS);
   await pressTwice(back);
   await expect(page.getByRole("log")).toBeVisible();
 
@@ -140,4 +108,28 @@ test("two quick taps on a phone go one step, and what is typed that quickly is t
   await pressTwice(back);
   await expect(page.getByRole("navigation")).toBeVisible();
   await expect(page.getByRole("searchbox")).toBeHidden();
+});
+
+test("whoever takes people out of a choice one by one is heeded, and a double click takes out one", async ({
+  anna,
+  service,
+}) => {
+  const { page } = anna;
+  for (let guest = 0; guest < 7; guest += 1) {
+    const { userID } = await register(service, `Guest${guest}`);
+    await service.post("/test/befriend", { userIDs: [anna.userID, userID] });
+  }
+  await page.getByRole("button", { name: "发起会话" }).click();
+  await page.getByRole("menuitem", { name: "发起群聊" }).click();
+  const people = page.getByRole("checkbox", { name: /Guest/ });
+  await expect(people).toHaveCount(7);
+  for (const person of await people.all()) await person.click();
+
+  const takingOut = page.getByRole("button", { name: /取消 Guest/ });
+  const place = await middleOf(takingOut.first());
+  await pressSeveralTimes(page, place, 5, 500);
+  await expect(takingOut).toHaveCount(3);
+  await page.waitForTimeout(NEW_PRESS_MS);
+  await pressSeveralTimes(page, place, 2, 400);
+  await expect(takingOut).toHaveCount(2);
 });
