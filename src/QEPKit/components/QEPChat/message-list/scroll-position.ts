@@ -101,8 +101,10 @@ export class ScrollPosition {
 
   /** Whether the view stands at the newest message. */
   readonly judge = (): void => {
-    // New messages may already be there when a scroll is told: only a move upwards leaves the end.
-    const isMovedBack = this.list.scrollTop < this.last.top;
+    // New messages may already be there when a scroll is told: only a move upwards leaves the end. A list that has grown or
+    // shrunk has moved by itself.
+    const { scrollTop, clientHeight } = this.list;
+    const isMovedBack = scrollTop < this.last.top && clientHeight === this.last.height;
     if (this.isAtEnd) {
       this.release("reading back");
       this.isFollowing = !this.listener.isEndMissing();
