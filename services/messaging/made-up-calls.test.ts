@@ -191,12 +191,31 @@ test("only who is in a call says anything of it", async () => {
   await Promise.all([anna, ben].map(({ device }) => device.ask("hangup")));
 });
 
+test("who talks to one person is heard by nobody else, whoever else is said to be invited", async () => {
+  const { callId } = (await eve.device.ask("calls", "", [ben.userID], 1, {})) as { callId: string };
+  await until(() => expect(told(ben)).toEqual(["ON_CALL_RECEIVED"]));
+  const data = JSON.stringify({ ...JSON.parse(describeCall()), call_id: callId });
+  const another = { actionType: 1, inviteID: "another", inviteeList: [anna.userID], data };
+  await eve.client.sendMessage(write(ben.userID, another));
+  await ben.device.ask("accept");
+  await until(() => expect(told(ben)).toContain("USER_ENTER"));
+  await eve.client.sendMessage(write(ben.userID, { ...another, inviteID: "later" }));
+  await pause(300);
+
+  await anna.device.ask("join", callId);
+  await until(() => expect(told(ben).at(-1)).toBe("CALLING_END"));
+  expect(told(ben)).not.toContain("ON_USER_INVITING");
+  await Promise.all([anna, eve].map(({ device }) => device.ask("hangup")));
+});
+
 test("who is in a call answers each inviter once, on all devices together", async () => {
   await anna.device.ask("calls", team, [ben.userID, eve.userID], 1, {});
   for (const person of [ben, eve]) {
     await until(() => expect(told(person)).toEqual(["ON_CALL_RECEIVED"]));
     await person.device.ask("accept");
   }
+  // Who isn't seen in the call yet invites nobody to it.
+  await until(() => expect(told(ben).filter((name) => name === "USER_ENTER")).toHaveLength(2));
   const { data } = (await signalsIn(`GROUP${team}`)).at(-1)!;
   const again = { actionType: 1, groupID: team, timeout: 1, inviteeList: [ben.userID], data };
   for (let number = 0; number < 5; number++) {

@@ -550,7 +550,10 @@ export class Call {
     if (mediaType === QEPCallType.AUDIO_CALL) this.runAlone(this.host.media.closeCamera());
   }
 
+  /** Who talks to one person hears of nobody else, and goes when somebody comes. */
   private handleNewcomers(signal: Signal): void {
+    if (!this.isGroup) return;
+
     const { inviteeList, content } = signal;
     this.signals.addKnown(signal.inviteID, signal);
     for (const userID of inviteeList) {
