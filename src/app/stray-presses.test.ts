@@ -8,15 +8,17 @@ const BUTTONS = {
   accept: `<button id="accept"></button>`,
   next: `<button id="next"></button>`,
   mark: `<label id="mark">…<input type="checkbox" role="checkbox"></label>`,
+  mute: `<button id="mute" aria-pressed="true"><img></button>`,
   block: `<button id="block" role="switch" class="harmful"></button>`,
   leave: `<button id="leave" class="button-danger"></button>`,
+  emojiBesideLeave: `<button id="emoji"></button><button id="leave" class="harmful"></button>`,
   hangUp: `<div class="harmful"><button id="hangUp"></button></div>`,
 };
 type Name = keyof typeof BUTTONS;
 
 const pressed = vi.fn<(name: string) => void>();
 /** What stands in the middle of the page. */
-const findMiddle = (): Element => document.body.querySelector("label, button")!;
+const findMiddle = (): Element => document.querySelector("img") ?? document.querySelector("[id]")!;
 
 beforeAll(() => {
   vi.useFakeTimers();
@@ -24,7 +26,7 @@ beforeAll(() => {
   document.elementFromPoint = findMiddle;
   document.addEventListener("click", ({ target }) => {
     // A label presses its field as well.
-    if (target === findMiddle()) pressed((target as Element).id);
+    if (!(target instanceof HTMLInputElement)) pressed((target as Element).closest("[id]")!.id);
   });
 });
 beforeEach(() => {
@@ -32,15 +34,15 @@ beforeEach(() => {
   pressed.mockClear();
 });
 
-function send(type: string, options: MouseEventInit): void {
+function send(type: string, options: MouseEventInit, target = findMiddle()): void {
   const event = new MouseEvent(type, { bubbles: true, cancelable: true, ...options });
   Object.defineProperty(event, "timeStamp", { value: performance.now() });
-  findMiddle().dispatchEvent(event);
+  target.dispatchEvent(event);
 }
 
 /** The number is that of a multiple click; taps are single ones. */
-function press(count: number, clientX = 0): void {
-  for (const type of ["mousedown", "click"]) send(type, { detail: count, clientX });
+function press(count: number, clientX = 0, target?: Element): void {
+  for (const type of ["mousedown", "click"]) send(type, { detail: count, clientX }, target);
 }
 
 /** At a time in milliseconds something comes into the middle of the page, or happens there. */
@@ -49,6 +51,7 @@ type Step = readonly [time: number, what: Name | (() => void)];
 const tap = () => press(1);
 const [second, third, fourth, fifth] = [2, 3, 4, 5].map((count) => () => press(count));
 const tapAside = () => press(1, 30);
+const tapNeighbour = () => press(1, 20, document.body.lastElementChild!);
 const scroll = () => dispatchEvent(new Event("wheel"));
 const swipe = () => dispatchEvent(new Event("pointercancel"));
 const openMenu = () => send("mousedown", { button: 2 });
@@ -151,6 +154,46 @@ test.each<{ name: string; steps: readonly Step[]; pressed: readonly Name[] }>([
     pressed: ["mark", "mark"],
   },
   {
+    name: "also where they meet a picture on it",
+    steps: [
+      [0, "mute"],
+      [0, tap],
+      [250, tap],
+      [2000, tap],
+    ],
+    pressed: ["mute", "mute"],
+  },
+  {
+    name: "neighbours are pressed as quickly as somebody likes",
+    steps: [
+      [0, "emojiBesideLeave"],
+      [0, tap],
+      [100, tapNeighbour],
+    ],
+    pressed: ["emoji", "leave"],
+  },
+  {
+    name: "also when they have come together, and one of them was pressed",
+    steps: [
+      [0, "accept"],
+      [0, tap],
+      [100, "emojiBesideLeave"],
+      [500, tap],
+      [600, tapNeighbour],
+    ],
+    pressed: ["accept", "emoji", "leave"],
+  },
+  {
+    name: "what has come this very moment is seen",
+    steps: [
+      [0, "accept"],
+      [0, tap],
+      [610, "next"],
+      [620, tap],
+    ],
+    pressed: ["accept"],
+  },
+  {
     name: "a switch can soon be turned back, whatever it does",
     steps: [
       [0, "block"],
@@ -234,18 +277,28 @@ test.each<{ name: string; steps: readonly Step[]; pressed: readonly Name[] }>([
   expect(pressed.mock.calls.flat()).toEqual(expected);
 });
 
+test("what closes at the beginning of a press hears of no stray one", () => {
+  const close = vi.fn();
+  document.addEventListener("mousedown", close);
+  for (const name of ["accept", "next"] as const) {
+    document.body.innerHTML = BUTTONS[name];
+    tap();
+  }
+  expect(close).toHaveBeenCalledTimes(1);
+});
+
 test("a held Enter presses what had the focus, and turns switches once", () => {
   const handleKey = vi.fn();
   document.addEventListener("keydown", handleKey);
-  const hold = (repeat: boolean): boolean =>
+  const hold = (repeat: boolean, key = "Enter"): boolean =>
     findMiddle().dispatchEvent(
-      new KeyboardEvent("keydown", { key: "Enter", repeat, bubbles: true, cancelable: true }),
+      new KeyboardEvent("keydown", { key, repeat, bubbles: true, cancelable: true }),
     );
   document.body.innerHTML = BUTTONS.next;
   expect([hold(false), hold(true)]).toEqual([true, true]);
   document.body.innerHTML = BUTTONS.leave;
-  expect(hold(true)).toBe(false);
+  expect([hold(true), hold(true, "Tab")]).toEqual([false, true]);
   document.body.innerHTML = BUTTONS.block;
   expect([hold(false), hold(true)]).toEqual([true, false]);
-  expect(handleKey).toHaveBeenCalledTimes(3);
+  expect(handleKey).toHaveBeenCalledTimes(4);
 });
