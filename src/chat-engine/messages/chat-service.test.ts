@@ -129,6 +129,14 @@ describe("the list of the open conversation", () => {
     expect(nicks).toEqual(["Bobby", "Bobby", "Eve"]);
   });
 
+  test("shows the new name of a sender beside what was written under the old one", () => {
+    for (const nick of ["Bob", "Robert"]) {
+      fake.emit(EVENT.MESSAGE_RECEIVED, [sampleMessage({ nick })]);
+    }
+    const nicks = store.getData("chat", "messageList").map(({ nick }) => nick);
+    expect(nicks).toEqual(["Robert", "Robert"]);
+  });
+
   test.each([
     [
       "the own call that the peer ended",

@@ -94,6 +94,7 @@ export class MessageList extends ClientAccess {
     if (added.length === 0) return;
 
     this.updateSenders(added);
+    if (change === "received") this.renameListed(added);
     const { length } = this.store.getData("chat", "messageList");
     if (length === 0) this.sortedCount = 0;
     if (change === "received") {
@@ -140,6 +141,15 @@ export class MessageList extends ClientAccess {
   private updateSenders(messages: readonly ListEntry[]): void {
     const infoByUserID = this.store.getData("chat", "userInfo");
     for (const message of messages) updateSender(message, infoByUserID);
+  }
+
+  /** Whoever has changed their name has the new one beside all that they have written. */
+  private renameListed(received: readonly ListEntry[]): void {
+    const newest = Object.fromEntries(received.map((message) => [message.from, message]));
+    const infoByUserID = withoutPrototype(newest);
+    const list = this.store.getData("chat", "messageList");
+    const changed = list.filter((model) => updateSender(model, infoByUserID));
+    if (changed.length > 0) this.store.refreshMessages(changed);
   }
 
   private isListed({ ID }: ListEntry): boolean {
