@@ -60,6 +60,12 @@ export const ownTexts = {
   "component.向左旋转": { zh_cn: "向左旋转", en: "Rotate left", zh_tw: "向左旋轉" },
   "component.向右旋转": { zh_cn: "向右旋转", en: "Rotate right", zh_tw: "向右旋轉" },
   "QEPChat.显示图片": { zh_cn: "显示图片", en: "Show pictures", zh_tw: "顯示圖片" },
+  "QEPChat.此设备无法播放该视频": {
+    zh_cn: "此设备无法播放该视频",
+    en: "This device can't play this video",
+    zh_tw: "此裝置無法播放該影片",
+  },
+  "QEPChat.保存视频": { zh_cn: "保存视频", en: "Save video", zh_tw: "儲存影片" },
   "component.保存图片": { zh_cn: "保存图片", en: "Save picture", zh_tw: "儲存圖片" },
   "QEPGroup.好友需自行加入直播群": {
     zh_cn: "所选好友不会自动入群：请把群 ID 告诉他们，由他们自行加入",

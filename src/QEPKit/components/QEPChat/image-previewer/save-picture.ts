@@ -6,6 +6,7 @@ import { showToast } from "../../../common/toast/show-toast.ts";
 import { downloadFile } from "../../../page/download-file.ts";
 import { ToastType } from "../../../shared/constants.ts";
 import { translate } from "../../../shared/translate.ts";
+import { savedFileName } from "../saved-file-name.ts";
 import { fullPicture } from "./picture-address.ts";
 
 const { TYPES } = QEPChatEngine.getInstance();
@@ -24,7 +25,10 @@ export async function savePicture(message: MessageModel): Promise<void> {
   const extension = EXTENSIONS.get(content.imageFormat ?? 0) ?? readExtension(address);
   if (!extension) return showError("component.暂不支持下载此类型图片");
 
-  const isSaved = await downloadFile(address, `${message.ID}.${extension}`);
+  const isSaved = await downloadFile(
+    address,
+    savedFileName(message.getMessageContent(), message, extension),
+  );
   if (!isSaved) showError("component.图片下载失败");
 }
 
