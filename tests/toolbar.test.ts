@@ -77,7 +77,13 @@ test("a picture and a film that can't be used say so, and no torn picture stays"
   }
   // The torn one waits unseen behind the tile: it is asked for again when the line is back.
   await expect(messages(page).getByRole("img", { name: "[图片]" })).toHaveCSS("opacity", "0");
-  await expect(page.getByRole("button", { name: "发送失败" })).toHaveCount(2);
+  const marks = page.getByRole("button", { name: "发送失败" });
+  await expect(marks).toHaveCount(2);
+  await marks.last().click();
+  const question = page.getByRole("dialog");
+  await expect(question).toHaveText(/格式/);
+  await question.getByRole("button", { name: "确定" }).click();
+  await expect(marks).toHaveCount(1);
 });
 
 test("on a phone several emoji are chosen in a row, until the keyboard or the messages are wanted", async ({

@@ -46,6 +46,17 @@ const textsByCode: ReadonlyMap<number, TextKey> = new Map([
   ],
 ]);
 
+/** With these a file is refused however often it is sent: by its storage, or by the client before it is uploaded. */
+const codesOfUnfitFiles: readonly unknown[] = [
+  ...[413, 415],
+  ...[2108, 2252, 2253, 2301, 2351, 2352, 2402],
+];
+
+/** Whether sending the same again would fail again. */
+export function isFinalFailure(failure: unknown): boolean {
+  return codesOfUnfitFiles.includes((failure as Failure | undefined)?.code);
+}
+
 /** Tells the user why something failed; `general` is for failures without a reason that people could read. */
 export function showFailure(failure: unknown, general?: string): void {
   showToast({ message: failureText(failure, general), type: ToastType.ERROR });

@@ -114,6 +114,11 @@ export class QEPChatService extends ClientAccess {
     this.sending.unsent.forget((message) => message.conversationID === conversationID);
   }
 
+  /** Why a message could not be sent, as long as the page is there. */
+  findFailure(messageID: string): unknown {
+    return this.sending.unsent.get(messageID)?.failure;
+  }
+
   isSending(): boolean {
     return this.sending.unsent.getAll().some(({ state }) => state === "leaving");
   }

@@ -12,6 +12,8 @@ export interface UnsentMessage {
   readonly isKept: boolean;
   /** A message that waits leaves by itself when the network is back, a refused one when the user wants it to. */
   state: "leaving" | "waiting" | "refused";
+  /** Why it could not be sent last. */
+  failure?: unknown;
 }
 
 /** The messages that the service has not taken, of all conversations, in the order in which they were sent last. */
@@ -51,6 +53,7 @@ export class UnsentMessages extends ClientAccess {
     if (this.entries.get(message.ID) !== entry) return;
 
     entry.message = message;
+    entry.failure = error;
     entry.state = isNetworkFailure(error) || isLostLogin(error) ? "waiting" : "refused";
     if (entry.state === "refused" && entry.isKept) {
       this.keptMessages.keep(message, entry.options, true);
