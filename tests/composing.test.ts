@@ -169,6 +169,40 @@ test("who reads English is told in English why a file can't be sent", async ({
   await expect(page.getByText("The file is empty")).toBeVisible();
 });
 
+test("what is half-written goes along from window to window, and is sent from one", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  const other = await anna.page.context().newPage();
+  await other.goto("/");
+  /** Two tabs of a window. Those of tests are both in sight. */
+  const show = async (shown: Page, hidden: Page) => {
+    for (const page of [hidden, shown]) {
+      await page.evaluate((isHidden) => {
+        Object.defineProperty(document, "hidden", { configurable: true, value: isHidden });
+        document.dispatchEvent(new Event("visibilitychange"));
+      }, page === hidden);
+    }
+  };
+  const field = await openChat(anna, "Ben");
+  await field.pressSequentially("我在");
+  await show(other, anna.page);
+  const otherField = await openChat({ ...anna, page: other }, "Ben");
+  await expect(otherField).toHaveText("我在");
+  await otherField.press("End");
+  await otherField.pressSequentially("路上");
+
+  await show(anna.page, other);
+  await expect(field).toHaveText("我在路上");
+  await field.press("Enter");
+  await expect(field).toHaveText("");
+  await show(other, anna.page);
+  await expect(otherField).toHaveText("");
+});
+
 test("files that are dropped on the messages wait in the field, except where nobody may write", async ({
   anna,
   ben,
