@@ -36,6 +36,12 @@ export class CuttableLine {
     for (const [from, line] of this.ways) from.unpipe(line);
   }
 
+  /** As when the device, or its router, gets a new address: what is open falls silent for good, and nobody is told. */
+  changeAddress(): void {
+    for (const [from, line] of this.ways) from.unpipe(line);
+    this.ways.clear();
+  }
+
   /** As without any network: what is open ends, and nobody gets through. */
   lose(): void {
     this.cut();

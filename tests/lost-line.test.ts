@@ -103,6 +103,26 @@ test("pictures and emoji that a break has kept away come after it, and so does w
   await expect(sent).toContainText("已读");
 });
 
+test("a picture that is on its way while the device gets a new address comes after all", async ({
+  ben,
+  dora,
+  line,
+  service,
+}) => {
+  const { page } = dora;
+  await service.post("/test/befriend", { userIDs: [ben.userID, dora.userID] });
+  await service.post("/test/send-text", { from: dora.userID, to: ben.userID, text: "在吗" });
+  await Promise.all([openChat(ben, "Dora"), openChat(dora, "Ben")]);
+
+  const request = page.waitForRequest(/\/files\//);
+  await ben.page.locator("input[accept*=png]").setInputFiles("tests/portrait.jpg");
+  await request;
+  line.changeAddress();
+  const picture = page.getByRole("log").getByAltText("[图片]");
+  await expect(picture).toHaveJSProperty("naturalWidth", 0);
+  await expect(picture).not.toHaveJSProperty("naturalWidth", 0, { timeout: 40_000 });
+});
+
 test("files that are sent in a break right after the page was opened all arrive after it", async ({
   ben,
   dora,

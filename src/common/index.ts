@@ -11,6 +11,7 @@ export { isRecord, parseRecord, type JsonRecord } from "./json.ts";
 export { keepThroughReloads, takeKept } from "./kept-view.ts";
 export { LatestCall } from "./latest-call.ts";
 export { isH5, isMobile, isPC } from "./layout-flags.ts";
+export { fetchFile } from "./fetch-file.ts";
 export { isServed, untilLineIsBack } from "./line.ts";
 export { handleGridKey, handleListKey, handleMenuKey } from "./menu-keys.ts";
 export { MAX_NICKNAME_LENGTH } from "./nickname-limit.ts";

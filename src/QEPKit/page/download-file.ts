@@ -1,4 +1,4 @@
-import { isServed, untilLineIsBack } from "#common";
+import { fetchFile, isServed, untilLineIsBack } from "#common";
 
 import { openAddress } from "./open-address.ts";
 
@@ -40,11 +40,10 @@ async function save(address: string, name: string): Promise<boolean> {
 
 async function fetchContent(address: string, isLastTry = false): Promise<Blob | undefined> {
   try {
-    const answer = await fetch(address, {
+    return await fetchFile(address, {
       mode: "cors",
       headers: { "Content-Type": "application/x-www-form-urlencoded" },
     });
-    return answer.ok ? await answer.blob() : undefined;
   } catch (error) {
     console.warn("downloadFile: the file cannot be fetched.", error);
     // With a line it may be a file that pages can't read, or a break that is over already.

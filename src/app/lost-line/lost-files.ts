@@ -38,7 +38,7 @@ async function fetchAgain(element: FileElement): Promise<void> {
 }
 
 /** What somebody has begun goes on where it stopped. Nothing starts to sound in a pocket: the press may be long ago. */
-function loadAgain(player: HTMLMediaElement): void {
+export function loadAgain(player: HTMLMediaElement): void {
   const { currentTime, paused } = player;
   player.load();
   player.currentTime = currentTime;
