@@ -42,6 +42,10 @@ export class LineTrials {
   /** `sendPadding` sends up to so many bytes, unless nothing could carry them. */
   constructor(private readonly sendPadding: (bytes: number) => void) {}
 
+  get areRunning(): boolean {
+    return this.trial !== undefined;
+  }
+
   handleSent(sequence: number, bytes: number): void {
     this.newestSequence = sequence;
     if (this.trial) this.trial.sentBytes += bytes;

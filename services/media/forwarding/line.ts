@@ -121,6 +121,8 @@ export class Line {
     const [sentAt, bytes] = [this.sentAt[place], this.sizes[place]];
     this.losses.handleArrived(bytes);
     this.full.handleArrival(sentAt, arrivedAt, bytes, this.limit);
+    // In a full room this is asked a hundred thousand times a second, and each record would be one more to clear away.
+    if (!this.trials.areRunning) return;
     this.trials.handleArrival({ sequence, sentAt, arrivedAt, bytes }, this.full.usualDelay);
   }
 
