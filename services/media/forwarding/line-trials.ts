@@ -9,7 +9,7 @@ const LEAST_BYTES = 1500;
 const MOST_BYTES = 40_000;
 const ANSWER_MS = 1500;
 /** Some is left free, as the burst was short. */
-const PART_OF_CARRIED = 0.9;
+const PART_OF_CARRIED = 0.85;
 /** Each trial asks for so much more than the limit, and may find no more. */
 const MOST_GROWTH = 1.8;
 /** Less is no success. */
