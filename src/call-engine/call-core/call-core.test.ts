@@ -468,6 +468,24 @@ const flows: readonly Flow[] = [
     lines: "anna invite, ben accept",
   },
   {
+    name: "joined by one whom two invite, one of them without a line",
+    steps: [
+      ["anna", "calls", "team", ["ben"], VOICE, {}],
+      ["ben", "accept"],
+      ["anna", "cut", 14],
+      ["anna", "inviteUser", ["carl"], {}],
+      ["ben", "inviteUser", ["carl"], {}],
+      ["carl", "accept"],
+      20,
+      ["carl", "hangup"],
+    ],
+    told: {
+      anna: "USER_ENTER ben, ON_CALL_BEGIN, USER_ENTER carl, USER_LEAVE carl",
+    },
+    lines:
+      "anna invite, ben accept, ben invite, carl accept, anna invite, anna cancel, carl accept",
+  },
+  {
     name: "left in words alone by somebody who stays to listen",
     steps: [callTeam, ["ben", "accept"], ["carl", "accept"], ["carl", "pretendToLeave"], 20],
     told: {

@@ -441,10 +441,12 @@ export class Call {
     const refusals = results.filter((result) => result.status === "rejected");
     if (refusals.length === 0 || signals !== this.signals) return;
 
-    const unreachable = lists.filter((_, place) => results[place].status === "rejected").flat();
+    const refused = lists.filter((_, place) => results[place].status === "rejected").flat();
+    // Somebody else may have brought them into the call meanwhile.
+    const unreachable = refused.filter((userID) => people.find(userID) === "invited");
     for (const userID of unreachable) people.remove(userID);
     if (refusals.length === results.length) throw refusals[0].reason;
-    this.host.tell("NO_RESP", { userIDList: unreachable });
+    if (unreachable.length > 0) this.host.tell("NO_RESP", { userIDList: unreachable });
   }
 
   private async takeOver(signal: Signal): Promise<void> {
