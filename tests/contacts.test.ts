@@ -23,6 +23,8 @@ for (const [asking, asked] of [
     await rowOf(seeker, found.page).click();
     await expect(cardOf(seeker, found.page).getByText(WORDS)).toBeVisible();
     await cardOf(seeker, found.page).getByRole("button", { name: "同意" }).click();
+    const firstMessage = cardOf(seeker, found.page).getByRole("button", { name: "发送消息" });
+    await expect(firstMessage).toBeFocused();
     await expectUnderLetter(seeker, found.page);
 
     await expect(cardOf(found, seeker.page).getByText("备注名")).toBeVisible();

@@ -18,7 +18,12 @@ beforeEach(() => {
       conversationID: "GROUPquiet",
       messageRemindType: TYPES.MSG_REMIND_ACPT_NOT_NOTE,
     }),
-    sampleConversation({ conversationID: "GROUPteam", groupProfile: { name: "Team" } as never }),
+    sampleConversation({
+      conversationID: "GROUPteam",
+      type: TYPES.CONV_GROUP,
+      groupProfile: { name: "Team" } as never,
+    }),
+    sampleConversation({ conversationID: "C2Ceve", remark: "Mum" }),
   ]);
   store.update("conversation", "currentConversationID", "C2Ccarol");
   app = createApp(ArrivalStatus);
@@ -32,6 +37,7 @@ afterEach(() => {
 test.each([
   ["another chat", { conversationID: "C2Cbob" }, "Bob: hello"],
   ["a group", { conversationID: "GROUPteam" }, "Team, Bob: hello"],
+  ["a chat that the user has named", { conversationID: "C2Ceve" }, "Mum, Bob: hello"],
   ["a muted group", { conversationID: "GROUPquiet" }, ""],
   ["the open chat, which tells it itself", { conversationID: "C2Ccarol" }, ""],
   ["another device of the user", { conversationID: "C2Cbob", flow: "out" as const }, ""],
@@ -43,6 +49,18 @@ test.each([
   vi.advanceTimersByTime(3_000);
   await nextTick();
   expect(region.textContent).toBe("");
+});
+
+test("of all that has come in a break only the newest messages are heard", async () => {
+  const texts = Array.from({ length: 40 }, (_, index) => `${index}.`);
+  const messages = texts.map((text) =>
+    sampleMessage({ nick: "Bob", conversationID: "C2Cbob", payload: { text } }),
+  );
+  store.update("chat", "newMessageList", messages);
+  await nextTick();
+  await nextTick();
+  const heard = ["35.", "36.", "37.", "38.", "39."].map((text) => `Bob: ${text}`);
+  expect(region.textContent).toBe(heard.join("\n"));
 });
 
 test("a request for friendship is heard with its name", async () => {
