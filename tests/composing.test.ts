@@ -178,14 +178,10 @@ test("what is half-written goes along from window to window, and is sent from on
   await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
   const other = await anna.page.context().newPage();
   await other.goto("/");
-  /** Two tabs of a window. Those of tests are both in sight. */
+  /** Two tabs of a window. */
   const show = async (shown: Page, hidden: Page) => {
-    for (const page of [hidden, shown]) {
-      await page.evaluate((isHidden) => {
-        Object.defineProperty(document, "hidden", { configurable: true, value: isHidden });
-        document.dispatchEvent(new Event("visibilitychange"));
-      }, page === hidden);
-    }
+    await setHidden(hidden, true);
+    await setHidden(shown, false);
   };
   const field = await openChat(anna, "Ben");
   await field.pressSequentially("我在");
@@ -201,6 +197,41 @@ test("what is half-written goes along from window to window, and is sent from on
   await expect(field).toHaveText("");
   await show(other, anna.page);
   await expect(otherField).toHaveText("");
+});
+
+test("what is half-written stays where no other window takes it over, also when its page is loaded anew out of sight", async ({
+  anna,
+  ben,
+  service,
+}) => {
+  const { page } = anna;
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
+  const other = await page.context().newPage();
+  await other.goto("/");
+  const field = await openChat(anna, "Ben");
+  const otherField = await openChat({ ...anna, page: other }, "Ben");
+
+  await field.pressSequentially("我在");
+  for (const isHidden of [true, false]) {
+    for (const each of [page, other]) await setHidden(each, isHidden);
+  }
+  await expect(field).toHaveText("我在");
+  await otherField.pressSequentially("路上");
+  for (const isHidden of [true, false]) {
+    await Promise.all([page, other].map((each) => setHidden(each, isHidden)));
+  }
+  await page.waitForTimeout(300);
+  await expect(field).toHaveText("我在");
+  await expect(otherField).toHaveText("路上");
+
+  await other.close();
+  await setHidden(page, true);
+  await page.addInitScript(() => Object.defineProperty(document, "hidden", { value: true }));
+  await page.reload();
+  await expect(field).toContainText("我在");
+  await page.reload();
+  await expect(field).toContainText("我在");
 });
 
 test("files that are dropped on the messages wait in the field, except where nobody may write", async ({
@@ -233,6 +264,14 @@ test("files that are dropped on the messages wait in the field, except where nob
   await expect(field).toHaveText("");
   await expect(field.getByRole("img")).toHaveCount(0);
 });
+
+/** Pages of tests are all in sight. */
+function setHidden(page: Page, isHidden: boolean): Promise<void> {
+  return page.evaluate((value) => {
+    Object.defineProperty(document, "hidden", { configurable: true, value });
+    document.dispatchEvent(new Event("visibilitychange"));
+  }, isHidden);
+}
 
 /** As after copying a picture and a document in a file manager. */
 async function pasteFiles(page: Page): Promise<void> {

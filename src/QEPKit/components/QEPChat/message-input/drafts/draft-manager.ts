@@ -1,4 +1,4 @@
-import { parseRecord } from "#common";
+import { parseRecord, readText, type JsonRecord } from "#common";
 import { QEPConversationService, QEPStore, type StoreValue } from "#chat-engine";
 
 import { translate } from "../../../../shared/translate.ts";
@@ -22,6 +22,16 @@ export class DraftManager {
 
   /** Only the IDs of quoted messages outlive the page. */
   private readonly quoteMessageMap = new Map<string, Quote["message"]>();
+
+  private readonly otherWindows = new BroadcastChannel("drafts");
+
+  /** Hears which draft another window has taken over. */
+  handleTaken: (conversationID: string, html: string) => void = () => {};
+
+  private constructor() {
+    this.otherWindows.onmessage = ({ data }: MessageEvent<[string, string]>) =>
+      this.handleTaken(...data);
+  }
 
   static getInstance(): DraftManager {
     return (this.instance ??= new DraftManager());
@@ -51,14 +61,19 @@ export class DraftManager {
     void this.store(conversationID, abstract.trim() || message ? draft : undefined);
   }
 
-  /** Hands the draft over, if there is one: it is no longer kept here. */
+  findMarkup(conversationID: string): string {
+    return readText(readDraft(conversationID)?.html);
+  }
+
+  /** Hands the draft over, if there is one: it is no longer kept here, and other windows give it up. */
   getStore(conversationID: string, setContent: (html: string) => void): void {
-    const draftText = QEPConversationService.getInstance().getConversationDraft(conversationID);
-    const draft = parseRecord(draftText);
+    const draft = readDraft(conversationID);
     if (!draft) return;
 
-    const { html, messageID, type } = draft;
-    if (typeof html === "string") setContent(html);
+    const { messageID, type } = draft;
+    const html = readText(draft.html);
+    setContent(html);
+    this.otherWindows.postMessage([conversationID, html]);
     const message = this.quoteMessageMap.get(String(messageID));
     if (message && !message.isRevoked) {
       QEPStore.getInstance().update("chat", "quoteMessage", { message, type } as Quote);
@@ -82,4 +97,8 @@ export class DraftManager {
 
     await service.setConversationDraft({ conversationID, draftInfo });
   }
+}
+
+function readDraft(conversationID: string): JsonRecord | undefined {
+  return parseRecord(QEPConversationService.getInstance().getConversationDraft(conversationID));
 }
