@@ -74,11 +74,14 @@ test("whoever opens a chat at a desktop can write at once, also when it is open 
       await page.getByRole("button", { name: "发送消息" }).click();
     },
     "the search": async () => {
-      await page.getByRole("textbox", { name: "搜索" }).fill("在吗");
+      const search = page.getByRole("textbox", { name: "搜索" });
+      await search.fill("在吗");
+      await search.press("Enter");
       await page
-        .getByRole("button", { name: /Ben.*在吗/ })
-        .last()
+        .getByRole("listitem")
+        .filter({ has: page.locator("mark") })
         .click();
+      await page.getByRole("button", { name: "进入聊天" }).click();
     },
     "the keyboard": () => row.press("Enter"),
   };

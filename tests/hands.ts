@@ -1,4 +1,4 @@
-import type { Locator, Page } from "@playwright/test";
+import { expect, type Locator, type Page } from "@playwright/test";
 
 export interface Place {
   readonly x: number;
@@ -62,4 +62,14 @@ export async function pressSeveralTimes(
 /** As hands do it that mean one press: the second lands in the same place, whatever is there by then. */
 export async function pressTwice(target: Locator): Promise<void> {
   await pressSeveralTimes(target.page(), await middleOf(target), 2, QUICK_MS);
+}
+
+/** Holds a finger on a message until its menu is there. */
+export async function pressLong(target: Locator): Promise<void> {
+  const page = target.page();
+  const touches = await page.context().newCDPSession(page);
+  const touchPoints = [await middleOf(target)];
+  await touches.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints });
+  await expect(page.getByRole("menu")).toBeVisible();
+  await touches.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
 }

@@ -1,6 +1,7 @@
 import type { Locator, Page } from "@playwright/test";
 
 import { expect, openGroup, test, write } from "./fixtures.ts";
+import { pressLong } from "./hands.ts";
 
 const list = (page: Page) => page.getByRole("log");
 
@@ -30,7 +31,7 @@ test("members of a group see who has read their messages, and react to them", as
   await expect(list(anna.page)).toContainText("全部已读");
 
   // A reaction from the phone, and the same from the desktop, taken back again.
-  await pressLong(ben.page, list(ben.page).getByText("週末去划船"));
+  await pressLong(list(ben.page).getByText("週末去划船"));
   await ben.page.getByRole("button", { name: "[微笑]" }).tap();
   await expect(list(anna.page).getByRole("button", { name: "[微笑]" })).toHaveText("Ben");
   await openMenu(anna.page, "週末去划船");
@@ -144,7 +145,7 @@ test("a message that is taken back closes its menu at the others", async ({
   await ben.page.getByRole("listitem").getByText("在吗").click();
 
   await openMenu(anna.page, "在吗");
-  await pressLong(ben.page, list(ben.page).getByText("在吗"));
+  await pressLong(list(ben.page).getByText("在吗"));
   await ben.page.getByRole("menuitem", { name: "撤回" }).tap();
 
   await expect(list(anna.page)).toContainText("撤回了一条消息");
@@ -154,13 +155,4 @@ test("a message that is taken back closes its menu at the others", async ({
 async function openMenu(page: Page, text: string): Promise<void> {
   await list(page).getByText(text).click({ button: "right" });
   await expect(page.getByRole("menu")).toBeVisible();
-}
-
-async function pressLong(page: Page, target: Locator): Promise<void> {
-  const { x, y } = (await target.boundingBox())!;
-  const touches = await page.context().newCDPSession(page);
-  const touchPoints = [{ x: x + 10, y: y + 10 }];
-  await touches.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints });
-  await expect(page.getByRole("menu")).toBeVisible();
-  await touches.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
 }

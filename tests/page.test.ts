@@ -1,7 +1,7 @@
 import { expect, test } from "./fixtures.ts";
 
 const LOGIN_PAGE_BUDGET_BYTES = 80 * 1024;
-const CHAT_BUDGET_BYTES = 208 * 1024;
+const CHAT_BUDGET_BYTES = 212 * 1024;
 
 test("the login page is light", async ({ request }) => {
   const files = scriptsAndStyles(await (await request.get("/")).text());

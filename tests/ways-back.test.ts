@@ -1,6 +1,7 @@
 import type { Page } from "@playwright/test";
 
 import { expect, openGroup, test } from "./fixtures.ts";
+import { pressLong } from "./hands.ts";
 import { NEW_PRESS_MS } from "./hands.ts";
 
 test("a phone's way back closes the topmost page or sheet, and never the app", async ({ ben }) => {
@@ -58,12 +59,12 @@ test("a phone's way back leaves a chat last, after what is open in it", async ({
   await expect(emoji).toBeHidden();
 
   const choosing = page.getByRole("menuitem", { name: "多选" });
-  await text.dispatchEvent("touchstart");
+  await pressLong(text);
   await expect(choosing).toBeVisible();
   await page.goBack();
   await expect(choosing).toBeHidden();
 
-  await text.dispatchEvent("touchstart");
+  await pressLong(text);
   await choosing.tap();
   const box = page.getByRole("checkbox", { name: "在吗" });
   await expect(box).toBeVisible();
