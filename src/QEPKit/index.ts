@@ -7,6 +7,7 @@ export { kitComponents } from "./kit-components.ts";
 export { default as ChatScreen } from "./components/QEPChat/ChatScreen.vue";
 export { findReadingPlace } from "./components/QEPChat/message-list/reading-place.ts";
 export { default as ArrivalStatus } from "./components/QEPConversation/ArrivalStatus.vue";
+export { isWorthTelling } from "./components/QEPConversation/worth-telling.ts";
 export { default as ConversationScreen } from "./components/QEPConversation/ConversationScreen.vue";
 export { default as ContactScreen } from "./components/QEPContact/ContactScreen.vue";
 export { default as GroupScreen } from "./components/QEPGroup/GroupScreen.vue";

@@ -40,6 +40,7 @@ test.each([
   ["a chat that the user has named", { conversationID: "C2Ceve" }, "Mum, Bob: hello"],
   ["a muted group", { conversationID: "GROUPquiet" }, ""],
   ["the open chat, which tells it itself", { conversationID: "C2Ccarol" }, ""],
+  ["a request to join a group", { type: TYPES.MSG_GRP_SYS_NOTICE, payload: {} }, ""],
   ["another device of the user", { conversationID: "C2Cbob", flow: "out" as const }, ""],
 ])("a message is heard, unless it needn't be: in %s", async (_, fields, text) => {
   store.update("chat", "newMessageList", [sampleMessage({ nick: "Bob", ...fields })]);
