@@ -100,6 +100,120 @@ test("who is blocked while he rings in a group stops on all devices, and rings n
   await ben.client.removeFromBlacklist({ userIDList });
 });
 
+test("only who is in a call says anything of it", async () => {
+  await anna.device.ask("calls", team, [ben.userID], 2, {});
+  await until(() => expect(told(ben)).toEqual(["ON_CALL_RECEIVED"]));
+  const { inviteID, data } = (await signalsIn(`GROUP${team}`)).at(-1)!;
+  const record = { actionType: 1, inviteID: "record", inviteeList: [] };
+  const lies: Record<string, Partial<Signal>> = {
+    "a cancel": { actionType: 2, inviteID },
+    "a cancel of another invitation": { actionType: 2, inviteID: "new" },
+    "a cancel of oneself": { actionType: 2, inviteID: "new", inviteeList: [eve.userID] },
+    "a time-out": { actionType: 5, inviteID },
+    "a time-out of another invitation": { actionType: 5, inviteID: "new" },
+    "a refusal": { actionType: 4, inviteID },
+    "the end": { ...record, data: data.replace("videoCall", "hangup") },
+    "a voice call": { ...record, data: data.replace("videoCall", "switchToAudio") },
+    "another invitee": { ...record, inviteeList: ["nobody"] },
+    "an invitation of one's own": { actionType: 1, inviteID: "own" },
+    "its cancel": { actionType: 2, inviteID: "own" },
+  };
+  const tell = async () => {
+    for (const lie of Object.values(lies)) {
+      const signal = { inviteeList: [ben.userID], groupID: team, data, ...lie };
+      await eve.client.sendMessage(write(team, signal));
+    }
+    await pause(300);
+  };
+  await tell();
+  expect([told(anna), told(ben)]).toEqual([[], ["ON_CALL_RECEIVED"]]);
+
+  await ben.device.ask("accept");
+  await until(() => expect(told(anna)).toEqual(["USER_ENTER", "ON_CALL_BEGIN"]));
+  await anna.device.ask("inviteUser", [eve.userID], {});
+  await until(() => expect(told(eve)).toContain("ON_CALL_RECEIVED"));
+  await eve.device.ask("accept");
+  await until(() => expect(told(ben).at(-1)).toBe("USER_ENTER"));
+  await eve.device.ask("hangup");
+  for (const person of [anna, ben]) {
+    await until(() => expect(told(person)).toContain("USER_LEAVE"));
+  }
+  const toldBefore = [anna, ben].map(told);
+  await tell();
+  expect([anna, ben].map(told)).toEqual(toldBefore);
+  await Promise.all([anna, ben].map(({ device }) => device.ask("hangup")));
+});
+
+test("who talks to one person is heard by nobody else, whoever is said to be invited", async () => {
+  await eve.device.ask("join", "lure");
+  const say = (inviteID: string, invitee: string) => {
+    const call = JSON.parse(describeCall({ members: [ben.userID, eve.userID] }));
+    const data = JSON.stringify({ ...call, call_id: "lure", str_room_id: "lure" });
+    const signal = { actionType: 1, inviteID, inviteeList: [invitee], data };
+    return eve.client.sendMessage(write(ben.userID, signal));
+  };
+  await say("two", ben.userID);
+  await until(() => expect(told(ben)).toEqual(["ON_CALL_RECEIVED"]));
+  await say("another", anna.userID);
+  await ben.device.ask("accept");
+  await until(() => expect(told(ben)).toContain("USER_ENTER"));
+  await say("later", anna.userID);
+  await pause(300);
+
+  await anna.device.ask("join", "lure");
+  await until(() => expect(told(ben).at(-1)).toBe("CALLING_END"));
+  expect(told(ben)).not.toContain("ON_USER_INVITING");
+  await Promise.all([anna, eve].map(({ device }) => device.ask("hangup")));
+});
+
+test("who is in a call answers each inviter once, on all devices together", async () => {
+  await anna.device.ask("calls", team, [ben.userID, eve.userID], 1, {});
+  for (const person of [ben, eve]) {
+    await until(() => expect(told(person)).toEqual(["ON_CALL_RECEIVED"]));
+    await person.device.ask("accept");
+  }
+  const { data } = (await signalsIn(`GROUP${team}`)).at(-1)!;
+  const again = { actionType: 1, groupID: team, timeout: 1, inviteeList: [ben.userID], data };
+  for (let number = 0; number < 5; number++) {
+    await eve.client.sendMessage(write(team, { ...again, inviteID: `again ${number}` }));
+  }
+  await pause(4000);
+  const signals = await signalsIn(`GROUP${team}`);
+  const answers = signals.filter((one) => one.inviteID.startsWith("again") && one.actionType !== 1);
+  expect(answers.map(({ inviteID, actionType }) => [inviteID, actionType])).toEqual([
+    ["again 0", 3],
+  ]);
+  await Promise.all([anna, ben, eve].map(({ device }) => device.ask("hangup")));
+}, 15_000);
+
+describe.each([
+  ["between two", () => ""],
+  ["in a group", () => team],
+])("an honest call %s", (_, getGroupID) => {
+  test.each([
+    ["that nobody answers", 1, "ON_CALL_NOT_CONNECTED"],
+    ["that is taken back", 30, "ON_CALL_NOT_CONNECTED"],
+    ["that another device answers", 30, "CALLING_END"],
+  ])("%s ends everywhere", async (kind, timeout, end) => {
+    await anna.device.ask("calls", getGroupID(), [ben.userID], 1, { timeout });
+    for (const person of [ben, bensLaptop]) {
+      await until(() => expect(told(person)[0]).toBe("ON_CALL_RECEIVED"));
+    }
+    if (kind === "that is taken back") await anna.device.ask("hangup");
+    if (kind === "that another device answers") {
+      await bensLaptop.device.ask("accept");
+      await until(() => expect(told(anna)).toContain("ON_CALL_BEGIN"));
+      await until(() => expect(told(ben).at(-1)).toBe("ON_CALL_NOT_CONNECTED"));
+      await bensLaptop.device.ask("hangup");
+    }
+    for (const person of [anna, bensLaptop]) {
+      await until(() => expect(told(person).at(-1)).toBe(end));
+    }
+    await until(() => expect(told(ben)).toEqual(["ON_CALL_RECEIVED", "ON_CALL_NOT_CONNECTED"]));
+  });
+});
+
+// Last: who has called so often is heard again only later.
 describe("who lets an invitation run out answers where it came from, in few words", () => {
   test.each([
     ["names a group", false],
@@ -146,113 +260,3 @@ describe("who lets an invitation run out answers where it came from, in few word
     expect(notices).toHaveLength(10);
   });
 }, 15_000);
-
-test("only who is in a call says anything of it", async () => {
-  await anna.device.ask("calls", team, [ben.userID], 2, {});
-  await until(() => expect(told(ben)).toEqual(["ON_CALL_RECEIVED"]));
-  const { inviteID, data } = (await signalsIn(`GROUP${team}`)).at(-1)!;
-  const record = { actionType: 1, inviteID: "record", inviteeList: [] };
-  const lies: Record<string, Partial<Signal>> = {
-    "a cancel": { actionType: 2, inviteID },
-    "a cancel of another invitation": { actionType: 2, inviteID: "new" },
-    "a cancel of oneself": { actionType: 2, inviteID: "new", inviteeList: [eve.userID] },
-    "a time-out": { actionType: 5, inviteID },
-    "a time-out of another invitation": { actionType: 5, inviteID: "new" },
-    "a refusal": { actionType: 4, inviteID },
-    "the end": { ...record, data: data.replace("videoCall", "hangup") },
-    "a voice call": { ...record, data: data.replace("videoCall", "switchToAudio") },
-    "another invitee": { ...record, inviteeList: ["nobody"] },
-    "an invitation of one's own": { actionType: 1, inviteID: "own" },
-    "its cancel": { actionType: 2, inviteID: "own" },
-  };
-  const tell = async () => {
-    for (const lie of Object.values(lies)) {
-      const signal = { inviteeList: [ben.userID], groupID: team, data, ...lie };
-      await eve.client.sendMessage(write(team, signal));
-    }
-    await pause(300);
-  };
-  await tell();
-  expect([told(anna), told(ben)]).toEqual([[], ["ON_CALL_RECEIVED"]]);
-
-  await ben.device.ask("accept");
-  await until(() => expect(told(anna)).toEqual(["USER_ENTER", "ON_CALL_BEGIN"]));
-  await anna.device.ask("inviteUser", [eve.userID], {});
-  await until(() => expect(told(eve)).toContain("ON_CALL_RECEIVED"));
-  await eve.device.ask("accept");
-  await until(() => expect(told(ben).at(-1)).toBe("USER_ENTER"));
-  await eve.device.ask("hangup");
-  for (const person of [anna, ben]) {
-    await until(() => expect(told(person)).toContain("USER_LEAVE"));
-  }
-  const toldBefore = [anna, ben].map(told);
-  await tell();
-  expect([anna, ben].map(told)).toEqual(toldBefore);
-  await Promise.all([anna, ben].map(({ device }) => device.ask("hangup")));
-});
-
-test("who talks to one person is heard by nobody else, whoever else is said to be invited", async () => {
-  const { callId } = (await eve.device.ask("calls", "", [ben.userID], 1, {})) as { callId: string };
-  await until(() => expect(told(ben)).toEqual(["ON_CALL_RECEIVED"]));
-  const data = JSON.stringify({ ...JSON.parse(describeCall()), call_id: callId });
-  const another = { actionType: 1, inviteID: "another", inviteeList: [anna.userID], data };
-  await eve.client.sendMessage(write(ben.userID, another));
-  await ben.device.ask("accept");
-  await until(() => expect(told(ben)).toContain("USER_ENTER"));
-  await eve.client.sendMessage(write(ben.userID, { ...another, inviteID: "later" }));
-  await pause(300);
-
-  await anna.device.ask("join", callId);
-  await until(() => expect(told(ben).at(-1)).toBe("CALLING_END"));
-  expect(told(ben)).not.toContain("ON_USER_INVITING");
-  await Promise.all([anna, eve].map(({ device }) => device.ask("hangup")));
-});
-
-test("who is in a call answers each inviter once, on all devices together", async () => {
-  await anna.device.ask("calls", team, [ben.userID, eve.userID], 1, {});
-  for (const person of [ben, eve]) {
-    await until(() => expect(told(person)).toEqual(["ON_CALL_RECEIVED"]));
-    await person.device.ask("accept");
-  }
-  // Who isn't seen in the call yet invites nobody to it.
-  await until(() => expect(told(ben).filter((name) => name === "USER_ENTER")).toHaveLength(2));
-  const { data } = (await signalsIn(`GROUP${team}`)).at(-1)!;
-  const again = { actionType: 1, groupID: team, timeout: 1, inviteeList: [ben.userID], data };
-  for (let number = 0; number < 5; number++) {
-    await eve.client.sendMessage(write(team, { ...again, inviteID: `again ${number}` }));
-  }
-  await pause(4000);
-  const signals = await signalsIn(`GROUP${team}`);
-  const answers = signals.filter((one) => one.inviteID.startsWith("again") && one.actionType !== 1);
-  expect(answers.map(({ inviteID, actionType }) => [inviteID, actionType])).toEqual([
-    ["again 0", 3],
-  ]);
-  await Promise.all([anna, ben, eve].map(({ device }) => device.ask("hangup")));
-}, 15_000);
-
-describe.each([
-  ["between two", () => ""],
-  ["in a group", () => team],
-])("an honest call %s", (_, getGroupID) => {
-  test.each([
-    ["that nobody answers", 1, "ON_CALL_NOT_CONNECTED"],
-    ["that is taken back", 30, "ON_CALL_NOT_CONNECTED"],
-    ["that another device answers", 30, "CALLING_END"],
-  ])("%s ends everywhere", async (kind, timeout, end) => {
-    await anna.device.ask("calls", getGroupID(), [ben.userID], 1, { timeout });
-    for (const person of [ben, bensLaptop]) {
-      await until(() => expect(told(person)[0]).toBe("ON_CALL_RECEIVED"));
-    }
-    if (kind === "that is taken back") await anna.device.ask("hangup");
-    if (kind === "that another device answers") {
-      await bensLaptop.device.ask("accept");
-      await until(() => expect(told(anna)).toContain("ON_CALL_BEGIN"));
-      await until(() => expect(told(ben).at(-1)).toBe("ON_CALL_NOT_CONNECTED"));
-      await bensLaptop.device.ask("hangup");
-    }
-    for (const person of [anna, bensLaptop]) {
-      await until(() => expect(told(person).at(-1)).toBe(end));
-    }
-    await until(() => expect(told(ben)).toEqual(["ON_CALL_RECEIVED", "ON_CALL_NOT_CONNECTED"]));
-  });
-});

@@ -6,7 +6,7 @@ import { CallEngineErrorCode } from "../errors/error-codes.ts";
 import { buildErrorMessage } from "../errors/error-texts.ts";
 import { JSKov } from "../services/chat-bridge.ts";
 import { JSQVMR } from "../services/media-bridge.ts";
-import { Call, type CallAnswer, type CallHost } from "./call.ts";
+import { Call, type CallAnswer, type CallHost, isForSeveral } from "./call.ts";
 import { CallFailure, toFailure } from "./call-failure.ts";
 import { DEFAULT_TIMEOUT_SECONDS, longestWaits } from "./call-rules.ts";
 import type { CallDetails, InvitationOptions } from "./call-signals.ts";
@@ -453,11 +453,10 @@ export class QEPCallEngineWASM implements CallCoreEdge<QVMRCloud> {
   }
 
   private ring(signal: Signal): void {
-    const { groupID, inviteeList, content } = signal;
-    const { callId, roomId, strRoomId, mediaType, starter, members = [] } = content!;
-    const isGroup = groupID !== "" || inviteeList.length + members.length > 1;
+    const { groupID, content } = signal;
+    const { callId, roomId, strRoomId, mediaType, starter } = content!;
     const details = { callId, roomId, strRoomId, mediaType, starter, groupID };
-    this.call = new Call(this.host, details, "ringing", "callee", isGroup);
+    this.call = new Call(this.host, details, "ringing", "callee", isForSeveral(signal));
     this.call.ring(signal);
   }
 

@@ -133,16 +133,12 @@ export class Call {
 
   /** Somebody has invited this user. */
   ring(signal: Signal): void {
-    const { inviter, inviteeList, content } = signal;
+    const { inviter, content } = signal;
     const { userID: ownID } = this.host;
-    const {
-      members = [],
-      present = [],
-      timeout = DEFAULT_TIMEOUT_SECONDS,
-      userData = "",
-    } = content!;
-    const others = new Set([...inviteeList, ...members].filter((id) => id !== inviter));
-    const callees = [...others].filter((id, place) => id === ownID || place < MAX_ROOM_MEMBERS - 2);
+    const { present = [], timeout = DEFAULT_TIMEOUT_SECONDS, userData = "" } = content!;
+    const callees = findCallees(signal).filter(
+      (userID, place) => userID === ownID || place < MAX_ROOM_MEMBERS - 2,
+    );
     this.signals.add(signal);
     this.people.expect(inviter);
     for (const userID of callees) if (userID !== ownID) this.people.invite(userID, timeout);
@@ -279,10 +275,10 @@ export class Call {
   }
 
   /** Whether it begins another call between the same two people. Who is still here calls from another device. */
-  isRepeatedBy({ inviter, groupID, content }: Signal): boolean {
-    const isBetweenTwo = !groupID && !content?.members?.length;
+  isRepeatedBy(signal: Signal): boolean {
+    const { inviter, content } = signal;
     const hasLeft = this.people.find(inviter) !== "here" || content?.leftCall === this.callId;
-    return isBetweenTwo && this.partner === inviter && hasLeft;
+    return !isForSeveral(signal) && this.partner === inviter && hasLeft;
   }
 
   /** This user has called somebody who hasn't answered yet, and calls as well. */
@@ -677,4 +673,16 @@ export class Call {
     if (this.role === "callee" && !this.connectedAt) this.notes.push(tell);
     else tell();
   }
+}
+
+/** Whether an invitation leads into a group call. The call screens tell it by the same list. */
+export function isForSeveral(invitation: Signal): boolean {
+  return invitation.groupID !== "" || findCallees(invitation).length > 1;
+}
+
+/** Everybody but the inviter, each once, however often they are named. */
+function findCallees({ inviter, inviteeList, content }: Signal): string[] {
+  const people = new Set([...inviteeList, ...(content?.members ?? [])]);
+  people.delete(inviter);
+  return [...people];
 }
