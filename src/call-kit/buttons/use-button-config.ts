@@ -54,6 +54,9 @@ const RED = "var(--color-call-end)";
 const WHITE = "var(--color-call-on)";
 const DIM = "var(--color-call-off)";
 
+/** Large letters get no larger than lets the words of neighbours stand apart, upright and on the side. */
+const TEXT_SIZE_ON_PHONES = "min(0.75rem, 5vw - 5px, 4vh)";
+
 const baseButtonStyle: ButtonConfig = {
   width: isPC ? "40px" : "60px",
   height: isPC ? "40px" : "60px",
@@ -61,7 +64,7 @@ const baseButtonStyle: ButtonConfig = {
   iconSize: isPC ? 20 : 30,
   showText: true,
   textColor: "var(--color-call-text)",
-  textSize: "0.75rem",
+  textSize: isPC ? "0.75rem" : TEXT_SIZE_ON_PHONES,
   textStyle: { marginTop: "5px" },
   loadingWidth: isPC ? "20px" : "30px",
   loadingHeight: isPC ? "20px" : "30px",
