@@ -87,6 +87,12 @@ const flows: readonly Flow[] = [
     lines: "anna invite, ben timeout",
   },
   {
+    name: "meant to ring for a day, by somebody who has gone",
+    steps: [["carl", "calls", "", ["ben"], VOICE, { timeout: 86_400 }], ["carl", "disappear"], 310],
+    told: { ben: "ON_CALL_RECEIVED carl, ON_CALL_NOT_CONNECTED noAnswer" },
+    lines: "carl invite",
+  },
+  {
     name: "answered on one of two devices",
     steps: [callBen, ["ben", "accept"], ["ben", "hangup"]],
     told: {

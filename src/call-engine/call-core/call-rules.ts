@@ -4,6 +4,8 @@
 
 /** Whoever is called, when the caller doesn't say how long. */
 export const DEFAULT_TIMEOUT_SECONDS = 30;
+/** Whatever the invitation says: whoever has sent it may have gone without a word. */
+export const LONGEST_RINGING_SECONDS = 300;
 
 /**
  * The messaging client tells sooner that somebody hasn't answered; these help when it can't. Both come on top of the

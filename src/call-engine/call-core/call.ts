@@ -3,7 +3,12 @@ import { isInvitation } from "#messaging";
 
 import { CallEngineErrorCode } from "../errors/error-codes.ts";
 import { CallFailure, toFailure } from "./call-failure.ts";
-import { DEFAULT_TIMEOUT_SECONDS, longestWaits, patienceBeyondTimeout } from "./call-rules.ts";
+import {
+  DEFAULT_TIMEOUT_SECONDS,
+  LONGEST_RINGING_SECONDS,
+  longestWaits,
+  patienceBeyondTimeout,
+} from "./call-rules.ts";
 import {
   type CallDetails,
   CallSignals,
@@ -135,7 +140,8 @@ export class Call {
   ring(signal: Signal): void {
     const { inviter, content } = signal;
     const { userID: ownID } = this.host;
-    const { present = [], timeout = DEFAULT_TIMEOUT_SECONDS, userData = "" } = content!;
+    const { present = [], userData = "" } = content!;
+    const timeout = Math.min(content!.timeout ?? DEFAULT_TIMEOUT_SECONDS, LONGEST_RINGING_SECONDS);
     const callees = findCallees(signal).filter(
       (userID, place) => userID === ownID || place < MAX_ROOM_MEMBERS - 2,
     );
