@@ -8,7 +8,6 @@ import { loadAppTable } from "./languages/app-texts.ts";
 import { pageLanguage } from "./languages/page-language.ts";
 import { reloadForForgottenParts } from "./lost-line/forgotten-parts.ts";
 import { fetchLostFiles } from "./lost-line/lost-files.ts";
-import { restartStillFiles } from "./lost-line/still-files.ts";
 import { listenNativeOpenConversation } from "./native/open-conversation.ts";
 import { router } from "./router.ts";
 import { installUpdateCheck } from "./reloads/update-check.ts";
@@ -18,7 +17,6 @@ followStoredSession();
 installUpdateCheck();
 reloadForForgottenParts();
 fetchLostFiles();
-restartStillFiles();
 listenNativeOpenConversation();
 ignoreStrayPresses();
 

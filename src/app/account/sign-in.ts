@@ -8,17 +8,20 @@ import { hasValidSession } from "./session.ts";
  * the user types.
  */
 export const loadChat = loadOnce(async () => {
-  const [login, { askBeforeLoss }, { keepOpenChat }, kit] = await Promise.all([
-    import("../messaging-login/index.ts"),
-    import("../reloads/busy-user.ts"),
-    import("../reloads/open-chat.ts"),
-    // Logs the engine in after each login of the messaging client.
-    import("#QEPKit"),
-  ]);
+  const [login, { restartStillFiles }, { askBeforeLoss }, { keepOpenChat }, kit] =
+    await Promise.all([
+      import("../messaging-login/index.ts"),
+      import("../lost-line/still-files.ts"),
+      import("../reloads/busy-user.ts"),
+      import("../reloads/open-chat.ts"),
+      // Logs the engine in after each login of the messaging client.
+      import("#QEPKit"),
+    ]);
   const { ensureImReady, requireImReady } = login;
   kit.provideAppServices({ canInteractWith, ensureImReady, requireImReady });
   postponeReloadsWhile(kit.isSavingFiles);
   askBeforeLoss();
+  restartStillFiles();
   keepOpenChat();
   login.watchKickOuts();
   login.installImReconnect();

@@ -1,10 +1,14 @@
+import { QEPChatEngine, QEPStore } from "#chat-engine";
 import { fetchFile } from "#common";
 import { delay } from "es-toolkit";
 
 import { loadAgain } from "./lost-files.ts";
 
+const { NET_STATE_DISCONNECTED } = QEPChatEngine.getInstance().TYPES;
 const LOOK_INTERVAL_MS = 2_000;
 const MAX_STILLNESS_MS = 10_000;
+/** Nothing tells a picture that stands still from one that comes slowly. */
+const LONGEST_PICTURE_MS = 60_000;
 /** Whatever stands still more often is left to the browser. */
 const MAX_TRIES = 6;
 const PAUSE_MS = 500;
@@ -26,14 +30,24 @@ const loadings = new WeakMap<HTMLImageElement | HTMLMediaElement, Loading>();
  */
 export function restartStillFiles(): void {
   window.addEventListener("progress", noteProgress, true);
+  QEPStore.getInstance().watch("user", { netStateChange: handleNetworkState });
   setInterval(() => {
-    for (const image of document.images) {
-      if (!image.complete && image.src && isStill(image)) void beginAgain(image);
+    for (const image of findUnfinished()) {
+      if (isStill(image, LONGEST_PICTURE_MS)) void beginAgain(image);
     }
     for (const player of document.querySelectorAll<HTMLMediaElement>("audio, video")) {
-      if (isWaiting(player) && isStill(player)) loadAgain(player);
+      if (isWaiting(player) && isStill(player, MAX_STILLNESS_MS)) loadAgain(player);
     }
   }, LOOK_INTERVAL_MS);
+}
+
+/** Messages notice soon when their connection is silent, and those of pictures are so, too. */
+function handleNetworkState(state: string): void {
+  if (state === NET_STATE_DISCONNECTED) findUnfinished().forEach(beginAgain);
+}
+
+function findUnfinished(): HTMLImageElement[] {
+  return [...document.images].filter(({ complete, src }) => !complete && src);
 }
 
 function noteProgress({ target }: Event): void {
@@ -49,11 +63,11 @@ function isWaiting({ src, networkState, readyState }: HTMLMediaElement): boolean
   );
 }
 
-function isStill(element: HTMLImageElement | HTMLMediaElement): boolean {
+function isStill(element: HTMLImageElement | HTMLMediaElement, patience: number): boolean {
   const now = performance.now();
   const loading = loadings.get(element);
   if (loading?.src !== element.src) {
-    loadings.set(element, { src: element.src, since: now, patience: MAX_STILLNESS_MS });
+    loadings.set(element, { src: element.src, since: now, patience });
     return false;
   }
   if (now < loading.since + loading.patience) return false;
