@@ -12,9 +12,14 @@ import { expect, type Person } from "./fixtures.ts";
 test.describe.configure({ timeout: 120_000 });
 
 /** What a client of ours says of a call, whatever is true. */
-function describeCall(command: string, room: string, inviter: string, groupID = "") {
+function describeCall(
+  command: string,
+  room: string,
+  inviter: string,
+  { groupID = "", members = [] as readonly string[] } = {},
+) {
   const call = { businessID: "av_call", call_type: 1, call_id: room, str_room_id: room };
-  const data = JSON.stringify({ ...call, data: { cmd: command, inviter } });
+  const data = JSON.stringify({ ...call, data: { cmd: command, inviter, members } });
   return { businessID: 1, inviteID: command, groupID, actionType: 1, inviter, data };
 }
 
@@ -43,7 +48,8 @@ test("nobody listens unseen: neither to one who is lured into a group's call, no
   const [, details] = (await received).text().split("event data: ");
   const { callId: room, chatGroupID: groupID } = JSON.parse(details) as Record<string, string>;
 
-  const lure = describeCall("audioCall", room, carl.userID);
+  // Who is named twice is still one.
+  const lure = describeCall("audioCall", room, carl.userID, { members: [ben.userID] });
   await service.post("/test/send-element", {
     from: carl.userID,
     to: ben.userID,
@@ -57,7 +63,7 @@ test("nobody listens unseen: neither to one who is lured into a group's call, no
   await choose(anna.page.getByRole("dialog"), "Ben");
   await press(ben, "接听");
   await expectToHear(anna, ben, carl);
-  const goodbye = describeCall("hangup", room, carl.userID, groupID);
+  const goodbye = describeCall("hangup", room, carl.userID, { groupID });
   await service.post("/test/send-element", {
     from: carl.userID,
     groupID,
