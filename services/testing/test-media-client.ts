@@ -77,6 +77,7 @@ export class TestMediaClient {
   readonly udp = createSocket("udp4");
   private transport!: RTCDtlsTransport;
   private datagrams = new Event<[Buffer]>();
+  private check = Buffer.alloc(0);
   private checks: NodeJS.Timeout | undefined;
   private arrivalReports: NodeJS.Timeout | undefined;
   private service!: { address: string; port: number };
@@ -160,12 +161,17 @@ export class TestMediaClient {
     this.transport.role = "server";
     const connected = this.transport.start();
 
-    const check = () => this.send(writeCheck(ice.ufrag, ice.password));
-    check();
+    this.check = writeCheck(ice.ufrag, ice.password);
+    this.checkWay();
     clearInterval(this.checks);
-    this.checks = setInterval(check, CHECK_INTERVAL_MS);
+    this.checks = setInterval(() => this.checkWay(), CHECK_INTERVAL_MS);
     await connected;
     countWholeNumbers(this.transport);
+  }
+
+  /** Asks whether the service is there, as browsers do every few seconds. */
+  checkWay(): void {
+    this.send(this.check);
   }
 
   /** Sound under the SSRC 10, pictures under 20 with repairs under 21, small ones under 30, screens under 40. */

@@ -12,12 +12,12 @@ export class Allowance {
     this.left = atOnce;
   }
 
-  /** Answers whether it may happen once more. */
-  take(): boolean {
-    if (this.left < 1) this.refill();
-    if (this.left < 1 || this.shared?.take() === false) return false;
+  /** Answers whether it may happen once more, or so many times. */
+  take(count = 1): boolean {
+    if (this.left < count) this.refill();
+    if (this.left < count || this.shared?.take(count) === false) return false;
 
-    this.left -= 1;
+    this.left -= count;
     return true;
   }
 
@@ -27,7 +27,7 @@ export class Allowance {
     // Less than one goes on growing, however often somebody asks.
     if (earned < 1) return;
 
-    this.left = Math.min(this.atOnce, earned);
+    this.left = Math.min(this.atOnce, this.left + earned);
     this.countedAt = now;
   }
 }

@@ -11,6 +11,8 @@ const REPAIRS = [1000, 500] as const;
 const ACCOUNT_PACKETS = [4000, 2000] as const;
 const ACCOUNT_REPORTS = [600, 300] as const;
 const ACCOUNT_REPAIRS = [2000, 1000] as const;
+/** In bytes. A browser needs a thousand to connect, which takes the thread as long as hundreds of packets. */
+const ACCOUNT_HANDSHAKES = [8000, 24_000] as const;
 
 /** How much of a thread's time one account can take, whatever its clients send and report. */
 export interface ClientAllowances {
@@ -21,11 +23,17 @@ export interface ClientAllowances {
   readonly repairs: Allowance;
 }
 
-export function allowAccount(): ClientAllowances {
+export interface AccountAllowances extends ClientAllowances {
+  /** Bytes of what is said while connections begin. */
+  readonly handshakes: Allowance;
+}
+
+export function allowAccount(): AccountAllowances {
   return {
     packets: new Allowance(...ACCOUNT_PACKETS),
     reports: new Allowance(...ACCOUNT_REPORTS),
     repairs: new Allowance(...ACCOUNT_REPAIRS),
+    handshakes: new Allowance(...ACCOUNT_HANDSHAKES),
   };
 }
 

@@ -1,7 +1,11 @@
 import { randomBytes } from "node:crypto";
 import type { CodecName } from "#media/protocol";
 import { ArrivalTimes } from "./arrival-times.ts";
-import { allowConnection, type ClientAllowances } from "./client-allowances.ts";
+import {
+  allowConnection,
+  type AccountAllowances,
+  type ClientAllowances,
+} from "./client-allowances.ts";
 import type { Downlink } from "./downlink.ts";
 import { LineRating } from "./line-rating.ts";
 import { LineSharing } from "./line-sharing.ts";
@@ -68,7 +72,7 @@ export class Connection {
   constructor(
     readonly client: ClientEnd,
     /** All connections of an account share them. */
-    readonly accountAllowances: ClientAllowances,
+    private readonly accountAllowances: AccountAllowances,
     private readonly handleLost: () => void,
     /** The line carries less than before. */
     handleNarrower: () => void,
@@ -100,7 +104,7 @@ export class Connection {
 
   /** Answers whether the browser knows the password; only then anything else is taken from there. */
   handleCheck(check: ConnectionCheck, way: Way): boolean {
-    const answer = check.answer(this.password, way);
+    const answer = this.allowances.packets.take() && check.answer(this.password, way);
     if (!answer) return false;
 
     way.send(answer);
@@ -128,6 +132,8 @@ export class Connection {
   }
 
   handleHandshake(datagram: Buffer): void {
+    // The browser says again what is refused here.
+    if (this.isConnected || !this.accountAllowances.handshakes.take(datagram.length)) return;
     this.transport.handleHandshake(datagram);
   }
 

@@ -1,6 +1,6 @@
 import { performance } from "node:perf_hooks";
 import { occupy } from "./bad-network.ts";
-import { allowAccount, type ClientAllowances } from "./client-allowances.ts";
+import { allowAccount, type AccountAllowances } from "./client-allowances.ts";
 import { Connection } from "./connection.ts";
 import { Downlink } from "./downlink.ts";
 import { shareLines } from "./line-sharing.ts";
@@ -18,6 +18,8 @@ const REPORT_INTERVAL_MS = 1000;
 const SHARE_INTERVAL_MS = 250;
 /** When a line gets narrower. Clients can say so again and again. */
 const SHARE_DELAY_MS = 20;
+/** That have come last. */
+const MAX_ACCOUNTS = 1000;
 
 export interface ForwarderSettings {
   readonly host: string;
@@ -31,6 +33,8 @@ export class Forwarder {
   private readonly connectionsByName = new Map<string, Connection>();
   /** By the address from which a valid check came. Nobody else can take it while the connection lasts. */
   private readonly connectionsByWay = new Map<string, Connection>();
+  /** Also of those who have just left: else whoever comes again and again would begin anew each time. */
+  private readonly accounts = new Map<string, AccountAllowances>();
   private readonly sources = new Map<number, Source>();
   private readonly neighbours = new Neighbours((id) => this.sources.get(id));
   private lastUse = performance.eventLoopUtilization();
@@ -129,10 +133,13 @@ export class Forwarder {
     }
   }
 
-  private allowancesOf({ userId }: ClientEnd): ClientAllowances {
-    const others = [...this.connections.values()];
-    const other = others.find(({ client }) => client.userId === userId);
-    return other?.accountAllowances ?? allowAccount();
+  private allowancesOf({ userId }: ClientEnd): AccountAllowances {
+    const allowances = this.accounts.get(userId) ?? allowAccount();
+    this.accounts.delete(userId);
+    this.accounts.set(userId, allowances);
+    const [longestAgo] = this.accounts.keys();
+    if (this.accounts.size > MAX_ACCOUNTS) this.accounts.delete(longestAgo);
+    return allowances;
   }
 
   private lose(id: number): void {
