@@ -205,7 +205,9 @@ export class SinglePeerConnection extends Emitter<SharedConnectionEvents> {
     const { peerConnection, originOffer } = this;
     if (!peerConnection || iceServers.length === 0) return;
 
-    this.log.info("setIceServers", iceServers);
+    // Their passwords belong in no log.
+    const addresses = iceServers.flatMap(({ urls }) => urls);
+    this.log.info("setIceServers", ...addresses);
     try {
       peerConnection.setConfiguration(this.getConfiguration(iceServers));
       if (!peerConnection.localDescription && originOffer) {
