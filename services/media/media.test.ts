@@ -798,6 +798,18 @@ it("takes no harm from broken frames, random datagrams and foreign SSRCs", async
   for (const client of [speaker, listener, stranger]) client.close();
 });
 
+it("hands on no more sound than a microphone brings, since it goes to everybody", async () => {
+  const { speaker, listener } = await meet("flood");
+  for (let sequence = 1; sequence <= 1000; sequence += 1) {
+    const sound = { ssrc: 10, payloadType: SOUND_PAYLOAD, payload: Buffer.of(1) };
+    speaker.sendPacket({ ...sound, sequence, timestamp: sequence * 960 });
+  }
+  await until(() => listener.packets.length > 0);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(listener.packets.length).toBeLessThan(500);
+  for (const client of [speaker, listener]) client.close();
+});
+
 it("takes no harm from a client on a narrow line that tells only when sound arrives", async () => {
   const { speaker, listener } = await meet("half told");
   const user = await createUser();

@@ -77,7 +77,7 @@ export class TestMediaClient {
   readonly udp = createSocket("udp4");
   private transport!: RTCDtlsTransport;
   private datagrams = new Event<[Buffer]>();
-  private check = Buffer.alloc(0);
+  private check: Buffer = Buffer.alloc(0);
   private checks: NodeJS.Timeout | undefined;
   private arrivalReports: NodeJS.Timeout | undefined;
   private service!: { address: string; port: number };

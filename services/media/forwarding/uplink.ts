@@ -1,4 +1,5 @@
 import type { CodecName } from "#media/protocol";
+import { Allowance } from "./allowance.ts";
 import type { Connection } from "./connection.ts";
 import { startsKeyFrame } from "./key-frames.ts";
 import type { PacketCount } from "./messages.ts";
@@ -15,6 +16,9 @@ import type { Carrier, Source } from "./source.ts";
 
 const SOUND_RATE = 48_000;
 const PICTURE_RATE = 90_000;
+
+/** Browsers send 50 pieces a second, or 100. Each goes to everybody in the room, also while pictures have to wait. */
+const SOUND_PIECES = [150, 300] as const;
 
 /** With more, it is no loss but a jump, or so much that only a key frame helps. */
 const MAX_MISSING = 300;
@@ -39,6 +43,7 @@ export class Uplink implements Carrier {
   private lastTransit: number | undefined;
   private lastReport: { readonly middle: number; readonly arrivedAt: number } | undefined;
   private readonly missing = new Map<number, MissingPacket>();
+  private readonly soundPieces = new Allowance(...SOUND_PIECES);
 
   private reported: PacketCount = { expected: 0, received: 0 };
   private counted: PacketCount = { expected: 0, received: 0 };
@@ -51,6 +56,7 @@ export class Uplink implements Carrier {
   ) {}
 
   handlePacket(head: RtpHead, codec: CodecName, soundLevel: number | undefined, now: number): void {
+    if (!this.source.isPicture && !this.soundPieces.take()) return;
     if (this.receivedCount === 0) {
       // One round ahead, so that earlier packets have numbers, too.
       this.first = head.sequence + 0x10000;
