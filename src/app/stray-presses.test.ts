@@ -55,6 +55,7 @@ const tapNeighbour = () => press(1, 20, document.body.lastElementChild!);
 const scroll = () => dispatchEvent(new Event("wheel"));
 const swipe = () => dispatchEvent(new Event("pointercancel"));
 const openMenu = () => send("mousedown", { button: 2 });
+const holdFingerAside = () => send("pointerdown", { clientX: 30 });
 const pressKey = () => send("click", { detail: 0 });
 
 test.each<{ name: string; steps: readonly Step[]; pressed: readonly Name[] }>([
@@ -235,7 +236,7 @@ test.each<{ name: string; steps: readonly Step[]; pressed: readonly Name[] }>([
     ],
     pressed: ["accept", "leave"],
   },
-  ...[scroll, swipe, openMenu].map((move) => ({
+  ...[scroll, swipe, openMenu, holdFingerAside].map((move) => ({
     name: `what the user has brought there is pressed at once (${move.name})`,
     steps: [
       [0, "accept"],

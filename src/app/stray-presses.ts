@@ -38,6 +38,8 @@ export function ignoreStrayPresses(): void {
   const capture = true;
   addEventListener("mousedown", handlePress, { capture });
   addEventListener("click", handleClick, { capture });
+  // Whoever touches something else has moved on, also when that is no press, such as one that opens a menu by its length.
+  addEventListener("pointerdown", (event) => judge.handleTouch(event), { capture });
   // What the user has brought there by scrolling is meant, too.
   addEventListener("wheel", forget, { capture, passive: true });
   addEventListener("pointercancel", forget, { capture });
@@ -74,6 +76,10 @@ class PressJudge {
     this.present = control;
     this.watch = setInterval(() => this.look(event), LOOK_INTERVAL_MS);
     return false;
+  }
+
+  handleTouch(event: MouseEvent): void {
+    if (this.press && !isSamePlace(event, this.press.event)) this.forget();
   }
 
   forget(): void {
