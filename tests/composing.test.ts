@@ -1,6 +1,7 @@
 import type { Page } from "@playwright/test";
 
-import { expect, logOut, openChat, openGroup, test } from "./fixtures.ts";
+import { CuttableLine } from "./cuttable-line.ts";
+import { expect, logOut, openChat, openGroup, openPerson, test } from "./fixtures.ts";
 
 test("words, a picture and a file go out together in their order, and all arrive", async ({
   anna,
@@ -89,6 +90,31 @@ test("whoever opens a chat at a desktop can write at once, also when it is open 
     await open();
     await expect(field, way).toBeFocused();
   }
+});
+
+test("whoever writes elsewhere when a chat comes late goes on writing there", async ({
+  browser,
+  ben,
+  service,
+}) => {
+  const line = await CuttableLine.open(service.address);
+  const anna = await openPerson(browser, service, "Anna", { address: line.address });
+  const { page } = anna;
+  await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
+  await page.getByRole("button", { name: "通讯录" }).click();
+  await page.getByRole("button", { name: "我的好友" }).click();
+  await page.getByRole("button", { name: "Ben" }).click();
+  line.cut();
+  await page.getByRole("button", { name: "发送消息" }).click();
+  await page.getByRole("button", { name: "消息", exact: true }).click();
+  const search = page.getByRole("textbox", { name: "搜索" });
+  await search.click();
+  line.mend();
+  await expect(page.getByRole("heading", { name: "Ben" })).toBeVisible();
+  await page.waitForTimeout(100);
+  await expect(search).toBeFocused();
+  await page.context().close();
+  line.close();
 });
 
 test("members are mentioned by keys or by touch, and addresses stay what they are", async ({

@@ -29,3 +29,4 @@ export { findPresetFile, presetAvatars, presetGroupAvatar } from "./preset-avata
 export { RecentKeys } from "./recent-keys.ts";
 export { hideSecretField, hideSecrets } from "./secrets.ts";
 export { isThisMachine } from "./this-machine.ts";
+export { isWriting } from "./writing.ts";

@@ -1,4 +1,4 @@
-import { isPC } from "#common";
+import { isPC, isWriting } from "#common";
 import { nextTick, type Ref, watch } from "vue";
 
 import type { CallStatus } from "../constants.ts";
@@ -23,7 +23,7 @@ export function useCallFocus(
     if (isShown) {
       // The button that brings a minimised call back is gone by now.
       if (activeElement !== body) focusedBefore = activeElement;
-      if (isPC && activeElement?.matches("input, textarea, [contenteditable=true]")) return;
+      if (isPC && isWriting()) return;
       view.value?.focus({ preventScroll: true });
       return;
     }
