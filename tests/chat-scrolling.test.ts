@@ -62,7 +62,7 @@ test("a chat is at its newest message in the first frame that shows any", async 
   expect(Math.max(...seen)).toBeLessThanOrEqual(1);
 });
 
-test("older messages come in above what the user reads, which stays in its place", async ({
+test("older messages come in above what the user reads, which stays in its place with its menu", async ({
   page,
   chatPage,
 }) => {
@@ -76,6 +76,19 @@ test("older messages come in above what the user reads, which stays in its place
   await expect(list(page).getByText("21. ok")).toBeAttached();
 
   expect(await topOf(page, text)).toBeCloseTo(before, 0);
+
+  await list(page).getByText(text).click({ button: "right" });
+  const menu = page.getByRole("menu");
+  const menuBefore = await menu.boundingBox();
+  // They can be on their way when the menu is opened.
+  const more = page.getByRole("button", { name: "查看更多" });
+  await more.evaluate((button: HTMLElement) => button.click());
+  await expect(list(page).getByText("5. ok", { exact: true })).toBeAttached();
+  expect(await topOf(page, text)).toBeCloseTo(before, 0);
+  expect(await menu.boundingBox()).toEqual(menuBefore);
+
+  await page.setViewportSize({ width: 900, height: 500 });
+  await expect(menu).toBeInViewport({ ratio: 1 });
 });
 
 test("whoever reads older messages is told of new ones and left in peace, until writing or going back", async ({
@@ -154,6 +167,17 @@ test("whoever has scrolled back a little is left in peace for a while, and then 
   await expect.poll(() => distanceFromEnd(page)).toBeLessThanOrEqual(1);
   await page.evaluate(() => window.chat.receive("Still there?"));
   await expect(list(page).getByText("Still there?")).toBeInViewport({ timeout: 1000 });
+
+  await scrollUp(page, 200);
+  await page.evaluate(() => window.chat.receive("Look!"));
+  const read = list(page).getByText(text);
+  await read.click({ button: "right" });
+  const placeBefore = await read.boundingBox();
+  await page.evaluate(() => window.chat.receive(`Long${"\nline".repeat(200)}`));
+  await page.waitForTimeout(5000);
+  await page.keyboard.press("Escape");
+  await page.waitForTimeout(300);
+  expect(await read.boundingBox()).toEqual(placeBefore);
 });
 
 test("a jump leads to an old message at once, clear of the edges, and marks it while it is seen", async ({

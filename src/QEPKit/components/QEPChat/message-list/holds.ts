@@ -2,8 +2,7 @@
 export class Holds<Reason extends string> {
   private readonly reasons = new Map<Reason, ReturnType<typeof setTimeout> | undefined>();
 
-  /** Told of the last reason when that is gone. */
-  constructor(private readonly handleEnd: (reason: Reason) => void) {}
+  constructor(private readonly handleEnd: () => void) {}
 
   get isAny(): boolean {
     return this.reasons.size > 0;
@@ -25,6 +24,6 @@ export class Holds<Reason extends string> {
 
   remove(reason: Reason): void {
     clearTimeout(this.reasons.get(reason));
-    if (this.reasons.delete(reason) && !this.isAny) this.handleEnd(reason);
+    if (this.reasons.delete(reason) && !this.isAny) this.handleEnd();
   }
 }

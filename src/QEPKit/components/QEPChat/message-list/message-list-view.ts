@@ -26,8 +26,8 @@ export interface MessageListView {
   askToResend(message: MessageModel): void;
   showReaders(message: MessageModel): void;
   editAgain(message: MessageModel): void;
-  /** One that belongs to a message, such as its menu. */
-  handlePanel(isOpen: boolean): void;
+  /** One that belongs to a message, such as its menu. `place` brings it there again; without, it is closed. */
+  handlePanel(place?: () => void): void;
 }
 
 export const messageListViewKey: InjectionKey<MessageListView> = Symbol("message list view");

@@ -27,11 +27,14 @@ interface ScrollListener {
 export class ScrollPosition {
   /** The view belongs at the end, and goes there as soon as nothing holds it. */
   private isFollowing = true;
-  private readonly holds = new Holds<Hold>((reason) => {
+  /** The user has left the end, and hasn't been there since. */
+  private hasScrolledBack = false;
+  private readonly holds = new Holds<Hold>(() => {
     // By now the newest message may be far away.
-    if (reason === "reading back" && isFarFromEnd(this.list)) this.isFollowing = false;
+    if (this.hasScrolledBack && isFarFromEnd(this.list)) this.isFollowing = false;
     this.keepView();
   });
+  private placePanel?: () => void;
   /** How the view stood when it was last looked at. */
   private last = { top: 0, height: 0, isAtEnd: true };
   /** The first message that begins in view, and where. */
@@ -69,10 +72,14 @@ export class ScrollPosition {
     this.holds.remove(reason);
   }
 
-  /** A panel beside a message scrolls with the list, and must stand still even where messages grow. */
-  handlePanel(isOpen: boolean): void {
-    this.list.style.overflowAnchor = isOpen ? "none" : "";
-    if (isOpen) this.hold("panel");
+  /**
+   * A panel beside a message scrolls with the list, and must stand still even where messages grow. Without `place`, which
+   * brings it beside its message again, there is none.
+   */
+  handlePanel(place?: () => void): void {
+    this.placePanel = place;
+    this.list.style.overflowAnchor = place ? "none" : "";
+    if (place) this.hold("panel");
     else this.release("panel");
   }
 
@@ -108,8 +115,10 @@ export class ScrollPosition {
     if (this.isAtEnd) {
       this.release("reading back");
       this.isFollowing = !this.listener.isEndMissing();
+      this.hasScrolledBack = false;
     } else if (isMovedBack) {
       this.isFollowing = false;
+      this.hasScrolledBack = true;
       this.hold("reading back", this.holds.has("press") ? undefined : READING_BACK_MS);
     }
     this.noteView();
@@ -127,6 +136,7 @@ export class ScrollPosition {
     return () => {
       if (first?.isConnected) {
         this.list.scrollTop += first.getBoundingClientRect().bottom - bottom;
+        this.placePanel?.();
       }
     };
   }

@@ -113,6 +113,6 @@ export function useMessageScrolling({
   return {
     blocks,
     goToEnd: () => position?.goToEnd(),
-    handlePanel: (isOpen: boolean) => position?.handlePanel(isOpen),
+    handlePanel: (place?: () => void) => position?.handlePanel(place),
   };
 }
