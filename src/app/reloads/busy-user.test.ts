@@ -16,7 +16,9 @@ test.each([
   ],
   ["somebody is looked for", `<input enterkeyhint="search" value="Ben">`, true, false],
   ["a form is filled in", `<input value="Ben">`, true, true],
-  ["a dialog is open", `<input><div aria-modal="true"></div>`, true, true],
+  ["a dialog is open", `<input><div role="dialog" aria-modal="true"></div>`, true, true],
+  ["a panel is open", `<input><div role="dialog" aria-modal="false"></div>`, false, false],
+  ["a menu is open", `<input><div role="menu"></div>`, true, true],
 ])(
   "while %s, a reload waits for whoever looks, and for whoever has gone to another window",
   (_, page, whenLooking, whenAway) => {

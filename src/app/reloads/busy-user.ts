@@ -5,6 +5,8 @@ const WRITABLE = "input:not([type=file], [type=radio]), textarea, [contenteditab
 const HARMLESS = "[contenteditable], [enterkeyhint=search]";
 /** A pasted picture, which no draft brings back. */
 const UNSENT_FILE = "[contenteditable] [data-file]";
+/** Menus, pickers and dialogs, and what is offered for chosen messages. Panels beside a chat may stay open for days. */
+const PASSING = "[role=menu], [role=toolbar], [role=dialog]:not([aria-modal=false])";
 
 /** Where the user has last written something else. The focus may have left it since. */
 let formField: HTMLElement | undefined;
@@ -45,7 +47,7 @@ function isChoosing(): boolean {
   return (
     Boolean(store.getData("custom", "isShowSelectFriendComponent")) ||
     Boolean(store.getData("group", "isShowCreateComponent")) ||
-    document.querySelector("[aria-modal=true]") !== null
+    [...document.querySelectorAll(PASSING)].some((element) => element.getClientRects().length > 0)
   );
 }
 

@@ -1,6 +1,10 @@
+import { withTimeout } from "es-toolkit";
+
 import { getMiniApp } from "../../core/mini-app/mini-app.ts";
 import { addAuthToUrl } from "../resource-address.ts";
 
+/** Connections can fall silent without an end, and other pictures may wait for this one. */
+const LONGEST_LOADING_MS = 10_000;
 const UNKNOWN = { width: 0, height: 0 };
 
 /** The size of a picture in pixels; 0 × 0 when it can't be found out. */
@@ -14,7 +18,7 @@ export async function probeImageWidthHeight(
   const image = new Image();
   image.src = addAuthToUrl(address);
   try {
-    await image.decode();
+    await withTimeout(() => image.decode(), LONGEST_LOADING_MS);
     return { width: image.naturalWidth, height: image.naturalHeight };
   } catch {
     return UNKNOWN;
