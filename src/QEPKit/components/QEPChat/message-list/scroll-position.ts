@@ -115,7 +115,6 @@ export class ScrollPosition {
     if (this.isAtEnd) {
       this.release("reading back");
       this.isFollowing = !this.listener.isEndMissing();
-      this.hasScrolledBack = false;
     } else if (isMovedBack) {
       this.isFollowing = false;
       this.hasScrolledBack = true;
@@ -189,6 +188,7 @@ export class ScrollPosition {
   private noteView(): void {
     const { scrollTop: top, clientHeight: height } = this.list;
     this.last = { top, height, isAtEnd: this.isAtEnd };
+    if (this.last.isAtEnd) this.hasScrolledBack = false;
   }
 
   /** Safari doesn't keep the view by itself when something above it grows, such as by a reaction. */
