@@ -11,8 +11,11 @@ const REPAIRS = [1000, 500] as const;
 const ACCOUNT_PACKETS = [4000, 2000] as const;
 const ACCOUNT_REPORTS = [600, 300] as const;
 const ACCOUNT_REPAIRS = [2000, 1000] as const;
-/** In bytes. A browser needs a thousand to connect, which takes the thread as long as hundreds of packets. */
-const ACCOUNT_HANDSHAKES = [8000, 24_000] as const;
+/**
+ * In bytes. A browser needs some 800 to connect, which takes the thread as long as hundreds of packets, and one that opens a
+ * connection for each person may enter a full room.
+ */
+const ACCOUNT_HANDSHAKES = [8000, 45_000] as const;
 
 /** How much of a thread's time one account can take, whatever its clients send and report. */
 export interface ClientAllowances {
