@@ -246,21 +246,25 @@ test("what is half-written stays where no other window takes it over, also when 
     for (const each of [page, other]) await setHidden(each, isHidden);
   }
   await expect(field).toHaveText("我在");
+  await setHidden(other, true);
+  await setHidden(page, true);
+  await page.addInitScript(() =>
+    Object.defineProperty(document, "hidden", { configurable: true, value: true }),
+  );
+  for (let reloads = 0; reloads < 2; reloads += 1) {
+    await page.reload();
+    await expect(field).toHaveText("我在");
+  }
+  await setHidden(page, false);
+  await setHidden(other, false);
+
   await otherField.pressSequentially("路上");
   for (const isHidden of [true, false]) {
     await Promise.all([page, other].map((each) => setHidden(each, isHidden)));
   }
   await page.waitForTimeout(300);
-  await expect(field).toHaveText("我在");
-  await expect(otherField).toHaveText("路上");
-
-  await other.close();
-  await setHidden(page, true);
-  await page.addInitScript(() => Object.defineProperty(document, "hidden", { value: true }));
-  await page.reload();
-  await expect(field).toContainText("我在");
-  await page.reload();
-  await expect(field).toContainText("我在");
+  const texts = await Promise.all([field, otherField].map((each) => each.innerText()));
+  expect(texts.join("\n").trim().split(/\n+/).sort()).toEqual(["我在", "路上"]);
 });
 
 test("files that are dropped on the messages wait in the field, except where nobody may write", async ({

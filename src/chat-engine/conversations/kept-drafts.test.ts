@@ -49,20 +49,30 @@ test("two tabs keep each other's drafts, and hear when one of them has ended", (
   const one = openDrafts("alice");
   const other = new KeptDrafts((conversationID) => ended.push(conversationID));
   other.open("alice");
-  const tellOther = () =>
-    window.dispatchEvent(new StorageEvent("storage", { key: "chat_engine_drafts_alice" }));
+  const write = (conversationID: string, draft: string) => {
+    one.set(conversationID, draft);
+    const key = `chat_engine_drafts_${conversationID}/alice`;
+    window.dispatchEvent(new StorageEvent("storage", { key, newValue: draft || null }));
+  };
+  write("GROUPteam", "sent by now");
+  // Neither knows yet what the other does.
   one.set("C2Cbob", "one");
-  one.set("GROUPteam", "sent by now");
-  tellOther();
-  one.set("GROUPteam", "");
-  tellOther();
-  expect(ended).toEqual(["GROUPteam"]);
   other.set("C2Ccarol", "two");
+  write("GROUPteam", "");
 
-  expect([...openDrafts("alice").getAll()]).toEqual([
-    ["C2Cbob", "one"],
-    ["C2Ccarol", "two"],
-  ]);
+  expect(ended).toEqual(["GROUPteam"]);
+  expect(Object.fromEntries(openDrafts("alice").getAll())).toEqual({
+    C2Cbob: "one",
+    C2Ccarol: "two",
+  });
+});
+
+test("drafts of earlier builds are still there", () => {
+  localStorage.setItem("chat_engine_drafts_alice", '[["C2Cbob","half a mess"]]');
+  for (const drafts of [openDrafts("alice"), openDrafts("alice")]) {
+    expect([...drafts.getAll()]).toEqual([["C2Cbob", "half a mess"]]);
+  }
+  expect(localStorage).toHaveLength(1);
 });
 
 test.each(["{", '{"C2Cbob":"x"}', '[1,["C2Cbob"],["C2Cbob",{}]]'])(

@@ -1,17 +1,13 @@
 import { parseRecord } from "#common";
 
-import {
-  getStorageItem,
-  removeStorageItem,
-  setStorageItem,
-} from "../engine/display-switch-storage.ts";
-import { DRAFTS_PREFIX } from "../engine/texts-left-behind.ts";
+import { getStorageItem, removeStorageItem } from "../engine/display-switch-storage.ts";
+import { DRAFTS_PREFIX, findTextKeys } from "../engine/texts-left-behind.ts";
 
 type Draft = [conversationID: string, draftText: string];
 
 /**
- * What a user has written and not sent, by conversation ID, also of conversations that are on no list. The
- * browser keeps it for them from one page and one session to the next.
+ * What a user has written and not sent, by conversation ID, also of conversations that are on no list. The browser
+ * keeps it for them from one page and one session to the next, each draft by itself: several windows may go at once.
  */
 export class KeptDrafts {
   private userID = "";
@@ -20,9 +16,13 @@ export class KeptDrafts {
   /** `handleEnd` hears of those that the user has sent or deleted in another tab. */
   constructor(private readonly handleEnd: (conversationID: string) => void = () => {}) {
     if (typeof window === "undefined") return;
-    // Another tab of the same user writes the same record.
-    window.addEventListener("storage", ({ key }) => {
-      if (this.userID && key === DRAFTS_PREFIX + this.userID) this.takeOthersDrafts();
+
+    window.addEventListener("storage", ({ key, newValue }) => {
+      const conversationID = this.userID && key ? readConversationID(key, this.userID) : "";
+      if (!conversationID) return;
+
+      this.change(conversationID, newValue ?? "");
+      if (!newValue) this.handleEnd(conversationID);
     });
   }
 
@@ -31,7 +31,8 @@ export class KeptDrafts {
     if (userID === this.userID) return;
 
     this.userID = userID;
-    this.drafts = new Map([...readDrafts(userID)].flatMap(withoutFiles));
+    this.drafts = new Map(readDrafts(userID).flatMap(withoutFiles));
+    this.takeOldRecord();
   }
 
   get(conversationID: string): string {
@@ -46,30 +47,62 @@ export class KeptDrafts {
   set(conversationID: string, draftText: string): void {
     if (draftText === this.get(conversationID)) return;
 
+    this.change(conversationID, draftText);
+    if (!this.userID) return;
+
+    const key = keyOf(conversationID, this.userID);
+    try {
+      if (draftText) localStorage.setItem(key, draftText);
+      else localStorage.removeItem(key);
+    } catch (error) {
+      console.warn("The browser can't keep a draft for the next page.", error);
+    }
+  }
+
+  forget(userID: string): void {
+    findDraftKeys(userID).forEach(removeStorageItem);
+    if (userID === this.userID) this.drafts = new Map();
+  }
+
+  private change(conversationID: string, draftText: string): void {
     const drafts = new Map(this.drafts);
     if (draftText) drafts.set(conversationID, draftText);
     else drafts.delete(conversationID);
     this.drafts = drafts;
-    if (this.userID) setStorageItem(DRAFTS_PREFIX + this.userID, [...drafts], false);
   }
 
-  forget(userID: string): void {
-    removeStorageItem(DRAFTS_PREFIX + userID);
-    if (userID === this.userID) this.drafts = new Map();
-  }
+  /** Earlier builds kept all drafts of a user in one. */
+  private takeOldRecord(): void {
+    const key = DRAFTS_PREFIX + this.userID;
+    const entries = getStorageItem(key, false);
+    if (!Array.isArray(entries)) return;
 
-  private takeOthersDrafts(): void {
-    const before = this.drafts;
-    this.drafts = readDrafts(this.userID);
-    for (const conversationID of before.keys()) {
-      if (!this.drafts.has(conversationID)) this.handleEnd(conversationID);
-    }
+    for (const draft of entries.filter(isDraft).flatMap(withoutFiles)) this.set(...draft);
+    removeStorageItem(key);
   }
 }
 
-function readDrafts(userID: string): ReadonlyMap<string, string> {
-  const entries = getStorageItem(DRAFTS_PREFIX + userID, false);
-  return new Map(Array.isArray(entries) ? entries.filter(isDraft) : []);
+function readDrafts(userID: string): Draft[] {
+  return findDraftKeys(userID).flatMap((key) => {
+    const conversationID = readConversationID(key, userID);
+    return conversationID ? [[conversationID, localStorage.getItem(key) ?? ""]] : [];
+  });
+}
+
+function findDraftKeys(userID: string): string[] {
+  return findTextKeys((owner) => owner === userID).filter((key) => key.startsWith(DRAFTS_PREFIX));
+}
+
+function keyOf(conversationID: string, userID: string): string {
+  return `${DRAFTS_PREFIX}${encodeURIComponent(conversationID)}/${userID}`;
+}
+
+/** Empty for any other key. */
+function readConversationID(key: string, userID: string): string {
+  const isDraftOfUser = key.startsWith(DRAFTS_PREFIX) && key.endsWith(`/${userID}`);
+  return isDraftOfUser
+    ? decodeURIComponent(key.slice(DRAFTS_PREFIX.length, -userID.length - 1))
+    : "";
 }
 
 /**

@@ -36,7 +36,10 @@ export function findTextKeys(isMeant: (userID: string) => boolean): string[] {
 }
 
 function ownerOf(key: string): string | undefined {
-  if (key.startsWith(DRAFTS_PREFIX)) return key.slice(DRAFTS_PREFIX.length);
+  // The conversation stands between. It has no such sign, and was missing in earlier builds.
+  if (key.startsWith(DRAFTS_PREFIX)) {
+    return key.slice(Math.max(DRAFTS_PREFIX.length, key.indexOf("/") + 1));
+  }
   // The numbers of a message stand between. They have no such sign.
   if (key.startsWith(UNSENT_PREFIX)) return key.slice(key.indexOf("_", UNSENT_PREFIX.length) + 1);
   return undefined;

@@ -65,20 +65,23 @@ export class DraftManager {
     return readText(readDraft(conversationID)?.html);
   }
 
-  /** Hands the draft over, if there is one: it is no longer kept here, and other windows give it up. */
+  /** Hands the draft over, if there is one: it is no longer kept here. */
   getStore(conversationID: string, setContent: (html: string) => void): void {
     const draft = readDraft(conversationID);
     if (!draft) return;
 
     const { messageID, type } = draft;
-    const html = readText(draft.html);
-    setContent(html);
-    this.otherWindows.postMessage([conversationID, html]);
+    setContent(readText(draft.html));
     const message = this.quoteMessageMap.get(String(messageID));
     if (message && !message.isRevoked) {
       QEPStore.getInstance().update("chat", "quoteMessage", { message, type } as Quote);
     }
     void this.store(conversationID);
+  }
+
+  /** Other windows give up what goes on here. */
+  tellTaken(conversationID: string, html: string): void {
+    this.otherWindows.postMessage([conversationID, html]);
   }
 
   generateAbstract(parts: readonly EditorPart[]): string {
