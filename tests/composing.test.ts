@@ -1,7 +1,7 @@
 import type { Page } from "@playwright/test";
 
 import { CuttableLine } from "./cuttable-line.ts";
-import { expect, logOut, openChat, openGroup, openPerson, test } from "./fixtures.ts";
+import { expect, logOut, openChat, openGroup, openPerson, test, pressRow } from "./fixtures.ts";
 
 test("words, a picture and a file go out together in their order, and all arrive", async ({
   anna,
@@ -163,7 +163,7 @@ test("a quote waits with the words for it while another chat is open", async ({
   await expect(preview).toBeVisible();
   await expect(field).toBeFocused();
   await page.keyboard.type("好");
-  await page.getByRole("listitem").getByText("备忘").click();
+  await pressRow(page.getByRole("listitem").getByText("备忘"));
   await expect(preview).toBeHidden();
 
   await openChat(anna, "Ben");

@@ -28,6 +28,7 @@ export interface Session {
 export const SESSION_STORAGE_KEY = "zorvik_session";
 /** Of everybody. */
 export const PASSWORD = "correct horse";
+const AIMING_MS = 350;
 const PHONE: BrowserContextOptions = {
   viewport: { width: 390, height: 844 },
   hasTouch: true,
@@ -87,9 +88,16 @@ export async function logOut(page: Page): Promise<void> {
 
 /** The chat with this name, which is on the list. Answers where its next message is written. */
 export async function openChat({ page }: Person, name: string): Promise<Locator> {
-  await page.getByRole("listitem").getByText(name, { exact: true }).click();
+  await pressRow(page.getByRole("listitem").getByText(name, { exact: true }));
   await expect(page.getByRole("log").locator(".message-li").first()).toBeVisible();
   return page.getByRole("textbox", { name: "请输入消息" });
+}
+
+/** As people do it, who take a moment to aim. A quicker press is meant for the row that stood there before. */
+export async function pressRow(row: Locator): Promise<void> {
+  await expect(row).toBeVisible();
+  await row.page().waitForTimeout(AIMING_MS);
+  await row.click();
 }
 
 /** The group's chat, by way of the contacts. */

@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 
-import { expect, openGroup, openPerson, type Person, test, write } from "./fixtures.ts";
+import { expect, openGroup, openPerson, type Person, test, write, pressRow } from "./fixtures.ts";
 
 test("whoever enters a live group, or comes back to it, finds what was said last", async ({
   anna,
@@ -20,7 +20,7 @@ test("whoever enters a live group, or comes back to it, finds what was said last
 
   await service.post("/test/send-text", { from: ben.userID, to: anna.userID, text: "在吗" });
   for (const [person, back] of [
-    [anna, () => page.getByRole("button", { name: /在吗/ }).click()],
+    [anna, () => pressRow(page.getByRole("button", { name: /在吗/ }))],
     [ben, () => ben.page.getByRole("button", { name: "返回" }).first().click()],
   ] as const) {
     await back();

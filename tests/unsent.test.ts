@@ -1,6 +1,6 @@
 import type { Locator, Page } from "@playwright/test";
 
-import { expect, openChat, openGroup, type Person, test, write } from "./fixtures.ts";
+import { expect, openChat, openGroup, type Person, test, write, pressRow } from "./fixtures.ts";
 
 test.beforeEach(async ({ anna, ben, service }) => {
   await service.post("/test/befriend", { userIDs: [anna.userID, ben.userID] });
@@ -78,7 +78,7 @@ test("a text is there once though the page went before it heard that it was sent
   const countKept = () =>
     page.evaluate(() => Object.keys(localStorage).filter((key) => key.includes("unsent")).length);
   await expect.poll(countKept).toBe(0);
-  await page.getByRole("button", { name: "船社" }).click();
+  await pressRow(page.getByRole("button", { name: "船社" }));
   await expect(texts(page)).toHaveText(["八点"]);
   await openChat(anna, "Ben");
   await expect(texts(page)).toHaveText(["在吗", "周六见"]);

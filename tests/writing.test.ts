@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 
-import { expect, openChat, test } from "./fixtures.ts";
+import { expect, openChat, test, pressRow } from "./fixtures.ts";
 
 const AN_INPUT_METHODS_KEY = 229;
 
@@ -147,7 +147,7 @@ test("a message that can't be delivered says so and keeps its mark", async ({
   const mark = page.getByRole("button", { name: "发送失败" });
   await expect(mark).toBeVisible();
   await service.post("/test/send-text", { from: anna.userID, to: anna.userID, text: "备忘" });
-  await page.getByText("备忘").click();
+  await pressRow(page.getByText("备忘"));
   await expect(messages(page)).toHaveText(["备忘"]);
   await page.getByText("Ben", { exact: true }).click();
   await expect(messages(page)).toHaveText(["在吗", "你在吗？"]);
