@@ -49,6 +49,8 @@ export function addLongPressEventListener({
     const target = selector ? pressed.closest(selector) : pressed;
     if (event.pointerType === "mouse" || isSecondFinger || !target) return;
 
+    // Under a finger that lies still, others can move the list.
+    const isStop = scrollTimes[SCROLLS_IN_MOTION - 1] > event.timeStamp - MOTION_MS;
     const ending = new AbortController();
     const { signal } = ending;
     const end = (): void => {
@@ -58,7 +60,6 @@ export function addLongPressEventListener({
     };
     const timer = setTimeout(() => {
       end();
-      const isStop = scrollTimes[SCROLLS_IN_MOTION - 1] > event.timeStamp - MOTION_MS;
       isAnswered = !isStop && onLongPress(event, target, element) !== false;
     }, duration);
     endPress = end;
