@@ -110,6 +110,29 @@ test("a picture arrives in three sizes, and looks the same when it is passed on"
   expect(sizes.map(pathOf)).toEqual(received.imageInfoArray.map(pathOf));
 });
 
+test("only the pictures that were sent last are still held by the sender's device", async () => {
+  const release = vi.spyOn(URL, "revokeObjectURL");
+  const content = await sharp({
+    create: { width: 300, height: 200, channels: 3, background: "teal" },
+  })
+    .png()
+    .toBuffer();
+  const pictures = Array.from({ length: 7 }, (_, number) => {
+    const file = new File([new Uint8Array(content)], `${number}.png`, { type: "image/png" });
+    return ann.client.createImageMessage({ ...TO_BEN, payload: { file } });
+  });
+  const addressesOf = ({ payload }: ChatMessage) =>
+    (payload as ImageContent).imageInfoArray.map(({ url }) => url);
+  const [[preview]] = pictures.map(addressesOf);
+  for (const picture of pictures) await ann.client.sendMessage(picture);
+
+  const isOnDevice = (message: ChatMessage) => addressesOf(message)[0].startsWith("blob:");
+  expect(pictures.map(isOnDevice)).toEqual([false, false, true, true, true, true, true]);
+  expect(release).toHaveBeenCalledWith(preview);
+  for (const address of addressesOf(pictures[0])) expect((await fetch(address)).ok).toBe(true);
+  await vi.waitFor(() => expect(ben.received).toHaveLength(pictures.length));
+});
+
 test.each([
   ["createFileMessage", "plan.pdf", "application/pdf", { fileName: "plan.pdf", fileSize: 29 }],
   ["createAudioMessage", "voice.mp3", "audio/mpeg", { second: 1, size: 29 }],

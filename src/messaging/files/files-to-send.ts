@@ -2,6 +2,7 @@ import type { CreateMessageOptions } from "../chat-instance.ts";
 import type { HostFile } from "../core/mini-app/mini-app.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { randomString } from "../core/utils/random.ts";
+import { ElementType } from "../protocol/index.ts";
 import type { ChatMessage, MessageOptions } from "../messages/chat-message.ts";
 import type { UploadedElement } from "./uploaded-element.ts";
 
@@ -30,10 +31,15 @@ export interface PageFile extends Blob {
 
 export type PickedFile = PageFile | HostFile;
 
-/** Makes the messages that carry files, and keeps each file for as long as its message, which may be sent again. */
+/** So many pictures are still shown from this device after they were sent. Any number would fill its memory. */
+const KEPT_PREVIEWS = 5;
+
+/** Makes the messages that carry files, and keeps each file until it is sent. */
 export class FilesToSend {
   private readonly files = new WeakMap<ChatMessage, FileToSend>();
-  private readonly previewUrls: string[] = [];
+  private readonly previewUrls = new Set<string>();
+  /** The newest last. */
+  private readonly sentPictures: UploadedElement[] = [];
 
   constructor(private readonly core: PluginCore) {
     const { notificationCenter, InnerEvent } = core;
@@ -64,12 +70,24 @@ export class FilesToSend {
     return this.files.get(message);
   }
 
+  /** From now on its own address leads to it, too. */
+  handleSent(message: ChatMessage): void {
+    this.files.delete(message);
+    const [element] = (message.getElements() ?? []) as UploadedElement[];
+    if (element?.type !== ElementType.MSG_IMAGE || element.isCustomUpload) return;
+
+    this.sentPictures.push(element);
+    if (this.sentPictures.length <= KEPT_PREVIEWS) return;
+    const preview = this.sentPictures.shift()?.leavePreview();
+    if (preview) this.releasePreview(preview);
+  }
+
   /** An address under which the page shows or plays the file. */
   createPreview(file: PickedFile): string {
     if ("path" in file) return file.path;
 
     const url = URL.createObjectURL(file);
-    this.previewUrls.push(url);
+    this.previewUrls.add(url);
     return url;
   }
 
@@ -81,6 +99,12 @@ export class FilesToSend {
   }
 
   private releasePreviews(): void {
-    for (const url of this.previewUrls.splice(0)) URL.revokeObjectURL(url);
+    this.sentPictures.length = 0;
+    for (const url of this.previewUrls) this.releasePreview(url);
+  }
+
+  /** What already shows it goes on. */
+  private releasePreview(url: string): void {
+    if (this.previewUrls.delete(url)) URL.revokeObjectURL(url);
   }
 }

@@ -26,7 +26,9 @@ export class FileSending {
     const element = message.getElements()?.[0] as UploadedElement | undefined;
     // What is forwarded has its address already.
     if (!element?.isCustomUpload && !message._relayFlag) await this.upload(message);
-    return this.core.message.messageSender.sendMessage(message, options);
+    const answer = await this.core.message.messageSender.sendMessage(message, options);
+    this.files.handleSent(message);
+    return answer;
   }
 
   private async upload(message: ChatMessage): Promise<void> {

@@ -3,7 +3,7 @@ import { isRecord, readNumber, readText } from "#common";
 import { type ElementFormat, getContentToSend } from "../../messages/elements/message-element.ts";
 import type { ImageContent } from "../../payloads.ts";
 import { ElementType, type MessageElement as WireElement } from "../../protocol/index.ts";
-import { readPictureAddress, removeAuthToUrl } from "../resource-address.ts";
+import { addAuthToUrl, readPictureAddress, removeAuthToUrl } from "../resource-address.ts";
 import { UploadedElement } from "../uploaded-element.ts";
 import { computeThumbInfo, ImageInfo, type ImageInfoSource, LARGE_PIXELS } from "./image-info.ts";
 
@@ -118,6 +118,15 @@ export class ImageElement extends UploadedElement<ImageElementContent> {
       min: LARGE_PIXELS,
     });
     Object.assign(large, { width, height });
+  }
+
+  override leavePreview(): string | undefined {
+    const { imageInfoArray: sizes } = this.content;
+    if (sizes.some(({ imageUrl }) => !imageUrl)) return undefined;
+
+    const [{ url: preview }] = sizes;
+    for (const size of sizes) size.url = addAuthToUrl(readPictureAddress(size.imageUrl));
+    return preview;
   }
 
   protected isUploaded(): boolean {

@@ -7,7 +7,7 @@ export interface EditorFile {
   readonly picture: string;
 }
 
-/** They stay until the page is left: a draft may bring them back at any time. */
+/** They stay until they are sent: a draft may bring them back at any time. */
 const filesBySource = new Map<string, EditorFile>();
 
 export async function addEditorFile(file: File): Promise<EditorFile> {
@@ -32,6 +32,15 @@ async function drawCard(file: File): Promise<string> {
 /** After a reload the files of a draft are gone. */
 export function findEditorFile(source: string): EditorFile | undefined {
   return filesBySource.get(source);
+}
+
+/** Their messages have them now. */
+export function forgetEditorFiles(files: readonly File[]): void {
+  for (const { source, file } of filesBySource.values()) {
+    if (!files.includes(file)) continue;
+    filesBySource.delete(source);
+    URL.revokeObjectURL(source);
+  }
 }
 
 export function isPicture({ type }: File): boolean {
