@@ -120,7 +120,14 @@ export function button({ page }: Person, name: string): Locator {
 
 /** On a button that may come a moment later. */
 export async function press(person: Person, name: string): Promise<void> {
+  if (name === "挂断") await waitForRest(person, name);
   await button(person, name).click(PATIENCE);
+}
+
+/** What has come to the place of the last press takes none there at first, least of all what ends a call. */
+async function waitForRest(person: Person, name: string): Promise<void> {
+  await expect(button(person, name)).toBeVisible(PATIENCE);
+  await person.page.waitForTimeout(NEW_PRESS_MS);
 }
 
 /** Calls somebody, who answers. */
@@ -130,9 +137,7 @@ export async function talk(
   kind: "语音通话" | "视频通话",
 ): Promise<void> {
   await press(caller, kind);
-  await expect(button(callee, "接听")).toBeVisible(PATIENCE);
-  // What has come to the place of the last press takes none there at first.
-  await callee.page.waitForTimeout(NEW_PRESS_MS);
+  await waitForRest(callee, "接听");
   await press(callee, "接听");
 }
 

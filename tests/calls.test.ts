@@ -57,8 +57,6 @@ test("at high zoom a call is answered and ended with the mouse", async ({
   await carl.page.setViewportSize({ width: 320, height: 170 });
   await talk(anna, carl, "视频通话");
   await expectToSee(carl, anna);
-  // In so low a window it has come to the place of the button that accepts.
-  await carl.page.waitForTimeout(NEW_PRESS_MS);
   await press(carl, "挂断");
   await Promise.all([anna, carl].map(expectToBeFree));
 });
