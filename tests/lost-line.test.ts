@@ -1,3 +1,4 @@
+import { openChats } from "./callers.ts";
 import { CuttableLine } from "./cuttable-line.ts";
 import {
   expect,
@@ -78,9 +79,7 @@ test("pictures and emoji that a break has kept away come after it, and so does w
   service,
 }) => {
   const { page } = dora;
-  await service.post("/test/befriend", { userIDs: [ben.userID, dora.userID] });
-  await service.post("/test/send-text", { from: dora.userID, to: ben.userID, text: "在吗" });
-  await Promise.all([openChat(ben, "Dora"), openChat(dora, "Ben")]);
+  await openChats(service, dora, ben);
   const picker = page.getByRole("button", { name: "表情" });
   await picker.hover();
 
@@ -110,9 +109,7 @@ test("a picture that is on its way while the device gets a new address comes aft
   service,
 }) => {
   const { page } = dora;
-  await service.post("/test/befriend", { userIDs: [ben.userID, dora.userID] });
-  await service.post("/test/send-text", { from: dora.userID, to: ben.userID, text: "在吗" });
-  await Promise.all([openChat(ben, "Dora"), openChat(dora, "Ben")]);
+  await openChats(service, dora, ben);
 
   const request = page.waitForRequest(/\/files\//);
   await ben.page.locator("input[accept*=png]").setInputFiles("tests/portrait.jpg");

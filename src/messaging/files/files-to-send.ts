@@ -2,8 +2,8 @@ import type { CreateMessageOptions } from "../chat-instance.ts";
 import type { HostFile } from "../core/mini-app/mini-app.ts";
 import type { PluginCore } from "../core/plugin-services.ts";
 import { randomString } from "../core/utils/random.ts";
-import { ElementType } from "../protocol/index.ts";
 import type { ChatMessage, MessageOptions } from "../messages/chat-message.ts";
+import { ImageElement } from "./image/image-element.ts";
 import type { UploadedElement } from "./uploaded-element.ts";
 
 type ProgressListener = (fraction: number) => void;
@@ -39,7 +39,7 @@ export class FilesToSend {
   private readonly files = new WeakMap<ChatMessage, FileToSend>();
   private readonly previewUrls = new Set<string>();
   /** The newest last. */
-  private readonly sentPictures: UploadedElement[] = [];
+  private readonly sentPictures: ImageElement[] = [];
 
   constructor(private readonly core: PluginCore) {
     const { notificationCenter, InnerEvent } = core;
@@ -73,13 +73,16 @@ export class FilesToSend {
   /** From now on its own address leads to it, too. */
   handleSent(message: ChatMessage): void {
     this.files.delete(message);
-    const [element] = (message.getElements() ?? []) as UploadedElement[];
-    if (element?.type !== ElementType.MSG_IMAGE || element.isCustomUpload) return;
+    const [element] = message.getElements() ?? [];
+    const isShownFromHere =
+      element instanceof ImageElement && this.previewUrls.has(element.shownUrl);
+    if (!isShownFromHere) return;
 
     this.sentPictures.push(element);
     if (this.sentPictures.length <= KEPT_PREVIEWS) return;
-    const preview = this.sentPictures.shift()?.leavePreview();
-    if (preview) this.releasePreview(preview);
+    const oldest = this.sentPictures.shift()!;
+    const preview = oldest.shownUrl;
+    if (oldest.showUploaded()) this.releasePreview(preview);
   }
 
   /** An address under which the page shows or plays the file. */

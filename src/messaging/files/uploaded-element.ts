@@ -33,10 +33,5 @@ export abstract class UploadedElement<
     return this.isCustomUpload || this.isUploaded() ? VALID : EMPTY_CONTENT;
   }
 
-  /** Shows the uploaded file from now on. Answers the address on this device under which it was shown, if there was one. */
-  leavePreview(): string | undefined {
-    return undefined;
-  }
-
   protected abstract isUploaded(): boolean;
 }

@@ -120,13 +120,17 @@ export class ImageElement extends UploadedElement<ImageElementContent> {
     Object.assign(large, { width, height });
   }
 
-  override leavePreview(): string | undefined {
-    const { imageInfoArray: sizes } = this.content;
-    if (sizes.some(({ imageUrl }) => !imageUrl)) return undefined;
+  get shownUrl(): string {
+    return this.content.imageInfoArray[0].url;
+  }
 
-    const [{ url: preview }] = sizes;
+  /** In place of the file on this device. Answers whether all sizes are there. */
+  showUploaded(): boolean {
+    const { imageInfoArray: sizes } = this.content;
+    if (sizes.some(({ imageUrl }) => !imageUrl)) return false;
+
     for (const size of sizes) size.url = addAuthToUrl(readPictureAddress(size.imageUrl));
-    return preview;
+    return true;
   }
 
   protected isUploaded(): boolean {
